@@ -1,0 +1,36 @@
+#pragma once
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+
+namespace zelk {
+
+// Reads a text/event-stream body that comes in pieces of any size.
+class EventStreamReader {
+public:
+    struct Event {              // views into the reader: good until the sink returns
+        std::string_view type;  // empty: "message"
+        std::string_view data;
+        std::string_view id;  // the last one seen
+    };
+    using Sink = std::function<bool(const Event&)>;  // false: stop reading (error `Stopped`)
+
+    explicit EventStreamReader(size_t max_event_bytes = 1 << 20) : max_event_bytes_(max_event_bytes) {}
+    Result<void> add(std::string_view piece, const Sink& sink);  // EventTooLarge
+    Result<void> finish(const Sink& sink);  // an event without its closing empty line is delivered as well
+    std::optional<int64_t> retry_ms() const { return retry_ms_; }
+
+private:
+    Result<void> line(std::string_view line, const Sink& sink);
+    Result<void> deliver(const Sink& sink);
+
+    size_t max_event_bytes_;
+    std::string partial_, type_, data_, id_;
+    std::optional<int64_t> retry_ms_;
+    bool has_data_ = false, skip_line_feed_ = false, started_ = false;
+};
+
+}  // namespace zelk

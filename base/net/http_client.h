@@ -1,0 +1,85 @@
+#pragma once
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/error.h"
+#include "base/files/fd.h"
+#include "base/net/url.h"
+#include "base/sync/cancel.h"
+
+struct sockaddr;
+
+namespace zelk::http {
+
+struct Header {
+    std::string name, value;
+};
+using Headers = std::vector<Header>;
+std::string_view find_header(const Headers& headers, std::string_view name);  // names in any case
+
+// Each limit covers one phase; 0 has none. `total` covers all.
+struct Limits {
+    std::chrono::milliseconds connect{30'000}, first_byte{120'000}, stall{600'000};
+    Deadline total;
+    size_t body_bytes = 64 << 20;  // after decompression; a streamed body has no limit
+};
+
+struct Request {
+    std::string method = "GET";
+    Url url;
+    Headers headers;  // Host, Content-Length, Accept-Encoding and User-Agent are ours unless given
+    std::string_view body;
+    Limits limits;
+    bool reuse = true;  // may take a kept connection and leave one behind
+    // Called for each address before it is connected to; false refuses it (AddressRefused).
+    std::function<bool(const sockaddr&)> allow_address;
+    // Called once the whole request has been handed to the connection.
+    std::function<void()> sent;
+};
+
+struct Response {
+    int status{};
+    std::string reason;
+    Headers headers;
+    std::string body;  // unless it was streamed
+    std::string_view header(std::string_view name) const { return find_header(headers, name); }
+};
+
+// What a failed exchange had reached when it failed, for retries and for words.
+struct Failure {
+    Error error;  // ConnectionRefused, TlsFailed, HostNotFound, Timeout, Cancelled, InvalidResponse,
+                  // BodyTooLarge…
+    enum class Phase { connect, send, first_byte, body } phase{};
+    bool stale_connection{};  // a kept connection closed before any byte of an answer: safe to send again
+};
+
+// Takes the answer's pieces, decompressed, as they come; false ends the exchange (error `Stopped`).
+struct BodySink {
+    std::function<bool(const Response& head)> head;  // before the first piece; may be empty
+    std::function<bool(std::string_view piece)> data;
+};
+
+// HTTP/1.1 with TLS, kept connections, proxies from the environment (never for loopback), gzip, deflate and
+// zstd. No redirect is followed. Any thread may use one client, for many exchanges at once.
+class Client {
+public:
+    Client();
+    ~Client();
+    static Client& shared();  // made at first use
+
+    std::expected<Response, Failure> send(const Request& request, const Cancel& cancel,
+                                          const BodySink* sink = nullptr);
+    // Connects ahead of the request, so that it finds the connection open. Returns at once.
+    void warm_up(const Url& url);
+
+private:
+    struct State;
+    std::shared_ptr<State> state_;
+};
+
+}  // namespace zelk::http

@@ -1,0 +1,28 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+
+namespace zelk {
+
+// An absolute http or https address, taken apart. Anything else is InvalidUrl: spaces and control characters,
+// a backslash, broken percent codes, a port out of range.
+struct Url {
+    std::string scheme, user_info, host;  // scheme and host in lower case; an IPv6 host without its brackets
+    uint16_t port{};                      // the scheme's own where none is written
+    std::string target = "/";             // path and query, without the fragment
+
+    bool secure() const { return scheme == "https"; }
+    std::string authority() const;  // host, and the port unless it is the scheme's own
+    std::string text() const;       // without user_info
+    static Result<Url> parse(std::string_view text);
+};
+
+bool is_loopback_host(std::string_view host);  // localhost, *.localhost, 127.0.0.0/8, ::1
+
+std::string percent_encode(std::string_view text, std::string_view also_plain = "-._~");
+Result<std::string> percent_decode(std::string_view text);  // InvalidUrl on a broken code or NUL
+
+}  // namespace zelk

@@ -1,0 +1,35 @@
+#include "base/sync/cancel.h"
+
+#include <gtest/gtest.h>
+#include <poll.h>
+
+#include <thread>
+
+namespace zelk {
+namespace {
+
+TEST(Cancel, WakesEveryKindOfWait) {
+    Cancel parent;
+    Cancel cancel = parent.child();
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::jthread condition_wait([&] {
+        std::unique_lock lock(mutex);
+        EXPECT_EQ(wait_until(lock, changed, {}, cancel, [] { return false; }).error(), "Cancelled");
+    });
+    std::jthread poll_wait([&] { EXPECT_EQ(wait_for_fd(-1, POLLIN, {}, cancel).error(), "Cancelled"); });
+    parent.request();
+    condition_wait.join();
+    poll_wait.join();
+    EXPECT_TRUE(cancel.requested());
+}
+
+TEST(Cancel, ChildLeavesItsParentAlone) {
+    Cancel parent;
+    parent.child().request();
+    EXPECT_FALSE(parent.requested());
+    EXPECT_EQ(wait_for_fd(-1, POLLIN, Deadline::in_ms(1), parent).error(), "Timeout");
+}
+
+}  // namespace
+}  // namespace zelk

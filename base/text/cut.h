@@ -1,0 +1,19 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zelk {
+
+std::string_view trim(std::string_view text, std::string_view characters = " \t\r\n");
+std::vector<std::string_view> split(std::string_view text, char separator);
+std::string lower_ascii(std::string_view text);
+bool equal_ignoring_case(std::string_view a, std::string_view b);  // ASCII letters
+std::string join(const std::vector<std::string>& parts, std::string_view between);
+
+// At most `bytes` bytes, cut between characters; where something is gone, `marker` stands for it and counts.
+std::string cut_end(std::string_view text, size_t bytes, std::string_view marker = "...");
+std::string cut_middle(std::string_view text, size_t bytes, std::string_view marker = "...");
+std::string collapse_white_space(std::string_view text);  // one blank for each run, none at the ends
+
+}  // namespace zelk

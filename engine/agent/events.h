@@ -1,0 +1,76 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "engine/policy/action.h"
+
+namespace zelk::agent {
+
+enum class TurnFailureKind : int;
+struct PromptBegun {
+    enum class How { typed, with_skills, presented, resumed, continued } how{};
+    UserContent prompt;
+    Texts skills;
+};
+struct SessionText {
+    enum class Kind {
+        thought,
+        answer_started,
+        answer,
+        answer_withdrawn,
+        answer_ended,
+        saved_reply,
+        user_feedback,
+        agent_message,
+        notice,
+        attention,
+        error,
+        returned_prompt
+    } kind{};
+    std::string text, label, detail;
+};
+struct ToolActivity {  // one card per call, closed once
+    enum class Stage { announced, started, progress, completed, denied, cancelled, failed, deferred } stage{};
+    ToolCall call;
+    std::string title, text;
+    std::shared_ptr<const ToolResult> result;  // once it ended
+};
+struct CommandOutput {
+    std::string call_id, bytes;
+    bool to_stderr{}, complete{};
+};
+struct TurnState {  // waits and retries
+    enum class State { waiting, retrying, need_user, recovered, failed, interrupted, cleared } state{};
+    uint64_t attempt{};
+    std::optional<TurnFailureKind> cause, need;
+    std::string message, short_message;
+};
+struct TokenUpdate {
+    TokenProgress tokens;
+    std::optional<uint64_t> context_tokens, context_window;
+};
+enum class TurnPhase { working, thinking, generating, running };
+enum class SetupWanted { model, google_api_key };
+struct ContextCompaction {
+    enum class State { started, done, failed } state{};
+    std::string text;
+    std::optional<CompactedSummary> summary;
+};
+struct TurnEnd {
+    enum class Outcome { completed, interrupted, failed, paused } outcome{};
+    std::string finish_reason;
+    std::shared_ptr<const HistoryEntry> turn;
+    UsageRecord usage;
+    uint64_t steps{};
+    std::optional<providers::ModelFailure> model_failure;
+    std::optional<Error> error, save_error;  // save_error: the turn is in memory only
+};
+using SessionEvent =
+    std::variant<PromptBegun, SessionText, ToolActivity, CommandOutput, TurnState, TokenUpdate, TurnPhase,
+                 SetupWanted, ContextCompaction, policy::PermissionRule, ModelChoice, ModelCallRecord,
+                 CredentialSource, TurnEnd>;
+
+}  // namespace zelk::agent

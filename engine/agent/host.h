@@ -1,0 +1,49 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/agent/events.h"
+#include "engine/extensions/hooks/hooks.h"
+#include "engine/sessions/open_session.h"
+#include "engine/tools/tool.h"
+
+namespace zelk::agent {
+
+enum class StepBoundary { model, cancelled, finalizing };
+struct SteeringDecision {
+    enum class Kind { none, continue_turn, handoff, interrupt } kind{};
+    std::vector<UserMessage> messages;
+};
+class TurnHost {  // questions: from the turn's thread or a tool's
+public:
+    virtual ~TurnHost() = default;
+    virtual void report(const SessionEvent&) {}  // any thread
+    virtual PermissionMode permission_mode(PermissionMode at_start) { return at_start; }
+    virtual SteeringDecision next_input(StepBoundary, Deadline) { return {}; }  // waits for mail till then
+    virtual Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest&, const Cancel&) {
+        return {};
+    }
+    virtual Result<Texts> ask(const std::vector<tools::UserQuestion>&, const Cancel&) { return {}; }
+    virtual Result<std::optional<ToolResult>> run_host_tool(const ToolCall&, const Cancel&) { return {}; }
+};
+struct AgentSession {  // what lasts from turn to turn
+    std::string session_id, workspace_root, agent_name;
+    std::optional<uint64_t> agent_id;  // a subagent's
+    Surface surface{};
+    ModelChoice model;
+    std::optional<CredentialSource> credential;  // pinned, with account_id
+    std::string account_id;
+    PermissionMode mode{};
+    History history;
+    policy::Permissions permissions;
+    Texts system_texts;  // the front end's own
+    std::vector<ToolDefinition> host_tools;
+    uint64_t max_agent_steps{};                    // 0: no limit
+    std::shared_ptr<sessions::OpenSession> store;  // null: --no-save
+    std::shared_ptr<extensions::HookRuntime> hooks;
+};
+TurnEnd run_prompt(AgentSession&, const PromptBegun&, TurnHost&, const Cancel&);
+
+}  // namespace zelk::agent

@@ -1,0 +1,38 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/crypto/hash.h"
+
+namespace zelk::conversation {
+
+using Texts = std::vector<std::string>;
+using Shared = std::shared_ptr<const std::string>;
+using Effort = std::string;  // "auto" or a level's word
+enum class ProviderKind { gateway, codex, grok, google, connection };
+struct ProviderRef {
+    ProviderKind kind{};
+    std::string connection;         // a declared connection's id
+    std::optional<Digest> binding;  // its fingerprint; none: never the same route
+};
+struct ModelChoice {
+    ProviderRef provider;
+    std::string model;
+    Effort effort = "auto";
+    bool fast_mode{}, ultrafast_mode{};
+};
+enum class PermissionMode { ask, auto_, full_access };
+enum class Surface { interactive, ask, acp, libzelk, subagent };  // stored app, ask, acp, sdk, child
+enum class CredentialSource : int;
+struct UsageRecord {  // absent: not reported; sums saturate
+    std::optional<uint64_t> input, output, cache_read, cache_write, reasoning;
+};
+
+}  // namespace zelk::conversation
+
+namespace zelk {
+using namespace conversation;
+}

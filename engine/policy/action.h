@@ -1,0 +1,95 @@
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "base/files/folder.h"
+#include "engine/conversation/turn.h"
+#include "engine/providers/provider.h"
+
+namespace zelk::policy {
+
+struct CommandAction {
+    std::string command, cwd, shell_path, every, until, placement_profile;
+    enum class Env { clean, user, unset } env{};
+    enum class Run { foreground, tty, monitor_stream, monitor_scheduled } run{};
+    enum class Placement { local, remote, isolated } placement{};
+    bool reload{};  // no grant covers it
+};
+struct ScopeEntry {
+    size_t prefix_length{};
+    enum class Relation { target_entry, existing_parent, create_parent } relation{};
+    std::optional<FileIdentity> identity;  // none: wasn't there
+};
+struct FileMutation {
+    std::string path, workspace_root;  // absolute, links resolved
+    bool edit{}, unchanged{};
+    std::vector<ScopeEntry> entries;  // the target and every folder it relies on
+    std::optional<Digest> preimage;
+    Digest content{};
+    std::shared_ptr<const CommittedFilePresentation> preview;
+};
+struct McpIdentity {
+    std::string server, tool, selected_by;
+};
+struct Action {  // exactly what will run
+    std::string call_id, tool, arguments_json;
+    std::string kind;  // the rules' word: read, edit, bash…
+    Texts targets;     // what rules compare; none: undecided
+    std::variant<std::monostate, CommandAction, FileMutation, McpIdentity> detail;
+    bool read_only{}, host_tool{};
+};
+struct PermissionRule {
+    std::string tool, value;  // patterns
+    enum class Decision { allow, ask, deny } decision{};
+    uint64_t generation{};  // a grant's shell environment
+};
+class RememberedDecisions;
+struct Permissions {
+    std::vector<PermissionRule> rules, grants;  // settings' (last match decides), session's
+    std::shared_ptr<RememberedDecisions> remembered;
+    Texts folders;  // workspace and added
+};
+struct ReviewContext {  // no ask: no reviewer
+    std::function<providers::ModelResult(const providers::ModelRequest&, const Cancel&)> ask;
+    std::span<const ModelMessage> conversation;
+    unsigned left{};  // in this turn
+};
+enum class PermissionSource : int;
+enum class PermissionOutcome {
+    user_denied,
+    auto_denied,
+    review_caution,
+    review_evidence_incomplete,
+    review_unavailable,
+    policy_denied,
+    permission_required
+};
+enum class ReviewOutcomeCode : int;
+struct Verdict {
+    enum class Decision { ask, run, refuse } decision{};
+    PermissionSource source{};    // of run
+    PermissionOutcome outcome{};  // of refuse
+    std::optional<ReviewOutcomeCode> review;
+    std::string message;  // in place of the outcome's words; on ask a note
+    bool asked_by_rule{};
+};
+struct ApprovalRequest {
+    Action action;
+    std::string reason, subagent, always_label;  // always_label: none, not offered
+    Texts notes;                                 // risk, network: never part of the command
+    bool takes_note{};
+};
+struct ApprovalAnswer {
+    enum class Choice { permission_required, once, always, deny, policy_denied } choice{};
+    std::string note;  // permission feedback
+};
+Result<Verdict> judge(const Action&, const Permissions&, PermissionMode, const ReviewContext&, const Cancel&);
+Verdict settle(const Action&, const ApprovalAnswer&,
+               Permissions&);  // keeps what "always" allows; the turn stores it
+
+}  // namespace zelk::policy

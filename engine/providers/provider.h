@@ -1,0 +1,114 @@
+#pragma once
+#include <expected>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/crypto/secret.h"
+#include "base/error.h"
+#include "base/sync/cancel.h"
+#include "engine/conversation/message.h"
+
+namespace zelk::providers {
+
+struct ModelRequest {
+    std::string model;
+    std::vector<SystemMessage> system;
+    std::vector<ModelMessage> messages;  // each call answered right after it, by id and name
+    std::vector<ToolDefinition> tools;   // those offered, in order
+    enum class ToolChoice { auto_, none, required } tool_choice{};
+    std::optional<bool> parallel_tool_calls;
+    std::optional<Effort> effort;                                // absent: not sent
+    bool fast_mode{}, ultrafast_mode{}, cache{}, compact{};      // compact: at the provider
+    std::string format_name, format_description, format_schema;  // a schema asks for JSON
+    std::optional<uint32_t> max_output_tokens;
+    std::string body;  // from request_body(): sent as it is
+    std::optional<Deadline> deadline;
+};
+enum class ProviderResultDefect : int;
+struct ModelReply {
+    AssistantMessage message;
+    std::string response_id, served_by, served_model, service_tier;  // served_model: if not as asked
+    UsageRecord usage;
+    enum class Stop { stop, length, content_filter, tool_calls, provider_error, other };
+    std::optional<Stop> stop_reason;  // absent: the stream had no finish
+    enum class Failure { none, provider_error, rate_limited, response_failed, stream_timeout, non_retryable };
+    Failure failure{};
+    std::string stop_reason_text, error_text;  // masked
+    std::optional<ProviderResultDefect> result_defect;
+};
+enum class ProviderErrorClass : int;
+struct ModelFailure {  // what had streamed is all there is
+    Error error;
+    enum class Transport {
+        none,
+        interrupted,
+        unreachable,
+        stalled,
+        malformed_stream,
+        unexpected
+    } transport{};
+    std::optional<ProviderErrorClass> error_class;
+    std::optional<uint32_t> http_status, retry_after_s, first_response_limit_ms;
+    std::string details, diagnostics, endpoint;  // masked
+    bool body_sent{}, retry_now{};               // retry_now: a refused helper token is forgotten
+};
+using ModelResult = std::expected<ModelReply, ModelFailure>;
+struct StreamEvent {  // views: copy what you keep
+    enum class Kind {
+        text_delta,
+        reasoning_started,
+        reasoning_delta,
+        tool_call_started,
+        tool_arguments_delta,
+        tool_call_done,
+        provider_tool_result
+    } kind{};
+    std::string_view text, call_id, tool_name;
+    const ToolCall* call{};  // of the last two
+};
+struct ModelInfo {  // absent: not known
+    std::string id, name;
+    std::vector<Effort> efforts;
+    std::optional<uint32_t> context_window, max_output_tokens;
+    std::optional<bool> tools, vision, fast, ultrafast;
+};
+struct ProviderIdentity {
+    ProviderRef provider;
+    std::string id, display_name, product_name, requirement, title_model, vision_model;
+    Texts aliases;
+};
+struct ResolvedCredential {
+    CredentialSource source{};
+    Secret token;
+    std::string account_id, team_id, team_slug;
+    std::optional<int64_t> expires_at_ms;
+};
+enum class RefreshPolicy { if_needed, force, reload, stored };  // stored: no network
+Result<std::optional<ResolvedCredential>> resolve_provider_credential(const ProviderRef&,
+                                                                      std::optional<CredentialSource> pinned,
+                                                                      RefreshPolicy,
+                                                                      const Secret* rejected_token,
+                                                                      const Cancel&);
+class Provider {  // any thread, many calls at once
+public:
+    virtual ~Provider() = default;
+    virtual const ProviderIdentity& identity() const = 0;
+    virtual ModelInfo model_info(std::string_view model) const = 0;  // without network
+    virtual Result<std::vector<ModelInfo>> load_models(const ResolvedCredential&, const Cancel&) = 0;
+    virtual Result<std::string> request_body(const ModelRequest&) const = 0;
+    virtual ModelResult send_chat(const ModelRequest&, const ResolvedCredential&,
+                                  const std::function<void(const StreamEvent&)>& sink,
+                                  const Cancel&) = 0;  // one try
+    virtual Result<std::optional<ProviderReplay>> check_provider_state(const ProviderReplay&,
+                                                                       std::span<const ToolCall> kept,
+                                                                       bool keep_text,
+                                                                       bool keep_reasoning) const = 0;
+};
+std::shared_ptr<Provider> select_provider(const ProviderRef&);  // null: no such connection
+
+}  // namespace zelk::providers

@@ -1,0 +1,60 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/error.h"
+#include "engine/conversation/turn.h"
+
+namespace zelk::sessions {
+
+enum class SessionSettingKey : int;
+struct SessionSelector {
+    enum class Kind { create, by_id, latest_in_workspace, continue_last } kind{};
+    std::string id, workspace, parent;
+    Surface host{};
+};
+struct ChildEntry {
+    std::string id, work_id, outcome, spawn_data, finish_data;
+};  // no outcome: open
+struct LoadedSession {
+    std::string title, language = "und";
+    std::optional<ModelChoice> model_choice;
+    UsageRecord usage;
+    History history;                       // from the last compaction on
+    std::vector<UserContent> open_inputs;  // never delivered
+    std::vector<ChildEntry> children;
+    unsigned crashes{};  // of the turn found open
+};
+class OpenSession {  // holds the session's lock; any thread
+public:
+    ~OpenSession();
+    static Result<std::unique_ptr<OpenSession>> create_or_open(const SessionSelector&);
+    const std::string& id() const;
+    Result<LoadedSession> load();
+    Result<uint64_t> begin_turn(const UserContent&, bool extends);    // its number; supersedes an open one
+    Result<void> record(const Turn& so_far);                          // logs what is new before it returns
+    Result<void> end_turn(const Turn&);                               // the rest; synced on return
+    Result<void> note(std::string_view type, std::string_view json);  // a side item: turn_yielded…
+    Result<void> compact(const CompactedSummary&, size_t keep_turn, size_t keep_steps, size_t keep_steering);
+    Result<std::string> get(SessionSettingKey) const;  // JSON
+    Result<void> set(SessionSettingKey, std::string_view json);
+    Result<void> add_usage(const UsageRecord&);
+    Result<void> accept_input(const UserContent&);
+    Result<void> withdraw_input(uint64_t input_id);
+    Result<void> note_child(const ChildEntry&);
+    Result<std::string> put_blob(std::string_view bytes);  // its digest
+    Result<Shared> read_blob(std::string_view digest);
+    Result<std::string> save_output(std::string_view call_id, std::string_view text);  // its handle
+    Result<Shared> read_output(std::string_view handle);
+    Result<void> close();  // interrupts an open turn
+
+private:
+    struct State;
+    explicit OpenSession(std::unique_ptr<State> state);
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace zelk::sessions

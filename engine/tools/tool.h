@@ -1,0 +1,51 @@
+#pragma once
+#include <functional>
+#include <memory>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "engine/policy/action.h"
+#include "engine/sessions/open_session.h"
+
+namespace zelk::tools {
+
+struct UserQuestion {
+    struct Option {
+        std::string label, description;
+    };
+    std::string question;
+    std::vector<Option> options;
+};
+struct ToolOutput {
+    ToolResult result;      // output whole: the turn cuts it
+    Texts notices;          // for the user
+    std::string follow_up;  // for the model, after the result
+    bool ends_turn{}, side_effects{};
+};
+struct ToolContext {  // one per call
+    std::string workspace_root, cwd, call_id;
+    PermissionMode mode{};
+    sessions::OpenSession* session{};  // null: unsaved, so no terminals
+    const Cancel *cancel{}, *steer{};  // steer: answer soon, more input waits
+    // From higher floors, or empty:
+    std::function<void(std::string_view)> progress;
+    std::function<void(bool to_stderr, std::string_view)> output;
+    std::function<Result<Texts>(const std::vector<UserQuestion>&)> ask;
+    std::function<Result<ToolOutput>(const ToolCall&)> subagent, vision, host_tool;
+};
+class ToolRun {  // what is judged is what runs
+public:
+    virtual ~ToolRun() = default;
+    virtual policy::Action action() const = 0;
+    virtual Result<ToolOutput> run(const ToolContext&) = 0;  // once, after an allow
+};
+using Prepared = std::variant<std::unique_ptr<ToolRun>, std::string>;  // or a refusal for the model
+struct Tool {                                                          // built in, MCP's or the host's
+    ToolDefinition definition;
+    std::string verb_now, verb_done, subject;                      // "Reading", "Read", the argument shown
+    enum class Group { none, read_only, subagent, host } group{};  // runs beside its like
+    std::function<Result<Prepared>(const ToolCall&, const ToolContext&)> prepare;
+};
+
+}  // namespace zelk::tools
