@@ -40,8 +40,9 @@ struct AgentSession {  // what lasts from turn to turn
     policy::Permissions permissions;
     Texts system_texts;  // the front end's own
     std::vector<ToolDefinition> host_tools;
-    uint64_t max_agent_steps{};                    // 0: no limit
-    std::shared_ptr<sessions::OpenSession> store;  // null: --no-save
+    uint64_t max_agent_steps{};                             // 0: no limit
+    std::shared_ptr<const std::vector<tools::Tool>> tools;  // built in, and from extensions
+    std::shared_ptr<sessions::OpenSession> store;           // null: --no-save
     std::shared_ptr<extensions::HookRuntime> hooks;
 };
 TurnEnd run_prompt(AgentSession&, const PromptBegun&, TurnHost&, const Cancel&);

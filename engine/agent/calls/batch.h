@@ -1,0 +1,19 @@
+#pragma once
+#include <optional>
+
+#include "engine/agent/turn/running_turn.h"
+
+namespace zelk::agent {
+
+struct BatchEnd {
+    bool cancelled{};           // every call has its result all the same
+    bool all_malformed{};       // no call had readable arguments
+    std::optional<Ending> end;  // a tool or a hook ended the turn
+};
+
+// Runs the calls of an answer that stands in turn.messages already: one after another, or groups of a kind
+// beside each other; asks for permission; records each result. Afterwards every call has exactly one result
+// in turn.messages, in the order of the calls.
+Result<BatchEnd> run_tool_calls(RunningTurn& turn, const std::vector<ToolCall>& calls);
+
+}  // namespace zelk::agent
