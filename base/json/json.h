@@ -12,6 +12,7 @@ namespace zelk::json {
 
 enum class Kind : uint8_t { absent, null, boolean, number, string, array, object };
 
+struct Tree;  // how a document looks inside
 class Value;
 struct Member;
 template <typename Item>
@@ -49,8 +50,8 @@ private:
     friend class Document;
     friend class Range<Value>;
     friend class Range<Member>;
-    Value(const class Tree* tree, uint32_t node) : tree_(tree), node_(node) {}
-    const class Tree* tree_ = nullptr;
+    Value(const Tree* tree, uint32_t node) : tree_(tree), node_(node) {}
+    const Tree* tree_ = nullptr;
     uint32_t node_ = 0;
 };
 
@@ -72,14 +73,18 @@ public:
     Document(Document&&) noexcept;
     Document& operator=(Document&&) noexcept;
 
-    // SyntaxError (its text names line and column), TooDeep, DuplicateMember, InvalidUtf8.
+    // SyntaxError (its text names line and column), TooDeep, DuplicateMember, InvalidUtf8; StreamTooLong
+    // beyond 256 MiB.
     static Result<Document> parse(std::string text, const ParseOptions& options = {});
+
+    // Another text in the memory of the last one, for logs of many lines. Values of the last one end here.
+    Result<void> read(std::string_view text, const ParseOptions& options = {});
 
     Value root() const;
     Value operator[](std::string_view key) const { return root()[key]; }
 
 private:
-    std::unique_ptr<class Tree> tree_;
+    std::unique_ptr<Tree> tree_;
 };
 
 template <typename Item>
@@ -92,8 +97,8 @@ public:
         bool operator!=(const Iterator& other) const { return node_ != other.node_; }
 
     private:
-        friend class Range;
-        const class Tree* tree_ = nullptr;
+        friend class Value;
+        const Tree* tree_ = nullptr;
         uint32_t node_ = 0;
     };
     Iterator begin() const { return begin_; }

@@ -1,0 +1,451 @@
+#include "base/json/json.h"
+
+#include <emmintrin.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "base/text/utf8.h"
+
+namespace zelk::json {
+
+namespace {
+
+// A value or a member's name. Nodes stand in the order of the text: a container's content follows it, names
+// and values by turns in an object.
+struct Node {
+    uint32_t start, end;  // in the text; of strings without the quotes
+    uint32_t next;        // container: the node behind it; string with escapes: its place in `unescaped`
+    uint32_t kind : 3;
+    uint32_t escaped : 1;
+    uint32_t size : 28;  // container: elements or members; string with escapes: its length without them
+};
+static_assert(sizeof(Node) == 16);
+
+constexpr size_t kMaxText = size_t{1} << 28;  // what the bit fields above can hold
+
+// Grows by realloc: the kernel moves the pages of large trees, nothing is copied.
+class Nodes {
+public:
+    Nodes() = default;
+    Nodes(const Nodes&) = delete;
+    Nodes& operator=(const Nodes&) = delete;
+    ~Nodes() { std::free(nodes_); }
+
+    Node& operator[](uint32_t at) { return nodes_[at]; }
+    const Node& operator[](uint32_t at) const { return nodes_[at]; }
+    uint32_t size() const { return size_; }
+    void clear() { size_ = 0; }
+    void reserve(size_t capacity) {
+        if (capacity <= capacity_) return;
+        void* grown = std::realloc(nodes_, capacity * sizeof(Node));
+        if (!grown) throw std::bad_alloc();
+        nodes_ = static_cast<Node*>(grown);
+        capacity_ = capacity;
+    }
+    void add(const Node& node) {
+        if (size_ == capacity_) [[unlikely]]
+            reserve(capacity_ * 2 + 16);
+        nodes_[size_++] = node;
+    }
+
+private:
+    Node* nodes_ = nullptr;
+    uint32_t size_ = 0;
+    size_t capacity_ = 0;
+};
+
+}  // namespace
+
+struct Tree {
+    std::string text;
+    std::string unescaped;  // all strings that were written with escapes, one after the other
+    Nodes nodes;
+
+    Kind kind(uint32_t node) const { return static_cast<Kind>(nodes[node].kind); }
+    uint32_t behind(uint32_t node) const { return kind(node) >= Kind::array ? nodes[node].next : node + 1; }
+    std::string_view string(uint32_t node) const {
+        const Node& n = nodes[node];
+        if (n.escaped) return {unescaped.data() + n.next, n.size};
+        return {text.data() + n.start, n.end - n.start};
+    }
+};
+
+namespace {
+
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
+
+// The first quote, backslash, control character or end of text. Sets `wide` when it passed a byte above 0x7f.
+const char* plain_part(const char* at, const char* end, bool& wide) {
+    const __m128i quote = _mm_set1_epi8('"'), slash = _mm_set1_epi8('\\'), control = _mm_set1_epi8(0x1f);
+    for (; end - at >= 16; at += 16) {
+        __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
+        __m128i stops = _mm_or_si128(_mm_or_si128(_mm_cmpeq_epi8(bytes, quote), _mm_cmpeq_epi8(bytes, slash)),
+                                     _mm_cmpeq_epi8(_mm_min_epu8(bytes, control), bytes));
+        unsigned stop = static_cast<unsigned>(_mm_movemask_epi8(stops));
+        unsigned high = static_cast<unsigned>(_mm_movemask_epi8(bytes));
+        if (stop) {
+            unsigned length = static_cast<unsigned>(__builtin_ctz(stop));
+            wide |= (high & ((1u << length) - 1)) != 0;
+            return at + length;
+        }
+        wide |= high != 0;
+    }
+    for (; at != end; ++at) {
+        unsigned char c = static_cast<unsigned char>(*at);
+        if (c == '"' || c == '\\' || c < 0x20) break;
+        wide |= c >= 0x80;
+    }
+    return at;
+}
+
+// Reads the text of a tree into its nodes. The NUL behind the text ends every loop.
+class Parser {
+public:
+    Parser(Tree& tree, const ParseOptions& options)
+        : tree_(tree),
+          options_(options),
+          begin_(tree.text.data()),
+          at_(begin_),
+          end_(begin_ + tree.text.size()) {}
+
+    Result<void> run() {
+        constexpr uint32_t kNone = UINT32_MAX;
+        uint32_t open = kNone;  // the container that is being filled; its `next` names the one around it
+        size_t depth = 0;
+        for (;;) {
+            // A value starts here.
+            skip_space();
+            switch (*at_) {
+                case '{':
+                case '[': {
+                    if (++depth > options_.max_depth) return fail("TooDeep");
+                    bool object = *at_ == '{';
+                    tree_.nodes.add({.start = place(),
+                                     .next = open,
+                                     .kind = static_cast<uint32_t>(object ? Kind::object : Kind::array)});
+                    open = tree_.nodes.size() - 1;
+                    ++at_;
+                    skip_space();
+                    if (*at_ == (object ? '}' : ']')) break;  // closed below
+                    if (object) TRY(member_name());
+                    continue;
+                }
+                case '"': TRY(string()); break;
+                case 't': TRY(word("true", Kind::boolean)); break;
+                case 'f': TRY(word("false", Kind::boolean)); break;
+                case 'n': TRY(word("null", Kind::null)); break;
+                default: TRY(number());
+            }
+            // A value ended, or an empty container is about to.
+            for (;;) {
+                if (open == kNone) {
+                    skip_space();
+                    if (at_ != end_) return wrong("more text after the value");
+                    return {};
+                }
+                skip_space();
+                Node& container = tree_.nodes[open];
+                bool object = container.kind == static_cast<uint32_t>(Kind::object);
+                bool empty = open == tree_.nodes.size() - 1;
+                if (!empty) ++container.size;
+                if (*at_ == ',' && !empty) {
+                    ++at_;
+                    if (object) {
+                        skip_space();
+                        TRY(member_name());
+                    }
+                    break;
+                }
+                if (*at_ != (object ? '}' : ']'))
+                    return wrong(object ? "a comma or } is missing" : "a comma or ] is missing");
+                ++at_;
+                container.end = place();
+                uint32_t closed = std::exchange(open, container.next);
+                container.next = tree_.nodes.size();
+                --depth;
+                if (object && options_.refuse_duplicates) TRY(check_names(closed));
+            }
+        }
+    }
+
+private:
+    uint32_t place() const { return static_cast<uint32_t>(at_ - begin_); }
+
+    void skip_space() {
+        while (*at_ == ' ' || *at_ == '\n' || *at_ == '\t' || *at_ == '\r') ++at_;
+    }
+
+    std::unexpected<Error> wrong(std::string_view what) const {
+        std::string_view before(begin_, place());
+        size_t line_start = before.rfind('\n') + 1;  // npos + 1 is 0
+        return fail("SyntaxError", "line " +
+                                       std::to_string(1 + std::count(before.begin(), before.end(), '\n')) +
+                                       ", column " + std::to_string(before.size() - line_start + 1) + ": " +
+                                       std::string(at_ == end_ ? "the text ends too early" : what));
+    }
+
+    Result<void> word(std::string_view word, Kind kind) {
+        if (std::string_view(at_, static_cast<size_t>(end_ - at_)).substr(0, word.size()) != word)
+            return wrong("not a value");
+        uint32_t start = place();
+        at_ += word.size();
+        tree_.nodes.add({.start = start, .end = place(), .kind = static_cast<uint32_t>(kind)});
+        return {};
+    }
+
+    Result<void> number() {
+        uint32_t start = place();
+        if (*at_ == '-') ++at_;
+        if (!is_digit(*at_)) return wrong("not a value");
+        if (*at_ == '0') {
+            ++at_;
+        } else {
+            while (is_digit(*at_)) ++at_;
+        }
+        if (*at_ == '.') {
+            ++at_;
+            if (!is_digit(*at_)) return wrong("a digit is missing");
+            while (is_digit(*at_)) ++at_;
+        }
+        if (*at_ == 'e' || *at_ == 'E') {
+            ++at_;
+            if (*at_ == '+' || *at_ == '-') ++at_;
+            if (!is_digit(*at_)) return wrong("a digit is missing");
+            while (is_digit(*at_)) ++at_;
+        }
+        tree_.nodes.add({.start = start, .end = place(), .kind = static_cast<uint32_t>(Kind::number)});
+        return {};
+    }
+
+    Result<void> member_name() {
+        if (*at_ != '"') return wrong("a member's name is missing");
+        TRY(string());
+        skip_space();
+        if (*at_ != ':') return wrong("a colon is missing");
+        ++at_;
+        return {};
+    }
+
+    Result<void> string() {
+        const char* start = ++at_;
+        bool wide = false;
+        at_ = plain_part(at_, end_, wide);
+        Node node{.start = static_cast<uint32_t>(start - begin_),
+                  .kind = static_cast<uint32_t>(Kind::string)};
+        if (*at_ == '\\') {
+            size_t place = tree_.unescaped.size();
+            tree_.unescaped.append(start, at_);
+            while (*at_ == '\\') {
+                TRY(escape());
+                const char* part = at_;
+                at_ = plain_part(at_, end_, wide);
+                tree_.unescaped.append(part, at_);
+            }
+            node.escaped = true;
+            node.next = static_cast<uint32_t>(place);
+            node.size = static_cast<uint32_t>(tree_.unescaped.size() - place);
+        }
+        if (*at_ != '"') return wrong("a control character in a string");
+        node.end = place();
+        if (wide && !is_utf8({start, at_})) return fail("InvalidUtf8");
+        ++at_;
+        tree_.nodes.add(node);
+        return {};
+    }
+
+    Result<void> escape() {
+        static constexpr std::string_view kNames = "\"\\/bfnrt", kMeant = "\"\\/\b\f\n\r\t";
+        char name = at_[1];
+        if (size_t found = kNames.find(name); found != std::string_view::npos) {
+            tree_.unescaped += kMeant[found];
+            at_ += 2;
+            return {};
+        }
+        char32_t character = TRY(unicode_escape());
+        if (character >= 0xd800 && character < 0xdc00) {
+            if (*at_ != '\\') return wrong("half of a surrogate pair");
+            char32_t low = TRY(unicode_escape());
+            if (low < 0xdc00 || low > 0xdfff) return wrong("half of a surrogate pair");
+            character = 0x10000 + ((character - 0xd800) << 10) + (low - 0xdc00);
+        } else if (character >= 0xdc00 && character < 0xe000) {
+            return wrong("half of a surrogate pair");
+        }
+        append_utf8(tree_.unescaped, character);
+        return {};
+    }
+
+    Result<char32_t> unicode_escape() {
+        if (at_[1] != 'u') return wrong("an unknown escape");
+        if (end_ - at_ < 6) return wrong("an escape is cut off");
+        uint32_t character = 0;
+        auto [stop, error] = std::from_chars(at_ + 2, at_ + 6, character, 16);
+        if (stop != at_ + 6 || at_[2] == '-') return wrong("an unknown escape");
+        at_ += 6;
+        return character;
+    }
+
+    Result<void> check_names(uint32_t object) {
+        const Tree& tree = tree_;
+        uint32_t count = tree.nodes[object].size;
+        std::vector<std::string_view> names;
+        names.reserve(count);
+        for (uint32_t name = object + 1; name != tree.nodes[object].next; name = tree.behind(name + 1))
+            names.push_back(tree.string(name));
+        std::sort(names.begin(), names.end());
+        auto twice = std::adjacent_find(names.begin(), names.end());
+        if (twice != names.end()) return fail("DuplicateMember", std::string(*twice));
+        return {};
+    }
+
+    Tree& tree_;
+    const ParseOptions& options_;
+    const char *const begin_, *at_, *const end_;
+};
+
+Result<void> read_tree(Tree& tree, const ParseOptions& options) {
+    tree.unescaped.clear();
+    tree.nodes.clear();
+    if (tree.text.size() > kMaxText) return fail("StreamTooLong");
+    tree.nodes.reserve(tree.text.size() / 16 + 4);
+    auto read = Parser(tree, options).run();
+    if (!read) tree.nodes.clear();
+    return read;
+}
+
+}  // namespace
+
+Document::Document() = default;
+Document::~Document() = default;
+Document::Document(Document&&) noexcept = default;
+Document& Document::operator=(Document&&) noexcept = default;
+
+Result<Document> Document::parse(std::string text, const ParseOptions& options) {
+    Document document;
+    document.tree_ = std::make_unique<Tree>();
+    document.tree_->text = std::move(text);
+    TRY(read_tree(*document.tree_, options));
+    return document;
+}
+
+Result<void> Document::read(std::string_view text, const ParseOptions& options) {
+    if (!tree_) tree_ = std::make_unique<Tree>();
+    tree_->text.assign(text);
+    return read_tree(*tree_, options);
+}
+
+Value Document::root() const {
+    if (!tree_ || tree_->nodes.size() == 0) return {};
+    return {tree_.get(), 0};
+}
+
+Kind Value::kind() const { return tree_ ? tree_->kind(node_) : Kind::absent; }
+
+std::optional<bool> Value::boolean() const {
+    if (kind() != Kind::boolean) return {};
+    return tree_->text[tree_->nodes[node_].start] == 't';
+}
+
+namespace {
+
+template <typename Number>
+std::optional<Number> whole_number(std::string_view text) {
+    Number number;
+    auto [stop, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error != std::errc() || stop != text.data() + text.size()) return {};
+    return number;
+}
+
+}  // namespace
+
+std::optional<int64_t> Value::integer() const {
+    if (kind() != Kind::number) return {};
+    return whole_number<int64_t>(raw());
+}
+
+std::optional<uint64_t> Value::unsigned_() const {
+    if (kind() != Kind::number) return {};
+    return whole_number<uint64_t>(raw());
+}
+
+std::optional<double> Value::number() const {
+    if (kind() != Kind::number) return {};
+    if (auto number = whole_number<double>(raw())) return number;
+    double extreme = std::strtod(std::string(raw()).c_str(), nullptr);  // far below 1, or beyond all bounds
+    if (!std::isfinite(extreme)) return {};
+    return extreme;
+}
+
+std::optional<std::string_view> Value::string() const {
+    if (kind() != Kind::string) return {};
+    return tree_->string(node_);
+}
+
+std::string_view Value::raw() const {
+    if (!tree_) return {};
+    const Node& node = tree_->nodes[node_];
+    uint32_t quote = kind() == Kind::string ? 1 : 0;
+    return {tree_->text.data() + node.start - quote, node.end - node.start + 2 * quote};
+}
+
+size_t Value::size() const { return kind() >= Kind::array ? tree_->nodes[node_].size : 0; }
+
+Value Value::operator[](std::string_view key) const {
+    if (kind() != Kind::object) return {};
+    const Tree& tree = *tree_;
+    for (uint32_t name = node_ + 1, end = tree.nodes[node_].next; name != end; name = tree.behind(name + 1))
+        if (tree.string(name) == key) return {tree_, name + 1};
+    return {};
+}
+
+Value Value::operator[](size_t index) const {
+    if (kind() != Kind::array || index >= size()) return {};
+    uint32_t item = node_ + 1;
+    while (index--) item = tree_->behind(item);
+    return {tree_, item};
+}
+
+Range<Value> Value::items() const {
+    Range<Value> range;
+    if (kind() != Kind::array) return range;
+    range.begin_.tree_ = range.end_.tree_ = tree_;
+    range.begin_.node_ = node_ + 1;
+    range.end_.node_ = tree_->nodes[node_].next;
+    return range;
+}
+
+Range<Member> Value::members() const {
+    Range<Member> range;
+    if (kind() != Kind::object) return range;
+    range.begin_.tree_ = range.end_.tree_ = tree_;
+    range.begin_.node_ = node_ + 1;
+    range.end_.node_ = tree_->nodes[node_].next;
+    return range;
+}
+
+template <>
+Value Range<Value>::Iterator::operator*() const {
+    return {tree_, node_};
+}
+template <>
+Range<Value>::Iterator& Range<Value>::Iterator::operator++() {
+    node_ = tree_->behind(node_);
+    return *this;
+}
+template <>
+Member Range<Member>::Iterator::operator*() const {
+    return {tree_->string(node_), {tree_, node_ + 1}};
+}
+template <>
+Range<Member>::Iterator& Range<Member>::Iterator::operator++() {
+    node_ = tree_->behind(node_ + 1);
+    return *this;
+}
+
+}  // namespace zelk::json
