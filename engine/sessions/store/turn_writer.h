@@ -1,6 +1,5 @@
 #pragma once
 #include <cstdint>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,8 +10,9 @@ namespace zelk::sessions {
 
 inline constexpr size_t kInlineBytes = 256 << 10;  // of an item's JSON; what is longer goes into a blob
 
-// Writes one turn after the other into a session's log, items as they come. Items are ready JSON; big ones
-// become blobs, and `{"$blob":"…"}` stands in their place (read_item_json undoes that).
+// Writes one turn after the other into a session's log: its items as they come, and records that belong
+// beside them (InputDelivered). An item's long JSON becomes a blob, and `{"$blob":"…"}` stands in its place
+// (read_item_json undoes that). What the log holds already is its caller's business (OpenSession).
 class TurnWriter {
 public:
     explicit TurnWriter(DurableSession& session) : session_(session) {}
@@ -23,18 +23,12 @@ public:
         std::vector<std::string> captures;  // JSON of the workspace captures
     };
     // The turn's number. One that still runs is superseded.
-    Result<uint64_t> begin(const Opening& opening, std::vector<Item> items);
+    Result<uint64_t> begin(const Opening& opening, std::vector<Record> records);
+    Result<void> add(std::vector<Record> records);
 
-    // How many of the turn's steps are in the log already. A step's key is a hash of what doesn't change once
-    // it is there (call ids and times). A step that was written and is now another one supersedes the turn:
-    // then the same turn begins again and the answer is 0.
-    Result<size_t> recorded(std::span<const uint64_t> step_keys);
-    // Adds items, and notes that the steps with those keys are written with them.
-    Result<void> add(std::vector<Item> items, std::span<const uint64_t> step_keys = {});
-
-    Result<void> cancelling();                                    // the user asked for the end
-    Result<void> commit(std::vector<Item> rest);                  // on disk when this returns
-    Result<void> interrupt(bool failed, std::vector<Item> rest);  // the same
+    Result<void> cancelling();                                      // the user asked for the end
+    Result<void> commit(std::vector<Record> rest);                  // on disk when this returns
+    Result<void> interrupt(bool failed, std::vector<Record> rest);  // the same
 
     struct Cut {  // what a compaction in the middle of a turn keeps of it
         std::optional<uint64_t> turn;
@@ -44,8 +38,6 @@ public:
 
 private:
     DurableSession& session_;
-    Opening opening_;
-    std::vector<uint64_t> steps_;
 };
 
 // An item's JSON, fetched from its blob when it stands there.
