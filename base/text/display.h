@@ -1,4 +1,6 @@
 #pragma once
+#include <cstddef>
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -13,10 +15,28 @@ std::string printable(std::string_view text, Keep keep = Keep::nothing);
 // Control bytes show as escapes: text from outside can be printed as it comes out.
 std::string one_line(std::string_view text, int columns);
 
-// For text that stands inside tags of a prompt: & < > " become entities, so that it can't close or open one.
+// printable(), in at most `bytes` bytes: the last three are "..." where it was cut, never inside an escape.
+std::string cut_printable(std::string_view text, size_t bytes, bool* was_cut = nullptr);
+
+// One character as printable() shows it, for those who lay text out themselves.
+class DisplayCell {
+public:
+    DisplayCell(std::string_view text, size_t at);
+    std::string_view shown() const { return escape_size_ ? std::string_view(escape_, escape_size_) : as_is_; }
+    size_t size{};  // bytes in the text, 0 at the end
+
+private:
+    std::string_view as_is_;
+    char escape_[11];
+    uint8_t escape_size_{};
+};
+
+// For text that stands inside tags of a prompt: & < > " and control characters become entities, so that it
+// can't close or open one.
 std::string escape_markup(std::string_view text);
 
 // Terminal columns: 0, 1 or 2 for a grapheme, 0 for escape sequences, 1 for a broken byte.
+// base/text/width.h has the steps, and the cuts by width.
 int display_width(std::string_view text);
 
 }  // namespace zelk

@@ -1,0 +1,74 @@
+#include "base/text/cut.h"
+
+#include <algorithm>
+
+#include "base/text/utf8.h"
+
+namespace zelk {
+
+std::string_view trim(std::string_view text, std::string_view characters) {
+    size_t first = text.find_first_not_of(characters);
+    if (first == text.npos) return {};
+    return text.substr(first, text.find_last_not_of(characters) - first + 1);
+}
+
+std::vector<std::string_view> split(std::string_view text, char separator) {
+    std::vector<std::string_view> parts;
+    for (size_t at = 0;;) {
+        size_t end = text.find(separator, at);
+        parts.push_back(text.substr(at, end == text.npos ? end : end - at));
+        if (end == text.npos) return parts;
+        at = end + 1;
+    }
+}
+
+static char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }
+
+std::string lower_ascii(std::string_view text) {
+    std::string out(text);
+    std::ranges::transform(out, out.begin(), lower);
+    return out;
+}
+
+bool equal_ignoring_case(std::string_view a, std::string_view b) {
+    return std::ranges::equal(a, b, {}, lower, lower);
+}
+
+std::string join(const std::vector<std::string>& parts, std::string_view between) {
+    std::string out;
+    for (const std::string& part : parts) {
+        if (&part != parts.data()) out += between;
+        out += part;
+    }
+    return out;
+}
+
+std::string cut_end(std::string_view text, size_t bytes, std::string_view marker) {
+    if (text.size() <= bytes) return std::string(text);
+    marker = utf8_prefix(marker, bytes);
+    return std::string(utf8_prefix(text, bytes - marker.size())).append(marker);
+}
+
+std::string cut_middle(std::string_view text, size_t bytes, std::string_view marker) {
+    if (text.size() <= bytes) return std::string(text);
+    marker = utf8_prefix(marker, bytes);
+    size_t kept = bytes - marker.size();
+    std::string out(utf8_prefix(text, kept - kept / 2));
+    return out.append(marker).append(utf8_suffix(text, kept / 2));
+}
+
+std::string collapse_white_space(std::string_view text) {
+    std::string out;
+    out.reserve(text.size());
+    for (char c : trim(text, " \t\r\n\f\v")) {
+        bool blank = c == ' ' || (c >= '\t' && c <= '\r');
+        if (!blank) {
+            out += c;
+        } else if (out.back() != ' ') {
+            out += ' ';
+        }
+    }
+    return out;
+}
+
+}  // namespace zelk

@@ -1,0 +1,119 @@
+#include "base/text/display.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <iterator>
+
+#include "base/text/cut.h"
+#include "base/text/plain_run.h"
+#include "base/text/utf8.h"
+#include "base/text/width.h"
+
+namespace zelk {
+namespace {
+
+bool is_hidden(char32_t c) {
+    return (c >= 0x80 && c <= 0x9f) || c == 0x61c || (c >= 0x200b && c <= 0x200f) ||
+           (c >= 0x2028 && c <= 0x202e) || (c >= 0x2060 && c <= 0x206f) || c == 0xfeff ||
+           (c >= 0xe0000 && c <= 0xe007f) || (c >= 0xe0100 && c <= 0xe01ef);
+}
+
+}  // namespace
+
+DisplayCell::DisplayCell(std::string_view text, size_t at) {
+    Utf8Step step = utf8_step(text, at);
+    size = step.size;
+    char32_t c = step.character;
+    if (step.valid && c >= 0x20 && c != 0x7f && !is_hidden(c)) {
+        as_is_ = text.substr(at, size);
+    } else if (size > 0) {
+        char* end = step.valid && c >= 0x80
+                        ? fmt::format_to(escape_, "\\u{{{:04x}}}", static_cast<uint32_t>(c))
+                        : fmt::format_to(escape_, "\\x{:02x}", static_cast<uint32_t>(c));
+        escape_size_ = static_cast<uint8_t>(end - escape_);
+    }
+}
+
+std::string printable(std::string_view text, Keep keep) {
+    std::string out;
+    out.reserve(text.size());
+    for (size_t at = 0; at < text.size();) {
+        if (size_t plain = plain_run(text, at)) {
+            out += text.substr(at, plain);
+            at += plain;
+            continue;
+        }
+        char c = text[at];
+        bool line_end = c == '\n' || (c == '\r' && at + 1 < text.size() && text[at + 1] == '\n');
+        if ((keep != Keep::nothing && line_end) || (keep == Keep::lines_and_tabs && c == '\t')) {
+            if (c != '\r') out += c;
+            at++;
+            continue;
+        }
+        DisplayCell cell(text, at);
+        out += cell.shown();
+        at += cell.size;
+    }
+    return out;
+}
+
+std::string one_line(std::string_view text, int columns) {
+    if (columns <= 0) return {};
+    text = trim(text, "\r\n");
+    // Enough for any line that is seen, so that a long text costs no more than a short one.
+    std::string_view start = utf8_prefix(text, 256 + 16 * static_cast<size_t>(columns));
+    std::string line = printable(start, Keep::lines_and_tabs);
+    std::ranges::replace_if(line, [](char c) { return c == '\n' || c == '\t'; }, ' ');
+    if (start.size() == text.size() && display_width(line) <= columns) return line;
+    return std::string(fit_columns(line, columns - 1)) + "…";
+}
+
+std::string cut_printable(std::string_view text, size_t bytes, bool* was_cut) {
+    std::string_view dots = std::string_view("...").substr(0, bytes);
+    std::string out;
+    size_t kept = 0;
+    if (was_cut) *was_cut = false;
+    for (size_t at = 0; at < text.size();) {
+        DisplayCell cell(text, at);
+        if (out.size() + cell.shown().size() > bytes) {
+            if (was_cut) *was_cut = true;
+            return out.substr(0, kept).append(dots);
+        }
+        out += cell.shown();
+        at += cell.size;
+        if (out.size() + dots.size() <= bytes) kept = out.size();
+    }
+    return out;
+}
+
+std::string escape_markup(std::string_view text) {
+    std::string out;
+    out.reserve(text.size() + text.size() / 16);
+    for (size_t at = 0; at < text.size(); at++) {
+        char c = text[at];
+        std::string_view rest = text.substr(at, 3);
+        if (c == '&') {
+            out += "&amp;";
+        } else if (c == '<') {
+            out += "&lt;";
+        } else if (c == '>') {
+            out += "&gt;";
+        } else if (c == '"') {
+            out += "&quot;";
+        } else if ((c >= 0 && c < 0x20) || c == 0x7f) {
+            fmt::format_to(std::back_inserter(out), "&#x{:02x};", c);
+        } else if (rest.starts_with("\u0085")) {
+            out += "&#x85;";
+            at += 1;
+        } else if (rest == "\u2028" || rest == "\u2029") {
+            out += rest == "\u2028" ? "&#x2028;" : "&#x2029;";
+            at += 2;
+        } else {
+            out += c;
+        }
+    }
+    return out;
+}
+
+}  // namespace zelk
