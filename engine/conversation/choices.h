@@ -26,7 +26,18 @@ struct ModelChoice {
 };
 enum class PermissionMode { ask, auto_, full_access };
 enum class Surface { interactive, ask, acp, libzelk, subagent };  // stored app, ask, acp, sdk, child
-enum class CredentialSource : int;
+enum class CredentialSource : int {
+    brantel_oidc_token,
+    sorvane_api_key,
+    zelk_login,
+    stored_key,
+    chatgpt_subscription,
+    grok_subscription,
+    gemini_api_key,
+    google_subscription,
+    host_managed,
+    configured
+};
 struct UsageRecord {  // absent: not reported; sums saturate
     std::optional<uint64_t> input, output, cache_read, cache_write, reasoning;
 };
