@@ -1,0 +1,102 @@
+#include "base/json/values.h"
+
+#include "base/json/writer.h"
+
+namespace zelk::json {
+
+namespace {
+
+void write(Writer& writer, Value value) {
+    switch (value.kind()) {
+        case Kind::string: writer.value(value.text()); return;
+        case Kind::array:
+            writer.begin_array();
+            for (Value item : value.items()) write(writer, item);
+            writer.end_array();
+            return;
+        case Kind::object:
+            writer.begin_object();
+            for (Member member : value.members()) {
+                writer.key(member.key);
+                write(writer, member.value);
+            }
+            writer.end_object();
+            return;
+        case Kind::absent: writer.null(); return;
+        default: writer.raw(value.raw());
+    }
+}
+
+bool same_number(Value a, Value b) {
+    if (a.raw() == b.raw()) return true;
+    if (a.integer() || b.integer()) return a.integer() == b.integer();
+    return a.number() && a.number() == b.number();
+}
+
+}  // namespace
+
+void append_compact(std::string& out, Value value) {
+    Writer writer(out);
+    write(writer, value);
+}
+
+std::string compact(Value value) {
+    std::string out;
+    append_compact(out, value);
+    return out;
+}
+
+bool same_value(Value a, Value b) {
+    if (a.kind() != b.kind()) return false;
+    switch (a.kind()) {
+        case Kind::boolean: return a.boolean() == b.boolean();
+        case Kind::number: return same_number(a, b);
+        case Kind::string: return a.text() == b.text();
+        case Kind::array: {
+            if (a.size() != b.size()) return false;
+            auto other = b.items().begin();
+            for (Value item : a.items()) {
+                if (!same_value(item, *other)) return false;
+                ++other;
+            }
+            return true;
+        }
+        case Kind::object:
+            if (a.size() != b.size()) return false;
+            for (Member member : a.members()) {
+                Value other = b[member.key];
+                if (!other || !same_value(member.value, other)) return false;
+            }
+            return true;
+        default: return true;
+    }
+}
+
+bool same_json(std::string_view a, std::string_view b) {
+    if (a == b) return true;
+    auto left = Document::parse(std::string(a)), right = Document::parse(std::string(b));
+    return left && right && same_value(left->root(), right->root());
+}
+
+bool deeper_than(std::string_view text, size_t levels) {
+    size_t depth = 0;
+    for (size_t at = 0; at < text.size(); ++at) {
+        switch (text[at]) {
+            case '[':
+            case '{':
+                if (++depth > levels) return true;
+                break;
+            case ']':
+            case '}':
+                if (depth) --depth;
+                break;
+            case '"':  // to the closing quote
+                for (++at; at < text.size() && text[at] != '"'; ++at)
+                    if (text[at] == '\\') ++at;
+                break;
+        }
+    }
+    return false;
+}
+
+}  // namespace zelk::json

@@ -1,0 +1,22 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "base/json/json.h"
+
+namespace zelk::json {
+
+// The value again without white space, its strings decoded and encoded anew: two texts that mean the same
+// string look the same afterwards.
+void append_compact(std::string& out, Value value);
+std::string compact(Value value);
+
+// Members in any order; numbers by value.
+bool same_value(Value a, Value b);
+// Equal bytes, or the same value. A text that is no JSON equals only itself.
+bool same_json(std::string_view a, std::string_view b);
+
+// Whether the text opens more than `levels` arrays and objects inside each other. It need not be JSON.
+bool deeper_than(std::string_view text, size_t levels);
+
+}  // namespace zelk::json
