@@ -179,9 +179,8 @@ void mask_secrets(std::string& text, std::span<const Secret> secrets) {
 std::string readable_error_body(std::string_view body, std::span<const Secret> secrets) {
     constexpr size_t kMaxBody = 65536, kMaxSecret = 16384, kMaxDepth = 64;
     constexpr const char* kTooLong = "Provider error details exceeded the local limit";
-    bool long_secret = std::any_of(secrets.begin(), secrets.end(), [](const Secret& secret) {
-        return secret.reveal().size() > kMaxSecret;
-    });
+    bool long_secret = std::any_of(secrets.begin(), secrets.end(),
+                                   [](const Secret& secret) { return secret.reveal().size() > kMaxSecret; });
     if (body.size() > kMaxBody || long_secret) return kTooLong;
     if (json::deeper_than(body, kMaxDepth)) return "Provider error details exceeded the nesting limit";
     std::string text;
@@ -216,7 +215,8 @@ std::string_view considered_providers(std::string_view message) {
 std::string plan_hint(std::string_view message) {
     std::string lower = lower_ascii(message);
     if (lower.contains("quillet credits are used up"))
-        return "This API key spends only Quillet credit, so it does not fall back to Sorvane credits. Wait for "
+        return "This API key spends only Quillet credit, so it does not fall back to Sorvane credits. Wait "
+               "for "
                "the next billing period, or use a standard API key or zelk login.";
     if (lower.contains("scoped to brantel quillet"))
         return "This API key works only with Quillet models at standard speed. Choose one under Quillet in "
@@ -245,7 +245,8 @@ std::string refusal_line(int http_status, std::string_view body, std::string_vie
     json::Value error = parsed ? parsed->root()["error"] : json::Value();
     if (!error.is(json::Kind::object)) return shown(status + ": " + std::string(body));
 
-    std::string code = first_text({error["code"].text(), error["type"].text(), error["param"]["name"].text()});
+    std::string code =
+        first_text({error["code"].text(), error["type"].text(), error["param"]["name"].text()});
     std::string message = first_text({error["message"].text(), error["param"]["message"].text()});
     std::string line;
     if (!prefix.empty()) line.append(prefix).append(kDot);

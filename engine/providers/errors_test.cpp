@@ -12,17 +12,14 @@ TEST(ProviderErrors, StatusAndBodyChooseTheClass) {
         int status;
         std::string_view body, word;
     };
-    for (const Case& c : {Case{400, "", "invalid_request"},
-                          Case{404, "", "none"},
-                          Case{429, "slow down", "rate_limited"},
-                          Case{429, R"({"code":"insufficient_quota"})", "quota_exhausted"},
-                          Case{429, R"({"error":{"code":"insufficient_quota"}})", "quota_exhausted"},
-                          Case{429, R"({"providerError":{"type":"insufficient_quota"}})", "quota_exhausted"},
-                          Case{429, R"({"error":{"type":"error","error":{"code":"insufficient_quota"}}})",
-                               "quota_exhausted"},
-                          Case{429, R"({"type":"insufficient_quota"})", "rate_limited"},
-                          Case{501, "", "none"},
-                          Case{599, "", "server_error"}}) {
+    for (const Case& c :
+         {Case{400, "", "invalid_request"}, Case{404, "", "none"}, Case{429, "slow down", "rate_limited"},
+          Case{429, R"({"code":"insufficient_quota"})", "quota_exhausted"},
+          Case{429, R"({"error":{"code":"insufficient_quota"}})", "quota_exhausted"},
+          Case{429, R"({"providerError":{"type":"insufficient_quota"}})", "quota_exhausted"},
+          Case{429, R"({"error":{"type":"error","error":{"code":"insufficient_quota"}}})", "quota_exhausted"},
+          Case{429, R"({"type":"insufficient_quota"})", "rate_limited"}, Case{501, "", "none"},
+          Case{599, "", "server_error"}}) {
         auto found = classify_status(c.status);
         EXPECT_EQ(found ? class_word(refine_rate_limit(*found, c.body)) : "none", c.word)
             << c.status << c.body;
@@ -34,11 +31,12 @@ TEST(ProviderErrors, BodiesAreBoundedAndMasked) {
     struct Case {
         std::string body, readable;
     };
-    for (const Case& c : {Case{"plain key-\"1\" text", "plain ******* text"},
-                          Case{R"( { "a" : "\u006bey-\"1\"x" } )", R"({"a":"***********"})"},  // both, overlapping
-                          Case{"[broken", "Provider error details could not be decoded"},
-                          Case{std::string(65, '['), "Provider error details exceeded the nesting limit"},
-                          Case{std::string(65537, 'x'), "Provider error details exceeded the local limit"}})
+    for (const Case& c :
+         {Case{"plain key-\"1\" text", "plain ******* text"},
+          Case{R"( { "a" : "\u006bey-\"1\"x" } )", R"({"a":"**********"})"},  // both, overlapping
+          Case{"[broken", "Provider error details could not be decoded"},
+          Case{std::string(65, '['), "Provider error details exceeded the nesting limit"},
+          Case{std::string(65537, 'x'), "Provider error details exceeded the local limit"}})
         EXPECT_EQ(readable_error_body(c.body, secrets), c.readable);
 }
 
@@ -50,8 +48,8 @@ TEST(ProviderErrors, OneLineTellsWhatHappened) {
     for (const Case& c :
          {Case{502, "", "API request failed", "HTTP 502"},
           Case{502, "bad gateway", "API request failed", "HTTP 502: bad gateway"},
-          Case{429, R"({"error":{"message":"Slow down","code":"busy","provider":"acme"}})", "API request failed",
-               "API request failed · HTTP 429 · Provider: acme · busy: Slow down"},
+          Case{429, R"({"error":{"message":"Slow down","code":"busy","provider":"acme"}})",
+               "API request failed", "API request failed · HTTP 429 · Provider: acme · busy: Slow down"},
           Case{400, R"({"error":{"message":"busy","type":"busy"}})", "", "HTTP 400 · busy"},
           Case{400, R"({"error":{"message":"None. Providers considered: a, b. Sorry"}})", "",
                "HTTP 400 · Provider: a, b · None. Providers considered: a, b. Sorry"},
