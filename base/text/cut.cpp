@@ -57,18 +57,29 @@ std::string cut_middle(std::string_view text, size_t bytes, std::string_view mar
     return out.append(marker).append(utf8_suffix(text, kept / 2));
 }
 
+static bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+
 std::string collapse_white_space(std::string_view text) {
     std::string out;
     out.reserve(text.size());
     for (char c : trim(text, " \t\r\n\f\v")) {
-        bool blank = c == ' ' || (c >= '\t' && c <= '\r');
-        if (!blank) {
+        if (!is_blank(c)) {
             out += c;
         } else if (out.back() != ' ') {
             out += ' ';
         }
     }
     return out;
+}
+
+size_t estimate_tokens(std::string_view text) {
+    size_t tokens = 0, word = 0;
+    for (char c : text) {
+        // A new token starts at every fourth byte of a word.
+        word = is_blank(c) ? 0 : word + 1;
+        tokens += word % 4 == 1;
+    }
+    return tokens;
 }
 
 }  // namespace zelk

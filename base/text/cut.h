@@ -16,4 +16,7 @@ std::string cut_end(std::string_view text, size_t bytes, std::string_view marker
 std::string cut_middle(std::string_view text, size_t bytes, std::string_view marker = "...");
 std::string collapse_white_space(std::string_view text);  // one blank for each run, none at the ends
 
+// Roughly how many tokens a model sees in the text: a quarter of each word's bytes, rounded up.
+size_t estimate_tokens(std::string_view text);
+
 }  // namespace zelk

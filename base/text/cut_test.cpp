@@ -25,5 +25,10 @@ TEST(Cut, TakesTextApart) {
     EXPECT_FALSE(equal_ignoring_case("a", "ab"));
 }
 
+TEST(Cut, EstimatesTokensByWord) {
+    EXPECT_EQ(estimate_tokens(""), 0u);
+    EXPECT_EQ(estimate_tokens("one four\n\tfives 8letters"), 1u + 1 + 2 + 2);
+}
+
 }  // namespace
 }  // namespace zelk

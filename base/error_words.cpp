@@ -1,0 +1,133 @@
+#include "base/error_words.h"
+
+#include <algorithm>
+
+namespace zelk {
+namespace {
+
+struct Words {
+    std::string_view name;
+    std::string_view notice;  // empty: from the name
+    std::string_view reason;
+};
+
+constexpr std::string_view kDropped = "connection dropped";
+constexpr std::string_view kClosed = "connection closed";
+constexpr std::string_view kUnreadable = "unreadable reply";
+constexpr std::string_view kTooLarge = "reply too large to read";
+
+// clang-format off
+constexpr Words kWords[] = {
+    {"ReadFailed", kDropped, {}},
+    {"WriteFailed", kDropped, {}},
+    {"EndOfStream", kClosed, {}},
+    {"HttpConnectionClosing", kClosed, {}},
+    {"ConnectionResetByPeer", "connection reset", "the connection was reset"},
+    {"ConnectionRefused", "connection refused", "the connection was refused"},
+    {"ConnectionTimedOut", "connection timed out", "the connection timed out"},
+    {"ConnectionSetupTimedOut", "connection took too long to open", {}},
+    {"TlsInitializationFailed", "couldn't make a secure connection", {}},
+    {"CertificateBundleLoadFailure", "couldn't load trusted certificates", {}},
+    {"SslCertFileUnusable", "SSL_CERT_FILE is set but could not be read or has no certificate", {}},
+    {"ProxyAuthenticationRequired", "the proxy rejected its credentials (407); check the user and password in HTTPS_PROXY", {}},
+    {"ProxyConnectFailed", "the proxy refused the connection", {}},
+    {"Timeout", "timed out", "it timed out"},
+    {"StreamStalled", "stream stalled", {}},
+    {"UnknownHostName", "cannot resolve host", {}},
+    {"NameServerFailure", "DNS lookup failed", {}},
+    {"NetworkUnreachable", "network unreachable", {}},
+    {"NetworkDown", "network is down", {}},
+    {"HostUnreachable", "host unreachable", {}},
+    {"NetworkInterrupted", "network interrupted", {}},
+    {"StreamInterrupted", "stream interrupted", {}},
+
+    {"InvalidGatewaySseEvent", kUnreadable, {}},
+    {"InvalidOpenAICodexSseEvent", kUnreadable, {}},
+    {"InvalidXaiGrokSseEvent", kUnreadable, {}},
+    {"MalformedGatewaySseEvent", kUnreadable, {}},
+    {"MalformedOpenAICodexSseEvent", kUnreadable, {}},
+    {"MalformedXaiGrokSseEvent", kUnreadable, {}},
+    {"MalformedChatCompletionsChunk", kUnreadable, {}},
+    {"InvalidResponsesEvent", kUnreadable, {}},
+    {"MalformedResponsesEvent", kUnreadable, {}},
+    {"MalformedMessagesEvent", kUnreadable, {}},
+    {"InvalidProviderFinishReason", kUnreadable, {}},
+    {"ResponsesEventTooLarge", kTooLarge, {}},
+    {"GatewaySseEventTooLarge", kTooLarge, {}},
+    {"OpenAICodexSseEventTooLarge", kTooLarge, {}},
+    {"XaiGrokSseEventTooLarge", kTooLarge, {}},
+
+    {"FileNotFound", {}, "the file was not found"},
+    {"AccessDenied", "permission denied", "access was denied"},
+    {"PermissionDenied", {}, "access was denied"},
+    {"IsDir", {}, "the path names a folder, not a file"},
+    {"NotDir", {}, "a part of the path is not a folder"},
+    {"ReadOnlyFileSystem", "the disk is read-only", {}},
+    {"NoSpaceLeft", "the disk is full", {}},
+    {"FileTooBig", "a file-size limit was reached", "the file is too large"},
+    {"StreamTooLong", {}, "the file is too large"},
+    {"NameTooLong", {}, "the path is too long"},
+    {"SymLinkLoop", {}, "the path loops through links"},
+    {"InputOutput", "a disk read or write failed", {}},
+    {"DurablePathUnsafe", {}, "it is a link, or not the kind of file or folder zelk expects"},
+    {"ResultHandleNotFound", {}, "there is no saved result by that name"},
+    {"HomeNotSet", {}, "HOME is not set"},
+    {"OutOfMemory", {}, "zelk ran out of memory"},
+    {"McpConfigInvalidJson", {}, "it is not valid JSON"},
+    {"SessionPersistenceUncertain", "compaction could not confirm saved context; reopen the session before retrying", {}},
+    {"OutputWriteFailed", "couldn't write the output", {}},
+    {"CompactionBlockedByHook", "a PreCompact hook stopped the summary this session needs", {}},
+
+    {"InvalidProviderOrderOverride", "ZELK_PROVIDER_ORDER accepts comma-separated provider slugs (letters, digits, '-'), at most 8, with no repeats", {}},
+    {"InvalidProviderStrictOverride", "ZELK_PROVIDER_STRICT accepts 1, true, on, yes, 0, false, off, or no", {}},
+    {"InvalidReviewModelOverride", "ZELK_REVIEW_MODEL accepts a model id: UTF-8 text of at most 1024 bytes with no control characters", {}},
+    {"InvalidUltrafastOverride", "ZELK_ULTRAFAST accepts 1, true, on, yes, 0, false, off, or no", {}},
+    {"InvalidPermissionModeOverride", "ZELK_PERMISSION_MODE accepts ask, auto, or full-access", {}},
+    {"InvalidMaxAgentStepsOverride", "ZELK_MAX_AGENT_STEPS accepts a whole number, or 0 for no limit", {}},
+    {"InvalidAutoCompactPercentOverride", "ZELK_AUTO_COMPACT_PERCENT accepts a whole number from 10 to 80", {}},
+};
+// clang-format on
+
+bool is_upper(char c) { return c >= 'A' && c <= 'Z'; }
+bool is_lower(char c) { return c >= 'a' && c <= 'z'; }
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
+
+// A run of capitals stays one word up to the capital that starts the next one: `InvalidDnsAAAARecord`.
+std::string words_of(std::string_view name) {
+    std::string words;
+    for (size_t i = 0; i < name.size(); i++) {
+        char c = name[i];
+        if (is_upper(c)) {
+            char before = i > 0 ? name[i - 1] : '_';
+            bool starts = is_lower(before) || is_digit(before) ||
+                          (is_upper(before) && i + 1 < name.size() && is_lower(name[i + 1]));
+            if (starts) words += ' ';
+            c = static_cast<char>(c - 'A' + 'a');
+        }
+        words += c == '_' ? ' ' : c;
+    }
+    return words;
+}
+
+const Words* find(std::string_view name) {
+    const Words* found = std::ranges::find(kWords, name, &Words::name);
+    return found == std::end(kWords) ? nullptr : found;
+}
+
+}  // namespace
+
+std::string error_notice(std::string_view name) {
+    if (const Words* words = find(name); words && !words->notice.empty()) return std::string(words->notice);
+    // What isn't written like the name of an error is a text already.
+    bool is_name =
+        !name.empty() && is_upper(name[0]) && std::ranges::any_of(name, is_lower) &&
+        std::ranges::all_of(name, [](char c) { return is_upper(c) || is_lower(c) || is_digit(c); });
+    return is_name ? words_of(name) : std::string(name);
+}
+
+std::string error_reason(std::string_view name) {
+    if (const Words* words = find(name); words && !words->reason.empty()) return std::string(words->reason);
+    return words_of(name);
+}
+
+}  // namespace zelk
