@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -23,6 +24,9 @@ struct ReopenRequest {
     std::optional<std::string> parent;  // needed for a child's session
     int64_t lock_wait_ms = 2000;
 };
+
+// Fetches a blob of one session, open or not: what reads a conversation takes this.
+using ReadBlob = std::function<Result<std::string>(std::string_view digest)>;
 
 // A session that this process writes: it holds the session's lock, appends records to the log and knows what
 // they add up to. Any thread may call.

@@ -20,6 +20,6 @@ Result<void> save_result(DurableSession& session, ToolResult& result);
 
 // Puts a loaded result's output back: the whole text, the preview with its handle where the model got only
 // that, or a sentence that says it is gone.
-void restore_output(const DurableSession& session, ToolResult& result, bool previewed);
+void restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewed);
 
 }  // namespace zelk::sessions

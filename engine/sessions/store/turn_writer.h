@@ -41,6 +41,6 @@ private:
 };
 
 // An item's JSON, fetched from its blob when it stands there.
-Result<std::string> read_item_json(const DurableSession& session, const Item& item);
+Result<std::string> read_item_json(const ReadBlob& read_blob, const Item& item);
 
 }  // namespace zelk::sessions
