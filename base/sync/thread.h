@@ -7,7 +7,8 @@
 
 namespace zelk {
 
-// A thread with a 16 MiB stack, a signal stack of its own and all signals blocked, joined when this goes.
+// A thread with a 16 MiB stack, a signal stack of its own and all signals but its own faults blocked, joined
+// when this goes.
 // `name` shows in tools, at most 15 bytes. SystemResources when it can't start.
 class Thread {
 public:

@@ -1,0 +1,113 @@
+#include "base/crypto/hash.h"
+
+#include <openssl/evp.h>
+
+#include <bit>
+#include <cstring>
+#include <new>
+
+namespace zelk {
+namespace {
+
+// Looked up at the first hash and kept: the lookup costs more than a short hash.
+const EVP_MD* sha256_method() {
+    static const EVP_MD* method = EVP_MD_fetch(nullptr, "SHA256", nullptr);
+    return method;
+}
+
+constexpr std::array<std::array<uint32_t, 256>, 8> crc_tables() {
+    std::array<std::array<uint32_t, 256>, 8> tables{};
+    for (uint32_t i = 0; i < 256; ++i) {
+        uint32_t crc = i;
+        for (int bit = 0; bit < 8; ++bit) crc = crc >> 1 ^ (crc & 1 ? 0x82f63b78u : 0);
+        tables[0][i] = crc;
+    }
+    for (uint32_t i = 0; i < 256; ++i)
+        for (size_t t = 1; t < 8; ++t)
+            tables[t][i] = tables[t - 1][i] >> 8 ^ tables[0][tables[t - 1][i] & 255];
+    return tables;
+}
+constexpr auto kCrcTables = crc_tables();
+
+uint64_t eight_bytes(const char* at) {
+    static_assert(std::endian::native == std::endian::little);
+    uint64_t word;
+    std::memcpy(&word, at, sizeof word);
+    return word;
+}
+
+uint32_t crc_by_table(const char* at, size_t size, uint32_t crc) {
+    for (; size >= 8; at += 8, size -= 8) {
+        uint64_t word = eight_bytes(at) ^ crc;
+        crc = 0;
+        for (size_t i = 0; i < 8; ++i) crc ^= kCrcTables[7 - i][word >> (8 * i) & 255];
+    }
+    for (; size > 0; ++at, --size) crc = crc >> 8 ^ kCrcTables[0][(crc ^ static_cast<uint8_t>(*at)) & 255];
+    return crc;
+}
+
+#ifdef __x86_64__
+__attribute__((target("sse4.2"))) uint32_t crc_by_processor(const char* at, size_t size, uint32_t crc) {
+    uint64_t wide = crc;
+    for (; size >= 8; at += 8, size -= 8) wide = __builtin_ia32_crc32di(wide, eight_bytes(at));
+    crc = static_cast<uint32_t>(wide);
+    for (; size > 0; ++at, --size) crc = __builtin_ia32_crc32qi(crc, static_cast<uint8_t>(*at));
+    return crc;
+}
+#endif
+
+}  // namespace
+
+struct Sha256::State {
+    EVP_MD_CTX* context = EVP_MD_CTX_new();
+    ~State() { EVP_MD_CTX_free(context); }
+};
+
+Sha256::Sha256() : state_(std::make_unique<State>()) {
+    if (!state_->context || !EVP_DigestInit_ex(state_->context, sha256_method(), nullptr))
+        throw std::bad_alloc();
+}
+Sha256::~Sha256() = default;
+Sha256::Sha256(Sha256&&) noexcept = default;
+Sha256& Sha256::operator=(Sha256&&) noexcept = default;
+
+void Sha256::add(std::string_view bytes) { EVP_DigestUpdate(state_->context, bytes.data(), bytes.size()); }
+
+Digest Sha256::finish() {
+    Digest digest;
+    EVP_DigestFinal_ex(state_->context, digest.data(), nullptr);
+    return digest;
+}
+
+Digest sha256(std::string_view bytes) {
+    Sha256 hash;
+    hash.add(bytes);
+    return hash.finish();
+}
+
+std::string hex(std::string_view bytes) {
+    constexpr char kDigits[] = "0123456789abcdef";
+    std::string text;
+    text.reserve(2 * bytes.size());
+    for (char c : bytes) {
+        text += kDigits[static_cast<uint8_t>(c) >> 4];
+        text += kDigits[c & 15];
+    }
+    return text;
+}
+
+uint32_t crc32c(std::string_view bytes, uint32_t so_far) {
+#ifdef __x86_64__
+    static const bool fast = __builtin_cpu_supports("sse4.2");
+    if (fast) return ~crc_by_processor(bytes.data(), bytes.size(), ~so_far);
+#endif
+    return ~crc_by_table(bytes.data(), bytes.size(), ~so_far);
+}
+
+uint64_t stable_hash(std::string_view bytes) {
+    uint64_t hash = 0xcbf29ce484222325;
+    for (char c : bytes) hash = (hash ^ static_cast<uint8_t>(c)) * 0x100000001b3;
+    return hash;
+}
+
+}  // namespace zelk

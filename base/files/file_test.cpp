@@ -1,0 +1,90 @@
+#include "base/files/file.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "base/files/path.h"
+#include "tests/temp_folder.h"
+
+namespace zelk {
+namespace {
+
+class FileTest : public testing::Test {
+protected:
+    test::TempFolder temp;
+    std::string at(std::string_view name) { return join_path(temp.path(), name); }
+    Folder folder = *Folder::open(temp.path());
+    mode_t mode_of(std::string_view name) { return folder.status(name)->st_mode & 0777; }
+};
+
+TEST_F(FileTest, ReadsUpToItsLimit) {
+    std::string text(70000, 'x');
+    ASSERT_TRUE(replace_file(folder, "file", text));
+    EXPECT_EQ(read_file(folder, "file", text.size(), true).value(), text);
+    EXPECT_EQ(read_file(folder, "file", text.size() - 1).error(), "StreamTooLong");
+    EXPECT_FALSE(read_file("/proc/self/status", 1 << 20)->empty());  // its size is said to be 0
+    EXPECT_EQ(read_file("/dev/zero", 10).error(), "DurablePathUnsafe");
+}
+
+TEST_F(FileTest, ReplacesPrivateFiles) {
+    ASSERT_TRUE(replace_file(folder, "file", "old"));
+    ASSERT_EQ(::chmod(at("file").c_str(), 0644), 0);
+    ASSERT_TRUE(replace_file(folder, "file", "new", {.keep_mode = true}));
+    EXPECT_EQ(mode_of("file"), 0644u);
+    ASSERT_TRUE(replace_file(folder, "file", "newer"));
+    EXPECT_EQ(mode_of("file"), 0600u);
+
+    ASSERT_EQ(::symlink("file", at("link").c_str()), 0);
+    EXPECT_EQ(replace_file(folder, "link", "").error(), "DurablePathUnsafe");
+    ASSERT_EQ(::chmod(at("file").c_str(), 0400), 0);
+    EXPECT_EQ(replace_file(folder, "file", "").error(), "AccessDenied");
+    EXPECT_EQ(read_file(folder, "file", 10).value(), "newer");
+    EXPECT_EQ(folder.names()->size(), 2u);  // nothing half-written stays
+}
+
+TEST_F(FileTest, ReplacesTheUsersFilesAsTheyAre) {
+    mode_t mask = ::umask(022);
+    ASSERT_TRUE(replace_user_file(at("new"), "text"));
+    EXPECT_EQ(mode_of("new"), 0644u);
+    ASSERT_EQ(::chmod(at("new").c_str(), 0640), 0);
+    ASSERT_EQ(::symlink("new", at("link").c_str()), 0);
+    ASSERT_TRUE(replace_user_file(at("link"), "other"));
+    EXPECT_EQ(mode_of("link"), 0640u);
+    EXPECT_EQ(read_file(folder, "new", 10).value(), "text");
+    ASSERT_EQ(::chmod(at("new").c_str(), 0444), 0);
+    EXPECT_EQ(replace_user_file(at("new"), "").error(), "AccessDenied");
+    EXPECT_EQ(folder.names()->size(), 2u);
+    ::umask(mask);
+}
+
+TEST_F(FileTest, LocksAgainstOthers) {
+    auto held = FileLock::take(folder, "x.lock", {});
+    ASSERT_TRUE(held);
+    EXPECT_EQ(mode_of("x.lock"), 0600u);
+    EXPECT_EQ(FileLock::take(folder, "x.lock", Deadline::in_ms(0)).error(), "LockBusy");
+    Cancel cancel;
+    std::jthread waits([&] { EXPECT_EQ(FileLock::take(folder, "x.lock", {}, cancel).error(), "Cancelled"); });
+    cancel.request();
+    waits.join();
+    std::jthread gets([&] { EXPECT_TRUE(FileLock::take(folder, "x.lock", {})); });
+    { FileLock released = std::move(*held); }
+    gets.join();
+    ASSERT_EQ(::chmod(at("x.lock").c_str(), 0666), 0);
+    EXPECT_EQ(FileLock::take(folder, "x.lock", {}).error(), "PrivateStatePermissionsUnsupported");
+}
+
+TEST_F(FileTest, EndsBeforeTheFirstChangeWhenATestAsksForIt) {
+    auto change = [&] {
+        ::setenv("ZELK_TEST_FAIL_ON_DURABLE_MUTATION", "1", 1);
+        (void)replace_file(folder, "file", "text");
+    };
+    EXPECT_EXIT(change(), testing::ExitedWithCode(86), "");
+    EXPECT_FALSE(folder.exists("file").value());
+}
+
+}  // namespace
+}  // namespace zelk

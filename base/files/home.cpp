@@ -1,0 +1,89 @@
+#include "base/files/home.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "base/files/file.h"
+#include "base/files/path.h"
+
+namespace zelk {
+namespace {
+
+std::string_view environment(const char* name) {
+    const char* value = std::getenv(name);
+    return value ? value : "";
+}
+
+// The environment's wish without its trailing slashes; empty when there is none.
+std::string_view chosen_state_folder() { return without_trailing_slashes(environment("ZELK_HOME")); }
+
+}  // namespace
+
+std::string home_folder() {
+    std::string_view home = environment("HOME");
+    if (home.starts_with('/')) return std::string(home);
+    return std::string(parent_path(chosen_state_folder()));
+}
+
+std::string state_folder() {
+    if (auto chosen = chosen_state_folder(); !chosen.empty()) return std::string(chosen);
+    std::string home = home_folder();
+    return home.empty() ? home : join_path(home, ".zelk");
+}
+
+std::string state_path(std::string_view rest) {
+    std::string folder = state_folder();
+    return folder.empty() ? folder : join_path(folder, rest);
+}
+
+std::string_view state_folder_label() { return chosen_state_folder().empty() ? "~/.zelk" : "$ZELK_HOME"; }
+
+Result<void> check_state_folder() {
+    std::string_view chosen = chosen_state_folder();
+    if (chosen.empty()) return {};
+    if (chosen == "/") return fail("InvalidHome", "ZELK_HOME can't be the root folder");
+    if (chosen.front() != '/') return fail("InvalidHome", "ZELK_HOME must be an absolute path");
+    if (chosen == without_trailing_slashes(environment("HOME")))
+        return fail("InvalidHome", "ZELK_HOME can't be your home folder; zelk keeps its folder private");
+    if (::access((std::string(chosen) + "/").c_str(), F_OK) != 0 && errno == ENOTDIR)
+        return fail("InvalidHome", "ZELK_HOME must name a folder, but it or a folder above it is a file");
+    make_folders_above(chosen, 0755);
+    return {};
+}
+
+Result<StateFolder> open_state_folder(StateUse use) {
+    std::string path = state_folder();
+    if (path.empty())
+        return use == StateUse::write ? Result<StateFolder>(fail("FileNotFound")) : StateFolder();
+    // The folder above is the user's and may be a link.
+    Fd parent(::open(std::string(parent_path(path)).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!parent) {
+        if (errno == ENOENT && use != StateUse::write) return StateFolder();
+        return fail_errno(errno);
+    }
+    Folder above(std::move(parent));
+    if (use == StateUse::write) {
+        Folder folder = TRY(above.folder(file_name(path), Folder::Mode::repair_private, true));
+        return StateFolder{std::move(folder)};
+    }
+    auto found = above.folder(file_name(path));
+    if (!found) {
+        if (found.error() == "FileNotFound") return StateFolder();
+        if (found.error() == "SymLinkLoop" || found.error() == "NotDir") return fail("DurablePathUnsafe");
+        return std::unexpected(found.error());
+    }
+    StateFolder state{std::move(*found)};
+    struct stat status;
+    if (::fstat(state.folder.fd(), &status) != 0) return fail_errno(errno);
+    if ((status.st_mode & 022) == 0) return state;
+    if (use != StateUse::repair || ::fchmod(state.folder.fd(), status.st_mode & 0755) != 0)
+        return fail("PrivateStatePermissionsUnsupported");
+    state.repaired = true;
+    return state;
+}
+
+}  // namespace zelk
