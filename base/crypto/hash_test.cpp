@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "base/crypto/base64.h"
 #include "base/crypto/random.h"
 
 namespace zelk {
@@ -18,18 +17,6 @@ TEST(Hash, GivesTheKnownSums) {
     EXPECT_EQ(crc32c("56789", crc32c("1234")), 0xe3069283u);
     EXPECT_EQ(crc32c(std::string(32, '\0')), 0x8a9136aau);
     EXPECT_EQ(stable_hash("a"), 0xaf63dc4c8601ec8cu);
-}
-
-TEST(Base64, ReadsOnlyWhatItWrites) {
-    for (std::string_view bytes : {"", "f", "fo", "foo", "foob", "\xfb\xff\xfe"}) {
-        EXPECT_EQ(from_base64(base64(bytes)), bytes);
-        EXPECT_EQ(from_base64url(base64url(bytes)), bytes);
-    }
-    EXPECT_EQ(base64("\xfb\xff\xfe!"), "+//+IQ==");
-    EXPECT_EQ(base64url("\xfb\xff\xfe!"), "-__-IQ");
-    for (std::string_view bad : {"Zg", "Zg=", "Zh==", "Zm9=", "Zg==Zg==", "Zm9v\n", "Zm-v", "=", "===="})
-        EXPECT_FALSE(from_base64(bad)) << bad;
-    for (std::string_view bad : {"Zg==", "Z", "Zh", "Zm+v"}) EXPECT_FALSE(from_base64url(bad)) << bad;
 }
 
 TEST(Random, MakesIdsThatAreNoOptions) {

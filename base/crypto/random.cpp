@@ -5,8 +5,8 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "base/crypto/base64.h"
 #include "base/crypto/hash.h"
+#include "base/text/base64.h"
 
 namespace zelk {
 
