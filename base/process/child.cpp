@@ -15,6 +15,7 @@
 #include <mutex>
 
 #include "base/process/pidfd.h"
+#include "base/trace/trace.h"
 
 extern char** environ;
 
@@ -259,6 +260,7 @@ ChildEnd Child::stop(milliseconds grace) {
         (void)wait_for_fd(pid_fd_.get(), POLLIN, Deadline::in(grace), Cancel::never());
     }
     if (!signal_group(SIGKILL) && !wait_for_fd(pid_fd_.get(), POLLIN, Deadline::in_ms(0), Cancel::never())) {
+        trace("process", "no right to stop process {}", pid_);
         live_.release();
         end_ = ChildEnd{ChildEnd::Kind::lost, 0};
         return *end_;

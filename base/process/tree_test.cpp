@@ -1,0 +1,62 @@
+#include "base/process/tree.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include "base/process/child.h"
+#include "base/process/identity.h"
+
+namespace zelk {
+namespace {
+
+using std::chrono::milliseconds;
+
+// A shell with a child and a grandchild; it says so when all run.
+Child family() {
+    auto child = Child::start({.argv = {"sh", "-c", "sh -c 'sleep 100 & echo; wait' & wait"}});
+    char line;
+    EXPECT_EQ(read(child->out().get(), &line, 1), 1);
+    return std::move(*child);
+}
+
+TEST(ProcessTree, ReachesGrandchildrenAndNobodyElse) {
+    Child child = family();
+    ProcessTree tree(child.pid());
+    ASSERT_TRUE(tree.look());
+    EXPECT_EQ(tree.descendants().size(), 2u);
+    tree.freeze("test");
+    EXPECT_TRUE(process_status(child.pid())->stopped);
+    EXPECT_EQ(tree.signal(SIGKILL, child.pid()).signalled, 0u);  // its group is spared
+    EXPECT_EQ(tree.kill_in_session(getsid(0) + 1).elsewhere, 3u);
+    EXPECT_TRUE(tree.alive());
+    EXPECT_EQ(tree.signal(SIGKILL).signalled, 3u);
+    EXPECT_TRUE(tree.wait_until_ended(Deadline::in_ms(5000)));
+    EXPECT_FALSE(tree.alive());
+    EXPECT_EQ(child.wait()->value, SIGKILL);
+}
+
+TEST(ProcessTree, EndsPolitelyFirst) {
+    Child child = family();
+    ProcessTree tree(child.pid());
+    ASSERT_TRUE(tree.look());
+    TreeEnding ending(2000);
+    tree.signal(SIGSTOP);  // so that TERM has no effect yet
+    ending.step(tree, false, 1000);
+    ending.step(tree, false, 2999);
+    EXPECT_TRUE(tree.alive());
+    ending.step(tree, false, 3000);
+    EXPECT_EQ(child.wait()->value, SIGKILL);
+}
+
+TEST(ProcessTree, EndsOnlyTheProcessThatWasRecorded) {
+    Child child = family();
+    std::string identity = *process_identity(child.pid());
+    EXPECT_EQ(end_process_tree(child.pid(), *process_identity(getpid())).error(), "ProcessIdentityMismatch");
+    EXPECT_TRUE(end_process_tree(child.pid(), identity));
+    EXPECT_EQ(child.wait()->value, SIGTERM);
+    EXPECT_EQ(end_process_tree(child.pid(), identity).error(), "ProcessIdentityMismatch");
+}
+
+}  // namespace
+}  // namespace zelk
