@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
@@ -19,8 +20,15 @@ public:
     using Sink = std::function<bool(const Event&)>;  // false: stop reading (error `Stopped`)
 
     explicit EventStreamReader(size_t max_event_bytes = 1 << 20) : max_event_bytes_(max_event_bytes) {}
-    Result<void> add(std::string_view piece, const Sink& sink);  // EventTooLarge
-    Result<void> finish(const Sink& sink);  // an event without its closing empty line is delivered as well
+
+    // EventTooLarge when one line, or the data of one event, is over the limit. After an error the reader is
+    // of no more use.
+    Result<void> add(std::string_view piece, const Sink& sink);
+
+    // Delivers an event at the end of the stream that no empty line closed. Who takes such an event for cut
+    // off doesn't call this.
+    Result<void> finish(const Sink& sink);
+
     std::optional<int64_t> retry_ms() const { return retry_ms_; }
 
 private:

@@ -1,26 +1,25 @@
 #pragma once
 #include <chrono>
+#include <expected>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/error.h"
-#include "base/files/fd.h"
+#include "base/net/http_parser.h"
 #include "base/net/url.h"
 #include "base/sync/cancel.h"
 
 struct sockaddr;
 
+namespace zelk {
+struct ProxySettings;
+}
+
 namespace zelk::http {
 
-struct Header {
-    std::string name, value;
-};
-using Headers = std::vector<Header>;
-std::string_view find_header(const Headers& headers, std::string_view name);  // names in any case
+constexpr std::string_view kUserAgent = "zelk/0.0.20";
 
 // Each limit covers one phase; 0 has none. `total` covers all.
 struct Limits {
@@ -36,7 +35,8 @@ struct Request {
     std::string_view body;
     Limits limits;
     bool reuse = true;  // may take a kept connection and leave one behind
-    // Called for each address before it is connected to; false refuses it (AddressRefused).
+    // Called for each address before it is connected to; false refuses it (AddressRefused). Such a request
+    // goes straight to its server, never through a proxy.
     std::function<bool(const sockaddr&)> allow_address;
     // Called once the whole request has been handed to the connection.
     std::function<void()> sent;
@@ -47,15 +47,23 @@ struct Response {
     std::string reason;
     Headers headers;
     std::string body;  // unless it was streamed
+    bool resent{};     // a kept connection had closed unseen: the request went out again on a new one
     std::string_view header(std::string_view name) const { return find_header(headers, name); }
 };
 
-// What a failed exchange had reached when it failed, for retries and for words.
+// What a failed exchange had reached when it failed, for retries and for words. The errors:
+//   connect     UnknownHostName, NameServerFailure, ConnectionRefused, NetworkUnreachable, AddressRefused,
+//               ConnectionSetupTimedOut, TlsInitializationFailed, SslCertFileUnusable,
+//               CertificateBundleLoadFailure, ProxyConnectFailed, ProxyAuthenticationRequired
+//   send, head  HttpConnectionClosing, ConnectionResetByPeer, WriteFailed, Timeout, HttpHeadersInvalid,
+//               HttpHeadersOversize
+//   body        HttpBodyCutOff, HttpChunkInvalid, HttpContentInvalid, HttpContentEncodingUnsupported,
+//               StreamStalled, BodyTooLarge, Stopped
+//   any         Cancelled, Timeout (of the total), LocalAddressGone, OutOfMemory
 struct Failure {
-    Error error;  // ConnectionRefused, TlsFailed, HostNotFound, Timeout, Cancelled, InvalidResponse,
-                  // BodyTooLarge…
+    Error error;
     enum class Phase { connect, send, first_byte, body } phase{};
-    bool stale_connection{};  // a kept connection closed before any byte of an answer: safe to send again
+    bool resent{};  // as in Response
 };
 
 // Takes the answer's pieces, decompressed, as they come; false ends the exchange (error `Stopped`).
@@ -69,6 +77,7 @@ struct BodySink {
 class Client {
 public:
     Client();
+    explicit Client(ProxySettings proxies);
     ~Client();
     static Client& shared();  // made at first use
 

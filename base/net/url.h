@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <expected>
 #include <string>
 #include <string_view>
 
@@ -21,6 +22,25 @@ struct Url {
 };
 
 bool is_loopback_host(std::string_view host);  // localhost, *.localhost, 127.0.0.0/8, ::1
+
+// True when the text has an authority ("scheme://host:port") whose port or bracketed host is malformed. For
+// addresses of any scheme, beside whatever else reads them.
+bool has_malformed_authority(std::string_view url);
+
+// "http" or "https" as the text writes it, when it begins with that and "://"; else empty.
+std::string_view web_scheme(std::string_view text);
+
+// The length of the host (brackets included) at the start of an authority, or why it is none.
+enum class HostError {
+    missing_close_bracket,
+    zone_in_brackets,
+    bad_char_in_brackets,
+    junk_after_bracket,
+    percent_in_host,
+    bad_char_in_host,
+    non_ascii_host,
+};
+std::expected<size_t, HostError> host_length(std::string_view authority);
 
 std::string percent_encode(std::string_view text, std::string_view also_plain = "-._~");
 Result<std::string> percent_decode(std::string_view text);  // InvalidUrl on a broken code or NUL
