@@ -139,6 +139,8 @@ struct SettingsProblem {
 };
 // "~/.zelk/settings.json is ignored: zelk can't read it as settings"
 std::string problem_text(const SettingsProblem& problem);
+bool is_blocking(SettingsProblem::Code code);  // its file, or a part of it, was not used
+std::string user_settings_label();             // "~/.zelk/settings.json", as people know it
 
 struct LoadedSettings {
     Settings settings;

@@ -1,0 +1,13 @@
+#pragma once
+#include <string_view>
+
+#include "base/error.h"
+
+namespace zelk {
+
+// Whether the text is a plain http address of this machine, with a port: the only kind that environment
+// variables may put in place of a service. InvalidUrl, NotHttp, HasCredentials, NoPort, HostNotLoopback; the
+// error's text says it for people ("it has no port").
+Result<void> check_loopback_url(std::string_view text);
+
+}  // namespace zelk

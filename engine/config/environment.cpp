@@ -1,0 +1,143 @@
+#include "engine/config/environment.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/net/loopback_url.h"
+#include "base/net/proxy.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/utf8.h"
+#include "base/trace/trace.h"
+#include "engine/config/layers.h"
+#include "engine/config/words.h"
+
+namespace zelk::config {
+
+using Code = SettingsProblem::Code;
+
+std::optional<std::string_view> environment_text(const char* variable) {
+    const char* value = std::getenv(variable);
+    std::string_view text = value ? trim(value) : std::string_view();
+    return text.empty() ? std::nullopt : std::optional(text);
+}
+
+std::optional<SoundLevel> environment_sound() {
+    auto text = environment_text("ZELK_SOUND");
+    if (!text) return std::nullopt;
+    if (equal_ignoring_case(*text, "max")) return SoundLevel::max;
+    for (std::string_view off : {"0", "false", "off"})
+        if (equal_ignoring_case(*text, off)) return SoundLevel::off;
+    return SoundLevel::on;
+}
+
+Result<void> apply_environment(LoadedSettings& loaded, bool ignore_provider) {
+    Settings& settings = loaded.settings;
+    auto from_here = [&](std::string_view key) { set_source(loaded, key, Source::environment); };
+
+    if (ignore_provider) {
+        settings.provider.reset();
+    } else {
+        if (auto text = environment_text("ZELK_PROVIDER")) {
+            settings.provider = parse_provider(*text);
+            if (!settings.provider) return fail("InvalidProviderValue", "ZELK_PROVIDER names no provider.");
+            from_here("provider");
+        }
+        if (settings.provider)
+            settings.provider = TRY(bind_provider(*std::move(settings.provider), settings.connections));
+    }
+    if (auto model = environment_text("ZELK_MODEL")) {
+        settings.environment_model = *model;
+        from_here("models." + provider_word(settings.provider.value_or(ProviderRef{})));
+    }
+
+    // The variable's value goes where its setting stands, or is told as a problem.
+    auto twin = [&](const char* variable, std::string_view key, Code code, auto parse, auto& setting) {
+        auto text = environment_text(variable);
+        if (!text) return;
+        if (auto value = parse(*text)) {
+            setting = *std::move(value);
+            from_here(key);
+        } else {
+            trace("config", "{} can't be used", variable);
+            loaded.problems.push_back({code, false, {}});
+        }
+    };
+    auto model_id = [](std::string_view text) {
+        return is_model_id(text) ? std::optional<std::string>(text) : std::nullopt;
+    };
+    twin("ZELK_PROVIDER_ORDER", "provider_order", Code::env_provider_order, parse_provider_order,
+         settings.provider_order);
+    twin("ZELK_PROVIDER_STRICT", "provider_strict", Code::env_provider_strict, parse_switch,
+         settings.provider_strict);
+    twin("ZELK_REVIEW_MODEL", "review_model", Code::env_review_model, model_id, settings.review_model);
+    twin("ZELK_ULTRAFAST", "ultrafast_mode", Code::env_ultrafast, parse_switch, settings.ultrafast_mode);
+    twin("ZELK_PERMISSION_MODE", "permission_mode", Code::env_permission_mode, parse_permission_mode,
+         settings.permission_mode);
+    twin("ZELK_MAX_AGENT_STEPS", "max_agent_steps", Code::env_max_agent_steps, parse_count,
+         settings.max_agent_steps);
+    twin("ZELK_AUTO_COMPACT_PERCENT", "auto_compact_percent", Code::env_auto_compact_percent,
+         parse_auto_compact_percent, settings.auto_compact_percent);
+
+    if (auto theme = environment_text("ZELK_THEME")) {
+        settings.theme = *theme;
+        from_here("theme");
+    }
+    if (auto level = environment_sound()) {
+        bool on = *level != SoundLevel::off;
+        settings.sound = {.turn_end = on, .attention_required = on, .max = *level == SoundLevel::max};
+        for (std::string_view key : {"sound.turn_end", "sound.attention_required", "sound.max"})
+            from_here(key);
+    }
+    if (auto text = environment_text("ZELK_AUTO_UPGRADE");
+        text && (*text == "0" || equal_ignoring_case(*text, "false"))) {
+        settings.auto_upgrade = false;
+        from_here("auto_upgrade");
+    }
+    return {};
+}
+
+void check_network_environment(std::vector<SettingsProblem>& problems) {
+    // What a proxy variable says wrong, or nothing: the first that holds something counts.
+    auto check = [](std::initializer_list<const char*> variables) -> std::string {
+        for (const char* variable : variables) {
+            const char* value = std::getenv(variable);
+            std::string_view text = value ? trim(value, " \t") : std::string_view();
+            if (text.empty()) continue;
+            auto proxy = parse_proxy(text);
+            if (proxy) return {};
+            size_t scheme = text.find("://");
+            if (proxy.error() == "UnsupportedProxyScheme" && scheme != text.npos)
+                return std::string(variable) + " names a " + printable(text.substr(0, scheme)) +
+                       " proxy, which zelk does not support, so zelk connects directly. Use an http:// proxy "
+                       "URL.";
+            return std::string(variable) + " is not a valid proxy URL, so zelk connects directly.";
+        }
+        return {};
+    };
+    std::string proxy = check({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"});
+    if (proxy.empty()) proxy = check({"http_proxy", "HTTP_PROXY", "all_proxy", "ALL_PROXY"});
+    if (!proxy.empty()) problems.push_back({Code::proxy_ignored, false, std::move(proxy)});
+
+    if (!environment_text("ZELK_GATEWAY_BASE_URL")) return;
+    std::string_view address = std::getenv("ZELK_GATEWAY_BASE_URL");
+    if (auto good = check_loopback_url(address); !good) {
+        // A name and password in it are not for the screen.
+        std::string shown(address);
+        size_t at = shown.find('@'), start = shown.find("://");
+        if (at != shown.npos) {
+            start = start == shown.npos || start > at ? 0 : start + 3;
+            shown.replace(start, at - start, "***");
+        }
+        std::string safe = printable(shown);
+        std::string_view cut = utf8_prefix(safe, 200);
+        problems.push_back({Code::gateway_base_url_ignored, false,
+                            "ZELK_GATEWAY_BASE_URL=" + std::string(cut) +
+                                (cut.size() < safe.size() ? "…" : "") + " is ignored: " + good.error().text +
+                                ". zelk uses the default gateway; this variable takes only a loopback "
+                                "http:// address with a port, "
+                                "such as http://127.0.0.1:8080."});
+    }
+}
+
+}  // namespace zelk::config

@@ -1,0 +1,23 @@
+#pragma once
+#include <optional>
+#include <string_view>
+
+#include "engine/config/settings.h"
+
+// The environment variables that stand in for a setting, for one process.
+namespace zelk::config {
+
+// The variable without white space around it; a blank one counts as unset.
+std::optional<std::string_view> environment_text(const char* variable);
+
+enum class SoundLevel { off, on, max };
+std::optional<SoundLevel> environment_sound();  // ZELK_SOUND
+
+// Lays the environment over what the files say. Values that can't be used are told in `problems`, and the
+// file's stay; only a provider that isn't one is an error, as no other should get the prompt.
+Result<void> apply_environment(LoadedSettings& loaded, bool ignore_provider);
+
+// The proxy variables and ZELK_GATEWAY_BASE_URL, which other rooms read: only what is wrong with them.
+void check_network_environment(std::vector<SettingsProblem>& problems);
+
+}  // namespace zelk::config

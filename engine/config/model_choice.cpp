@@ -1,0 +1,52 @@
+#include "engine/config/model_choice.h"
+
+#include <algorithm>
+
+#include "engine/config/words.h"
+
+namespace zelk::config {
+
+Result<std::string> default_model(const Settings& settings, const ProviderRef& provider,
+                                  std::string_view gateway_model) {
+    auto saved = std::ranges::find(settings.models, provider_word(provider), &SavedModel::provider);
+    if (saved != settings.models.end() && !saved->model.empty()) return saved->model;
+    switch (provider.kind) {
+        case ProviderKind::gateway: return std::string(gateway_model);
+        case ProviderKind::google: return std::string(kGoogleModel);
+        case ProviderKind::codex: return fail("CodexModelNotSelected");
+        case ProviderKind::grok: return fail("GrokModelNotSelected");
+        case ProviderKind::connection: break;
+    }
+    return fail("ConfiguredModelNotSelected");
+}
+
+Result<std::string> choose_model(const Settings& settings, std::string_view asked_for) {
+    if (!asked_for.empty()) return std::string(asked_for);
+    if (!settings.environment_model.empty()) return settings.environment_model;
+    return default_model(settings, settings.provider.value_or(ProviderRef{}));
+}
+
+LaunchChoice resolve_launch_choice(const LaunchRequest& request) {
+    using Reason = LaunchChoice::ModelNotKept::Reason;
+    LaunchChoice choice;
+    bool has_model = !request.model.empty();
+    if (has_model && request.model_source == ChoiceSource::flag) {
+        if (!request.provider)
+            choice.model_not_kept = {request.model, {}, Reason::no_provider};
+        else if (request.provider_source == ChoiceSource::environment)
+            choice.model_not_kept = {request.model, request.provider, Reason::provider_from_environment};
+        else if (request.provider_source == ChoiceSource::profile)
+            choice.model_not_kept = {request.model, request.provider, Reason::provider_from_profile};
+        else
+            choice.kept = {request.model, *request.provider, true};
+    } else if (request.provider && request.provider_source == ChoiceSource::flag) {
+        if (!request.provider_model.empty())
+            choice.kept = {request.provider_model, *request.provider, false};
+        else
+            choice.provider_not_kept = {*request.provider,
+                                        has_model ? std::optional(request.model_source) : std::nullopt};
+    }
+    return choice;
+}
+
+}  // namespace zelk::config

@@ -1,0 +1,183 @@
+#include "engine/config/setting_sources.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/files/file.h"
+#include "base/files/home.h"
+#include "base/json/values.h"
+#include "base/json/writer.h"
+#include "base/text/cut.h"
+#include "base/text/nearest_name.h"
+#include "engine/config/environment.h"
+#include "engine/config/key_table.h"
+#include "engine/config/settings_file.h"
+#include "engine/config/words.h"
+
+namespace zelk::config {
+
+namespace {
+
+// The file's object, or nothing when there is no file. An error names the file.
+Result<std::optional<json::Document>> read_object(const std::string& folder, std::string_view name,
+                                                  const std::string& label) {
+    auto failed = [&](const Error& error) { return std::unexpected(Error{error.name, label}); };
+    auto opened = Folder::open(folder);
+    auto text =
+        opened ? read_file(*opened, name, kMostSettingsBytes) : std::unexpected(std::move(opened).error());
+    if (!text && text.error() == "FileNotFound") return std::nullopt;
+    if (!text) return failed(text.error());
+    auto document = json::Document::parse(*std::move(text));
+    if (!document) return failed(document.error());
+    return *std::move(document);
+}
+
+class Collector {
+public:
+    explicit Collector(SettingSources& out) : out_(out) {}
+
+    void add_layer(const json::Value& object, Source source) {
+        for (auto [name, value] : object.members()) {
+            const SettingsKey* key = find_settings_key(name);
+            if (!key || key->is(kIgnored) || key->kind == KeyKind::workspace_map) continue;
+            if (source == Source::project && !key->is(kProjectFile)) continue;
+            if (key->successor.empty()) {
+                add(std::string(name), value, source, key);
+                continue;
+            }
+            // An older object counts where the newer one says nothing.
+            json::Value newer = object[key->successor];
+            if (!value.is(json::Kind::object)) {
+                if (!newer) add(std::string(key->successor), value, source, nullptr);
+                continue;
+            }
+            for (auto [member, flag] : value.members())
+                if (key->has_switch(member) && flag.boolean() && !newer[member])
+                    add(std::string(key->successor) + "." + std::string(member), flag, source, nullptr);
+        }
+    }
+
+    void add_environment() {
+        ProviderRef provider;
+        auto chosen =
+            std::ranges::find(out_.entries.rbegin(), out_.entries.rend(), "provider", &SettingEntry::key);
+        if (chosen != out_.entries.rend()) {
+            auto word = json::Document::parse(chosen->json);
+            if (auto parsed = word ? parse_provider(word->root().text()) : std::nullopt) provider = *parsed;
+        }
+        if (auto text = environment_text("ZELK_PROVIDER"))
+            if (auto parsed = parse_provider(*text)) {
+                provider = *parsed;
+                add("provider", json::quoted(provider_word(provider)), "ZELK_PROVIDER");
+            }
+        if (auto text = environment_text("ZELK_MODEL"))
+            add("models." + provider_word(provider), json::quoted(*text), "ZELK_MODEL");
+        add_parsed("ZELK_ULTRAFAST", "ultrafast_mode", parse_switch);
+        add_parsed("ZELK_REVIEW_MODEL", "review_model", [](std::string_view text) {
+            return is_model_id(text) ? std::optional(text) : std::nullopt;
+        });
+        if (auto text = environment_text("ZELK_PROVIDER_ORDER"))
+            if (auto order = parse_provider_order(*text)) {
+                std::string list;
+                json::Writer writer(list);
+                writer.begin_array();
+                for (const std::string& slug : *order) writer.value(slug);
+                writer.end_array();
+                add("provider_order", std::move(list), "ZELK_PROVIDER_ORDER");
+            }
+        add_parsed("ZELK_PROVIDER_STRICT", "provider_strict", parse_switch);
+        add_parsed("ZELK_PERMISSION_MODE", "permission_mode", [](std::string_view text) {
+            auto mode = parse_permission_mode(text);
+            return mode ? std::optional(permission_mode_word(*mode)) : std::nullopt;
+        });
+        add_parsed("ZELK_MAX_AGENT_STEPS", "max_agent_steps", parse_count);
+        add_parsed("ZELK_AUTO_COMPACT_PERCENT", "auto_compact_percent", parse_auto_compact_percent);
+        add_parsed("ZELK_THEME", "theme", [](std::string_view text) { return std::optional(text); });
+        if (auto level = environment_sound()) {
+            const char* on = *level == SoundLevel::off ? "false" : "true";
+            add("sound.turn_end", on, "ZELK_SOUND");
+            add("sound.attention_required", on, "ZELK_SOUND");
+            add("sound.max", *level == SoundLevel::max ? "true" : "false", "ZELK_SOUND");
+        }
+        if (auto text = environment_text("ZELK_AUTO_UPGRADE");
+            text && (*text == "0" || equal_ignoring_case(*text, "false")))
+            add("auto_upgrade", "false", "ZELK_AUTO_UPGRADE");
+    }
+
+private:
+    // Each leaf on its own; at the first level only the members that the key has.
+    void add(std::string key, const json::Value& value, Source source, const SettingsKey* known) {
+        if (!value.is(json::Kind::object) || value.size() == 0) {
+            out_.entries.push_back({std::move(key), json::compact(value), source});
+            return;
+        }
+        for (auto [name, member] : value.members())
+            if (!known || known->switches.empty() || known->has_switch(name))
+                add(key + "." + std::string(name), member, source, nullptr);
+    }
+
+    void add(std::string key, std::string json, std::string_view variable) {
+        out_.entries.push_back({std::move(key), std::move(json), Source::environment, variable});
+    }
+
+    void add_parsed(const char* variable, std::string_view key, auto parse) {
+        auto text = environment_text(variable);
+        if (!text) return;
+        if (auto value = parse(*text)) {
+            std::string json;
+            json::Writer(json).value(*value);
+            add(std::string(key), std::move(json), variable);
+        }
+    }
+
+    SettingSources& out_;
+};
+
+void find_unknown(const json::Value& object, std::string_view workspace, const std::string& file,
+                  std::vector<UnknownSetting>& out) {
+    auto add = [&](std::string_view name, std::string_view parent,
+                   const std::vector<std::string_view>& known) {
+        out.push_back({std::string(name), std::string(parent), std::string(workspace), file,
+                       nearest_name(name, known)});
+    };
+    for (auto [name, value] : object.members()) {
+        const SettingsKey* key = find_settings_key(name);
+        if (!key) {
+            add(name, {}, public_key_names());
+            continue;
+        }
+        std::vector<std::string_view> members;
+        for (const Switch& known : key->switches) members.push_back(known.name);
+        for (const ObjectProperty& known : key->properties) members.push_back(known.name);
+        if (members.empty()) continue;
+        for (auto [member, inner] : value.members())
+            if (!std::ranges::count(members, member) && !key->has_switch(member) &&
+                (key->older_switch.empty() || key->older_switch != member))
+                add(member, name, members);
+    }
+}
+
+}  // namespace
+
+Result<SettingSources> find_setting_sources(const std::string& workspace, SettingScope scope) {
+    std::optional<json::Document> user, project;
+    std::string user_label = user_settings_label(), project_label = ".zelk.json";
+    if (std::string home = state_folder(); !home.empty())
+        user = TRY(read_object(home, "settings.json", user_label));
+    if (scope == SettingScope::all) project = TRY(read_object(workspace, project_label, project_label));
+
+    SettingSources out;
+    Collector collector(out);
+    if (project) collector.add_layer(project->root(), Source::project);
+    json::Value root = user ? user->root() : json::Value(), entry = root["workspaces"][workspace];
+    if (scope != SettingScope::workspace) collector.add_layer(root, Source::user);
+    if (scope != SettingScope::global) collector.add_layer(entry, Source::workspace);
+    if (scope == SettingScope::all) collector.add_environment();
+
+    if (scope != SettingScope::workspace) find_unknown(root, {}, user_label, out.unknown);
+    if (scope != SettingScope::global) find_unknown(entry, workspace, user_label, out.unknown);
+    if (project) find_unknown(project->root(), {}, project_label, out.unknown);
+    return out;
+}
+
+}  // namespace zelk::config

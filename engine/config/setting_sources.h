@@ -1,0 +1,35 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/error.h"
+#include "engine/config/settings.h"
+
+// Every value that is set somewhere, with its place: what `zelk config` lists.
+namespace zelk::config {
+
+struct SettingEntry {
+    std::string key;   // dotted: "sound.max", "models.gateway"
+    std::string json;  // the value, compact
+    Source source{};
+    std::string_view variable{};  // of the environment
+};
+struct UnknownSetting {
+    std::string key, parent;      // parent: empty at the top of a layer
+    std::string workspace;        // of a workspace's entry
+    std::string file;             // "~/.zelk/settings.json"
+    std::string_view suggestion;  // empty: nothing is near
+};
+struct SettingSources {
+    std::vector<SettingEntry> entries;  // the last of a key is the one that counts
+    std::vector<UnknownSetting> unknown;
+};
+
+enum class SettingScope { all, global, workspace };  // global: the user's own; workspace: only its entry
+
+// Reads the files anew. Unlike a load it stops at a file that can't be read: the error's text is the file's
+// name for people.
+Result<SettingSources> find_setting_sources(const std::string& workspace, SettingScope scope);
+
+}  // namespace zelk::config

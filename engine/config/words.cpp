@@ -1,0 +1,198 @@
+#include "engine/config/words.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/text/cut.h"
+#include "base/text/utf8.h"
+#include "engine/config/connection_checks.h"
+
+namespace zelk::config {
+
+namespace {
+
+bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
+bool is_word(std::string_view text, size_t longest, std::string_view also) {
+    return !text.empty() && text.size() <= longest && std::ranges::all_of(text, [&](char c) {
+        return is_letter(c) || is_digit(c) || also.find(c) != also.npos;
+    });
+}
+bool is_one_of(std::string_view text, std::initializer_list<std::string_view> words) {
+    return std::ranges::any_of(words, [&](std::string_view word) { return equal_ignoring_case(text, word); });
+}
+
+constexpr std::array<std::string_view, 4> kProviders{"gateway", "codex", "grok", "google"};
+constexpr std::array<std::string_view, 10> kCredentialSources{
+    "brantel_oidc_token", "sorvane_api_key", "zelk_login",          "stored_key",   "chatgpt_subscription",
+    "grok_subscription",  "gemini_api_key",  "google_subscription", "host_managed", "configured"};
+constexpr std::array<std::string_view, 11> kContextLimits{"skill_description_bytes",
+                                                          "skill_catalog_bytes",
+                                                          "skill_chunk_bytes",
+                                                          "skill_file_bytes",
+                                                          "mcp_description_bytes",
+                                                          "mcp_search_result_bytes",
+                                                          "mcp_server_instructions_bytes",
+                                                          "mcp_selected_schema_bytes",
+                                                          "project_instruction_file_bytes",
+                                                          "project_instructions_total_bytes",
+                                                          "image_adapter_output_bytes"};
+
+}  // namespace
+
+std::optional<PermissionMode> parse_permission_mode(std::string_view text) {
+    if (equal_ignoring_case(text, "ask")) return PermissionMode::ask;
+    if (equal_ignoring_case(text, "auto")) return PermissionMode::auto_;
+    if (is_one_of(text, {"full-access", "full access", "yolo"})) return PermissionMode::full_access;
+    return std::nullopt;
+}
+
+std::string_view permission_mode_word(PermissionMode mode) {
+    switch (mode) {
+        case PermissionMode::ask: return "ask";
+        case PermissionMode::auto_: return "auto";
+        case PermissionMode::full_access: break;
+    }
+    return "full-access";
+}
+
+std::optional<Effort> parse_effort(std::string_view text) {
+    if (is_one_of(text, {"auto", "adaptive", "default"})) return "auto";
+    if (is_word(text, 64, "-._")) return Effort(text);
+    return std::nullopt;
+}
+
+std::optional<ProviderRef> parse_provider(std::string_view text) {
+    for (size_t i = 0; i < kProviders.size(); ++i)
+        if (equal_ignoring_case(text, kProviders[i])) return ProviderRef{ProviderKind(i), {}, {}};
+    if (!check_connection_name(text)) return std::nullopt;
+    return ProviderRef{ProviderKind::connection, std::string(text), {}};
+}
+
+std::string provider_word(const ProviderRef& provider) {
+    if (provider.kind == ProviderKind::connection) return provider.connection;
+    return std::string(kProviders[size_t(provider.kind)]);
+}
+
+bool is_provider_order(const std::vector<std::string_view>& slugs) {
+    if (slugs.size() > 8) return false;
+    for (auto slug = slugs.begin(); slug != slugs.end(); ++slug)
+        if (!is_word(*slug, 64, "-") || slug->front() == '-' || std::find(slugs.begin(), slug, *slug) != slug)
+            return false;
+    return true;
+}
+
+std::optional<std::vector<std::string>> parse_provider_order(std::string_view text) {
+    if (trim(text).empty()) return std::vector<std::string>{};
+    std::vector<std::string_view> slugs;
+    for (std::string_view piece : split(text, ','))
+        if (piece = trim(piece); !piece.empty()) slugs.push_back(piece);
+    if (slugs.empty() || !is_provider_order(slugs)) return std::nullopt;
+    return std::vector<std::string>(slugs.begin(), slugs.end());
+}
+
+std::optional<CredentialSource> parse_credential_source(std::string_view text) {
+    auto found = std::ranges::find(kCredentialSources, text);
+    auto source = CredentialSource(found - kCredentialSources.begin());
+    if (source >= CredentialSource::host_managed)
+        return std::nullopt;  // a host or a connection decides those
+    return source;
+}
+
+std::string_view credential_source_word(CredentialSource source) {
+    return kCredentialSources[size_t(source)];
+}
+
+std::optional<Settings::Channel> parse_update_channel(std::string_view text) {
+    if (equal_ignoring_case(text, "stable")) return Settings::Channel::stable;
+    if (equal_ignoring_case(text, "dev")) return Settings::Channel::dev;
+    return std::nullopt;
+}
+
+std::optional<bool> parse_switch(std::string_view text) {
+    if (is_one_of(text, {"1", "on", "yes", "true"})) return true;
+    if (is_one_of(text, {"0", "no", "off", "false"})) return false;
+    return std::nullopt;
+}
+
+std::optional<uint64_t> parse_count(std::string_view text) {
+    if (text.empty() || text.front() == '_' || text.back() == '_') return std::nullopt;
+    std::string digits;
+    for (char c : text) {
+        if (is_digit(c))
+            digits += c;
+        else if (c != '_')
+            return std::nullopt;
+    }
+    uint64_t count = 0;
+    if (std::from_chars(digits.data(), digits.data() + digits.size(), count).ec != std::errc())
+        return std::nullopt;
+    return count;
+}
+
+std::optional<int> parse_auto_compact_percent(std::string_view text) {
+    auto percent = parse_count(text);
+    if (!percent || *percent < 10 || *percent > 80) return std::nullopt;
+    return int(*percent);
+}
+
+bool is_model_id(std::string_view text) { return check_model_id(text).has_value(); }
+
+bool is_sandbox_name(std::string_view text) {
+    return is_word(text, 100, "-._") && text != "." && text != "..";
+}
+bool is_theme_name(std::string_view text) { return is_word(text, 64, "-._") && text != "." && text != ".."; }
+
+bool is_directory_text(std::string_view text) {
+    return !text.empty() && text.size() <= 4096 && text.front() == '/' && text.find('\0') == text.npos &&
+           is_utf8(text);
+}
+
+bool is_movable_tool(std::string_view name) {
+    return std::ranges::find(kMovableTools, name) != kMovableTools.end();
+}
+
+std::optional<ToolPlacement> parse_tool_placement(std::string_view word) {
+    if (equal_ignoring_case(word, "always")) return ToolPlacement{};
+    if (equal_ignoring_case(word, "on_demand")) return ToolPlacement{.on_demand = true};
+    if (equal_ignoring_case(word, "direct")) return ToolPlacement{.older_word = true};
+    if (equal_ignoring_case(word, "toolbox")) return ToolPlacement{.on_demand = true, .older_word = true};
+    return std::nullopt;
+}
+
+Result<ToolPlacementOverride> parse_tool_placement_override(std::string_view text) {
+    size_t equals = text.find('=');
+    if (equals == text.npos) return fail("InvalidToolPlacementOverride");
+    std::string_view tool = trim(text.substr(0, equals)), word = trim(text.substr(equals + 1));
+    if (tool.empty() || word.empty()) return fail("InvalidToolPlacementOverride");
+    if (!is_movable_tool(tool)) return fail("UnknownToolPlacementTool");
+    auto placement = parse_tool_placement(word);
+    if (!placement) return fail("InvalidToolPlacementValue");
+    return ToolPlacementOverride{tool, *placement};
+}
+
+bool is_on_demand(const Settings& settings, std::string_view tool) {
+    return std::ranges::find(settings.tools_on_demand, tool) != settings.tools_on_demand.end();
+}
+
+void place_tool(Settings& settings, std::string_view tool, bool on_demand) {
+    std::erase(settings.tools_on_demand, tool);
+    if (on_demand) settings.tools_on_demand.emplace_back(tool);
+}
+
+std::optional<ContextLimitName> parse_context_limit_name(std::string_view text) {
+    auto found = std::ranges::find(kContextLimits, text);
+    if (found == kContextLimits.end()) return std::nullopt;
+    return ContextLimitName(found - kContextLimits.begin());
+}
+
+std::string_view context_limit_word(ContextLimitName name) { return kContextLimits[size_t(name)]; }
+
+std::optional<ContextLimit> parse_context_limit(std::string_view text) {
+    if (equal_ignoring_case(text, "off")) return ContextLimit{.off = true};
+    auto bytes = parse_count(text);
+    if (!bytes) return std::nullopt;
+    return ContextLimit{.bytes = *bytes};
+}
+
+}  // namespace zelk::config
