@@ -1,0 +1,80 @@
+#pragma once
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/net/http_server.h"
+
+namespace zelk::test {
+
+struct ModelCall {
+    std::string name, arguments = "{}", id;  // without an id, the server gives one
+};
+
+// What the model says to one request, in whatever protocol it was asked.
+struct ModelAnswer {
+    std::string text, reasoning;
+    std::vector<ModelCall> calls;
+    std::string finish;  // empty: by the calls; else length, content-filter or error
+    struct Usage {
+        int64_t input = 100, output = 20, cached = 0, reasoning = 0;
+    } usage;
+
+    // Failures. A status other than 200 is answered at once, with the body or one that says error_code.
+    int status = 200;
+    http::Headers headers;  // Retry-After and the like
+    std::string body;
+    std::string error_code;  // with status 200: an error event after what was said so far
+    enum class End {
+        whole,
+        cut,     // the stream ends in good order, but before the model finished
+        broken,  // the connection closes amid the stream
+        silent,  // nothing more comes
+    } end = End::whole;
+    bool silent_start = false;  // the answer never begins
+
+    size_t piece_bytes = 24;  // of text in each event
+    std::chrono::milliseconds delay{0};
+};
+ModelAnswer flood(size_t bytes, size_t events);  // a text of that size in that many events
+
+// A request as any protocol carries it.
+struct ModelRequest {
+    enum class Protocol { gateway, responses, chat, messages, gemini } protocol{};
+    http::ServerRequest http;           // as it came
+    std::string model, system, prompt;  // prompt: what the user said last
+    std::vector<std::string> tools;     // names
+    std::vector<std::string> results;   // of the tools called since then
+};
+
+// A model provider on loopback. The path chooses the protocol: …/language-model, …/responses,
+// …/chat/completions, …/messages, …/interactions. Lists of models and the credits are there as well.
+class ModelServer {
+public:
+    using Callback = std::function<ModelAnswer(const ModelRequest&)>;  // on the request's own thread
+
+    explicit ModelServer(std::vector<ModelAnswer> script);  // in turn; after the last one, status 400
+    explicit ModelServer(Callback callback, uint16_t port = 0);
+    ~ModelServer();
+
+    std::string url(std::string_view path = "") const;  // "http://127.0.0.1:PORT" and the path
+    std::string gateway_url() const { return url("/v4/ai/language-model"); }
+    void add(ModelAnswer answer);  // to the script
+    std::vector<ModelRequest> requests() const;
+
+    // Answers this path (without its query) in another way.
+    void serve(std::string path, http::Server::Handler handler);
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+// A tiny agent model: it answers text and calls tools when the prompt says "run COMMAND", "read FILE",
+// "write FILE TEXT" or "edit FILE OLD => NEW".
+ModelAnswer tiny_model(const ModelRequest& request);
+
+}  // namespace zelk::test

@@ -1,0 +1,20 @@
+#pragma once
+#include <functional>
+#include <optional>
+#include <string_view>
+
+#include "tests/model_server/model_server.h"
+
+namespace zelk::test {
+
+std::optional<ModelRequest::Protocol> protocol_of(std::string_view path);
+ModelRequest read_model_request(ModelRequest::Protocol protocol, const http::ServerRequest& request);
+
+// Speaks the answer as the events of its protocol; `event` gets the data of each and says false to stop.
+void speak(const ModelRequest& request, const ModelAnswer& answer,
+           const std::function<bool(std::string_view data)>& event);
+
+std::string error_body(const ModelAnswer& answer);
+std::string model_list(std::string_view path);  // empty when the path asks for none
+
+}  // namespace zelk::test
