@@ -27,6 +27,10 @@ Result<void> finish_line(std::string& out, size_t start);
 Result<std::string_view> check_line(std::string_view line);
 Result<LogLine> read_header(std::string_view body);
 
+// Where the last whole line in the file's first `size` bytes ends: 0 when there is none, Corrupt when what
+// follows is too long to be a torn line.
+Result<uint64_t> last_line_end(int file, uint64_t size);
+
 // Reads a log from `start` up to `limit`, once and in big pieces. A torn or damaged last line counts as the
 // end; a damaged line or a gap in the numbers before it is Corrupt, and stopped_at() says where.
 class LogReader {

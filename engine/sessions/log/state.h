@@ -45,6 +45,12 @@ struct SessionState {
     const std::optional<std::string>& setting(SessionSettingKey key) const {
         return settings[static_cast<size_t>(key)];
     }
+    // An item of that type makes its turn a continuation, or shows that somebody is at work here.
+    static bool continues_turn(std::string_view item_type) { return item_type == "turn_continued"; }
+    static bool shows_activity(std::string_view item_type) {
+        return item_type == "user" || item_type == "assistant" || item_type == "steering";
+    }
+
     uint64_t ended_turns() const;  // as people count them: a continued turn is one with its beginning
 };
 

@@ -1,0 +1,184 @@
+#include "engine/sessions/log/line.h"
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <concepts>
+#include <cstring>
+
+#include "base/crypto/hash.h"
+
+namespace zelk::sessions {
+namespace {
+
+constexpr std::string_view kClosing = R"(,"crc":")";  // 8 digits, a quote, a brace and a line feed follow
+constexpr size_t kClosingBytes = 19;
+constexpr size_t kPiece = 256 << 10;
+
+// Reads until the buffer is full or the file ends.
+Result<size_t> read_at(int file, char* buffer, size_t size, uint64_t offset) {
+    size_t done = 0;
+    while (done < size) {
+        ssize_t got = ::pread(file, buffer + done, size - done, static_cast<off_t>(offset + done));
+        if (got < 0 && errno == EINTR) continue;
+        if (got < 0) return fail_errno(errno);
+        if (got == 0) break;
+        done += static_cast<size_t>(got);
+    }
+    return done;
+}
+
+bool take(std::string_view& text, std::string_view start) {
+    if (!text.starts_with(start)) return false;
+    text.remove_prefix(start.size());
+    return true;
+}
+
+template <std::unsigned_integral Number>
+bool take(std::string_view& text, Number& number) {
+    auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+    size_t digits = static_cast<size_t>(end - text.begin());
+    if (error != std::errc() || (text.front() == '0' && digits > 1)) return false;
+    text.remove_prefix(digits);
+    return true;
+}
+
+Result<LogLine> read_line(std::string_view line, uint64_t offset) {
+    auto body = TRY(check_line(line));
+    auto read = TRY(read_header(body));
+    read.offset = offset;
+    read.length = line.size();
+    return read;
+}
+
+}  // namespace
+
+void begin_line(std::string& out, uint32_t version, uint64_t seq, uint64_t ts, std::string_view kind) {
+    fmt::format_to(std::back_inserter(out), R"({{"v":{},"seq":{},"ts":{},"kind":"{}")", version, seq, ts,
+                   kind);
+}
+
+Result<void> finish_line(std::string& out, size_t start) {
+    if (out.size() - start + kClosingBytes > kMaxLineBytes) {
+        out.resize(start);
+        return fail("TooLarge");
+    }
+    uint32_t sum = crc32c(std::string_view(out).substr(start));
+    fmt::format_to(std::back_inserter(out), "{}{:08x}\"}}\n", kClosing, sum);
+    return {};
+}
+
+Result<std::string_view> check_line(std::string_view line) {
+    if (line.size() < kClosingBytes || line.size() > kMaxLineBytes) return fail("BadLine");
+    std::string_view body = line.substr(0, line.size() - kClosingBytes);
+    char closing[kClosingBytes + 1];
+    fmt::format_to(closing, "{}{:08x}\"}}\n", kClosing, crc32c(body));
+    if (std::memcmp(closing, line.end() - kClosingBytes, kClosingBytes) != 0) return fail("BadLine");
+    return body;
+}
+
+Result<LogLine> read_header(std::string_view body) {
+    LogLine line;
+    bool fits = take(body, R"({"v":)") && take(body, line.version) && take(body, R"(,"seq":)") &&
+                take(body, line.seq) && take(body, R"(,"ts":)") && take(body, line.ts) &&
+                take(body, R"(,"kind":")") && line.version != 0 && line.seq != 0 && line.seq != UINT64_MAX;
+    size_t length = std::min(body.find_first_not_of("abcdefghijklmnopqrstuvwxyz_"), body.size());
+    if (!fits || length == 0 || length > 32 || length == body.size() || body[length] != '"')
+        return fail("BadHeader");
+    line.kind = body.substr(0, length);
+    line.members = body.substr(length + 1);
+    if (!line.members.empty() && line.members.front() != ',') return fail("BadHeader");
+    return line;
+}
+
+Result<uint64_t> last_line_end(int file, uint64_t size) {
+    char piece[4096];
+    for (uint64_t start = size; start > 0;) {
+        if (size - start > kMaxLineBytes + (64 << 10)) return fail("Corrupt");
+        size_t length = std::min<uint64_t>(start, sizeof piece);
+        start -= length;
+        size_t got = TRY(read_at(file, piece, length, start));
+        if (got != length) return fail("Io");
+        size_t feed = std::string_view(piece, length).rfind('\n');
+        if (feed != std::string_view::npos) return start + feed + 1;
+    }
+    return 0;
+}
+
+LogReader::LogReader(int file, uint64_t start, uint64_t limit, std::optional<uint64_t> first_seq)
+    : file_(file), offset_(start), limit_(limit), expected_(first_seq) {}
+
+// Makes room and reads the next piece; false at the limit or the file's end.
+Result<bool> LogReader::fill() {
+    if (begin_ > 0) {
+        std::memmove(buffer_.data(), buffer_.data() + begin_, end_ - begin_);
+        end_ -= begin_;
+        begin_ = 0;
+    }
+    size_t wanted = std::min<uint64_t>(kPiece, limit_ - std::min(limit_, offset_ + end_));
+    if (wanted == 0) return false;
+    if (buffer_.size() < end_ + wanted) buffer_.resize(std::max(end_ + wanted, 2 * buffer_.size()));
+    size_t got = TRY(read_at(file_, buffer_.data() + end_, wanted, offset_ + end_));
+    end_ += got;
+    return got > 0;
+}
+
+Result<std::optional<LogLine>> LogReader::next() {
+    const char* feed = nullptr;
+    for (size_t searched = 0; !feed;) {
+        std::string_view rest(buffer_.data() + begin_ + searched, end_ - begin_ - searched);
+        feed = static_cast<const char*>(std::memchr(rest.data(), '\n', rest.size()));
+        if (feed) break;
+        searched = end_ - begin_;
+        if (searched > kMaxLineBytes) {
+            stopped_at_ = offset_;
+            return fail("Corrupt");
+        }
+        bool more = TRY(fill());
+        if (!more) return std::nullopt;
+    }
+    std::string_view text(buffer_.data() + begin_, feed + 1);
+    auto line = read_line(text, offset_);
+    if (!line && offset_ + text.size() >= limit_) return std::nullopt;
+    if (!line || (expected_ && line->seq != *expected_)) {
+        stopped_at_ = offset_;
+        return fail("Corrupt");
+    }
+    expected_ = line->seq + 1;
+    offset_ += text.size();
+    begin_ += text.size();
+    return *line;
+}
+
+Result<std::optional<LogLine>> BackwardLogReader::previous() {
+    if (end_ == 0) return std::nullopt;
+    buffer_.resize(end_ - buffer_at_);
+    size_t start = std::string::npos;
+    for (size_t searched = 0;;) {
+        // The line feed at the very end closes this line; the one before it closes the one before.
+        if (buffer_.size() > 1 && buffer_.size() > searched) {
+            start = buffer_.rfind('\n', buffer_.size() - std::max<size_t>(searched, 1) - 1);
+            if (start != std::string::npos) break;
+        }
+        if (buffer_at_ == 0) break;
+        if (buffer_.size() > kMaxLineBytes) return fail("Corrupt");
+        searched = buffer_.size();
+        size_t piece = std::min<uint64_t>(buffer_at_, std::max<size_t>(searched, 64 << 10));
+        std::string more(piece, '\0');
+        size_t got = TRY(read_at(file_, more.data(), piece, buffer_at_ - piece));
+        if (got != piece) return fail("Io");
+        buffer_.insert(0, more);
+        buffer_at_ -= piece;
+    }
+    start = start == std::string::npos ? 0 : start + 1;
+    auto line = read_line(std::string_view(buffer_).substr(start), buffer_at_ + start);
+    if (!line || (expected_ && line->seq != *expected_)) return fail("Corrupt");
+    expected_ = line->seq - 1;
+    end_ = line->offset;
+    return *line;
+}
+
+}  // namespace zelk::sessions
