@@ -68,9 +68,6 @@ public:
     Result<std::string> put_blob(std::string_view bytes);
     Result<std::string> read_blob(std::string_view digest) const;  // NotFound, Corrupt
 
-    // A compaction record: a blob that the log finds by name.
-    Result<std::string> put_compaction_record(std::string_view name, std::string_view bytes);
-
     // Ends an open turn, says so in the log and gives the lock back.
     Result<void> close();
 

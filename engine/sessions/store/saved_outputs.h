@@ -1,18 +1,21 @@
 #pragma once
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/conversation/message.h"
 #include "engine/sessions/store/durable_session.h"
 
 namespace zelk::sessions {
 
-// Whole tool outputs, kept beside the conversation, which holds a preview and a handle
-// ("result-<digest>.txt", "image-result-<digest>.txt").
+// Whole tool outputs are kept beside the conversation, which holds a preview and a handle:
+// "result-<digest>.txt", and "image-result-<digest>.txt" for a list of images.
 inline constexpr size_t kMaxSavedOutput = 8 << 20;
 
 Result<std::string> save_output(DurableSession& session, std::string_view text);  // its handle
-Result<std::string> read_output(const DurableSession& session, std::string_view handle);
+
+// InvalidHandle, ResultHandleNotFound, StreamTooLong, Corrupt.
+Result<std::string> read_output(const ReadBlob& read_blob, std::string_view handle);
 
 // Saves what the result has and the store hasn't: its images and its output; fills in the handles, the
 // stored size and the preview.
@@ -21,5 +24,8 @@ Result<void> save_result(DurableSession& session, ToolResult& result);
 // Puts a loaded result's output back: the whole text, the preview with its handle where the model got only
 // that, or a sentence that says it is gone.
 void restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewed);
+
+// Images as stored documents list them. Without their data where a blob has it: `by_reference`.
+Result<std::string> image_list_json(const std::vector<ToolImage>& images, bool by_reference);
 
 }  // namespace zelk::sessions

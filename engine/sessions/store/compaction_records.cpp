@@ -1,0 +1,44 @@
+#include "engine/sessions/store/compaction_records.h"
+
+#include "base/json/json.h"
+#include "base/json/writer.h"
+
+namespace zelk::sessions {
+namespace {
+
+Result<json::Document> read_table(const ReadBlob& read_blob, std::string_view setting) {
+    auto value = TRY(json::Document::parse(std::string(setting)));
+    std::string text = TRY(read_blob(value["map"].text()));
+    return json::Document::parse(std::move(text));
+}
+
+}  // namespace
+
+Result<void> put_compaction_record(DurableSession& session, std::string_view name, std::string_view bytes) {
+    std::string digest = TRY(session.put_blob(bytes));
+    std::string table;
+    json::Writer writer(table, json::Writer::Style::store);
+    writer.begin_object();
+    if (auto setting = session.setting(SessionSettingKey::compaction_records)) {
+        auto before =
+            TRY(read_table([&](std::string_view blob) { return session.read_blob(blob); }, *setting));
+        for (const auto& [other, value] : before.root().members())
+            if (other != name) writer.member(other, value.text());
+    }
+    writer.member(name, digest).end_object();
+    std::string map = TRY(session.put_blob(table));
+    SettingChanged changed{
+        SessionSettingKey::compaction_records, R"({"map":")" + map + R"("})", {digest, map}};
+    TRY(session.append({std::move(changed)}));
+    return {};
+}
+
+Result<std::string> find_compaction_record(const ReadBlob& read_blob, std::string_view setting,
+                                           std::string_view name) {
+    auto table = TRY(read_table(read_blob, setting));
+    auto digest = table[name].string();
+    if (!digest) return fail("NotFound");
+    return std::string(*digest);
+}
+
+}  // namespace zelk::sessions

@@ -1,0 +1,216 @@
+#include "engine/sessions/store/fork.h"
+
+#include <algorithm>
+
+#include "base/crypto/random.h"
+#include "base/text/utf8.h"
+#include "base/trace/trace.h"
+#include "engine/sessions/log/line.h"
+#include "engine/sessions/store/blobs.h"
+#include "engine/sessions/store/index.h"
+#include "engine/sessions/store/session_files.h"
+
+namespace zelk::sessions {
+namespace {
+
+struct Cut {  // what of a log is taken over: its lines from `start` to `end`, up to number `seq`
+    uint64_t start{}, end{}, seq{};
+};
+
+struct Source {
+    StoredLog log;
+    Folder blobs;
+};
+
+Result<Source> open_source(SessionStore& store, std::string_view id) {
+    auto log = TRY(open_log(store, id));
+    auto blobs = log.folder.folder("blobs");
+    return Source{std::move(log), blobs ? *std::move(blobs) : Folder()};
+}
+
+// False when a blob that the record needs can't be had.
+Result<bool> has_its_blobs(const Source& source, const Record& record) {
+    const std::vector<std::string>* names = nullptr;
+    if (auto* item = std::get_if<Item>(&record)) names = &item->blobs;
+    if (auto* setting = std::get_if<SettingChanged>(&record)) names = &setting->blobs;
+    if (!names) return true;
+    for (const std::string& name : *names) {
+        auto blob = source.blobs ? read_blob(source.blobs, name) : fail("NotFound");
+        if (!blob && (blob.error() == "NotFound" || blob.error() == "Corrupt")) return false;
+        if (!blob) return std::unexpected(blob.error());
+    }
+    return true;
+}
+
+// Of a child's log everything is taken over, of a session's only turns that ended.
+enum class Until { end, turn_end };
+
+Result<Cut> find_cut(const Source& source, Until until, std::optional<uint64_t> turn = {}) {
+    LogReader reader(source.log.file.get(), 0, source.log.end, 1);
+    auto first = TRY(reader.next());
+    if (!first || first->kind != "session_created") return fail("Corrupt");
+    Cut none{first->length, first->length, 1};
+    Cut all = none, ended = none;
+    while (auto line = TRY(reader.next())) {
+        auto record = TRY(read_record(line->kind, line->members));
+        bool whole = true;
+        if (record) whole = TRY(has_its_blobs(source, *record));
+        if (!whole) break;
+        all.end = line->offset + line->length;
+        all.seq = line->seq;
+        if (!record) continue;
+        std::optional<uint64_t> ends;
+        if (auto* committed = std::get_if<TurnCommitted>(&*record)) ends = committed->turn;
+        if (auto* interrupted = std::get_if<TurnInterrupted>(&*record)) ends = interrupted->turn;
+        if (ends) ended = all;
+        if (ends && turn == ends && until == Until::turn_end) return ended;
+    }
+    if (until == Until::end) return all;
+    if (turn == 0u) return none;
+    if (turn || ended.end == none.end) return fail("InvalidForkPoint");
+    return ended;
+}
+
+// A log in the making.
+struct NewLog {
+    SessionCreated identity;
+    std::string text;
+    SessionState state;
+
+    Result<void> add(const Record& record, uint64_t ts, uint32_t version = 1) {
+        const size_t start = text.size();
+        begin_line(text, version, state.last_seq + 1, ts, kind_word(record));
+        write_members(text, record);
+        TRY(finish_line(text, start));
+        apply(state, record, state.last_seq + 1, start, identity.forked_from->seq);
+        return {};
+    }
+    // Lines keep their numbers, times and bytes; but a snapshot tells of the log it stands in.
+    Result<void> copy(const Source& source, const Cut& cut) {
+        LogReader reader(source.log.file.get(), cut.start, cut.end, 2);
+        while (auto line = TRY(reader.next())) {
+            auto record = TRY(read_record(line->kind, line->members));
+            if (record && std::holds_alternative<Snapshot>(*record))
+                record = Snapshot{state.last_seq, state_json(state), state.compaction_offset};
+            if (record) {
+                TRY(add(*record, line->ts, line->version));
+                continue;
+            }
+            const size_t start = text.size();
+            begin_line(text, line->version, line->seq, line->ts, line->kind);
+            text.append(line->members);
+            TRY(finish_line(text, start));
+            state.last_seq = line->seq;
+        }
+        return {};
+    }
+};
+
+// Makes the folder, on disk when this returns, and its entry in the index.
+Result<void> save(SessionStore& store, const NewLog& log, const Source& source, uint64_t now) {
+    auto files =
+        TRY(SessionFiles::make(store, log.identity.id, log.text, source.blobs ? &source.blobs : nullptr));
+    TRY(files->sync());
+    IndexEntry entry;
+    entry.id = log.identity.id;
+    entry.opened[static_cast<size_t>(log.identity.host)] = now;
+    auto fresh = entry_from_log(store, entry);
+    auto written =
+        fresh ? append_to_index(store, {entry.id, *std::move(fresh)}) : std::unexpected(fresh.error());
+    if (!written) trace("session", "{}: not in the index: {}", entry.id, written.error().name);
+    return {};
+}
+
+Result<std::string> fork_child(SessionStore& store, const ForkRequest& request, const ForkChild& child,
+                               const std::string& parent, uint64_t now) {
+    auto source = TRY(open_source(store, child.id));
+    Cut cut = TRY(find_cut(source, Until::end));
+    NewLog log;
+    log.identity = {random_id(),
+                    request.workspace,
+                    SessionRole::child,
+                    SessionHost::child,
+                    parent,
+                    ForkOrigin{child.id, cut.seq}};
+    TRY(log.add(log.identity, now));
+    TRY(log.copy(source, cut));
+    if (log.state.open_turn)
+        TRY(log.add(TurnInterrupted{InterruptReason::cancel, *log.state.open_turn}, now));
+    TRY(log.add(Closed{}, now));
+    TRY(save(store, log, source, now));
+    return log.identity.id;
+}
+
+// Permissions are about now, not about the turn that was forked: the latest ones count.
+Result<std::optional<Record>> later_permissions(const Source& source, const Cut& cut) {
+    std::optional<Record> last;
+    LogReader reader(source.log.file.get(), cut.end, source.log.end, cut.seq + 1);
+    while (auto line = TRY(reader.next())) {
+        if (line->kind != "set") continue;
+        auto record = TRY(read_record(line->kind, line->members));
+        auto& setting = std::get<SettingChanged>(*record);
+        if (setting.key != SessionSettingKey::permissions) continue;
+        setting.blobs.clear();
+        last = std::move(record);
+    }
+    return last;
+}
+
+Result<void> check_request(const ForkRequest& request) {
+    auto is_text = [](const std::string& text) {
+        return !text.empty() && text.size() <= 4096 && is_utf8(text);
+    };
+    bool fits = is_session_id(request.source) && is_text(request.workspace);
+    for (const ForkChild& child : request.children)
+        fits = fits && is_session_id(child.id) && is_text(child.work_id);
+    return fits ? Result<void>() : fail("InvalidArgument");
+}
+
+}  // namespace
+
+Result<std::unique_ptr<DurableSession>> fork_session(std::shared_ptr<SessionStore> store,
+                                                     const ForkRequest& request) {
+    TRY(check_request(request));
+    const uint64_t now = static_cast<uint64_t>(wall_ms());
+    auto source = TRY(open_source(*store, request.source));
+    Cut cut = TRY(find_cut(source, Until::turn_end, request.turn));
+
+    NewLog log;
+    log.identity = {random_id(),
+                    request.workspace,
+                    SessionRole::root,
+                    request.host,
+                    {},
+                    ForkOrigin{request.source, cut.seq}};
+    TRY(log.add(log.identity, now));
+    TRY(log.copy(source, cut));
+    std::vector<std::string> made;
+    auto finished = [&]() -> Result<void> {
+        for (const ForkChild& child : request.children) {
+            std::string id = TRY(fork_child(*store, request, child, log.identity.id, now));
+            made.push_back(id);
+            TRY(log.add(ChildSpawned{id, child.work_id, child.spawn_json}, now));
+            TRY(log.add(ChildFinished{id, child.work_id, child.outcome, child.finish_json}, now));
+        }
+        auto permissions = TRY(later_permissions(source, cut));
+        if (permissions &&
+            log.state.setting(SessionSettingKey::permissions) != std::get<SettingChanged>(*permissions).json)
+            TRY(log.add(*permissions, now));
+        return save(*store, log, source, now);
+    }();
+    if (!finished) {
+        for (const std::string& id : made) (void)delete_session(*store, id);
+        return std::unexpected(finished.error());
+    }
+    return DurableSession::reopen(std::move(store),
+                                  {.id = log.identity.id, .workspace = request.workspace, .parent = {}});
+}
+
+Result<LogSummary> preview_fork(SessionStore& store, std::string_view id, std::optional<uint64_t> turn) {
+    if (!is_session_id(id)) return fail("InvalidArgument");
+    auto source = TRY(open_source(store, id));
+    Cut cut = TRY(find_cut(source, Until::turn_end, turn));
+    return summarize_log(source.log.file.get(), cut.end);
+}
+
+}  // namespace zelk::sessions

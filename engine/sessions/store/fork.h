@@ -1,0 +1,33 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/sessions/log/summary.h"
+#include "engine/sessions/store/durable_session.h"
+
+namespace zelk::sessions {
+
+struct ForkChild {  // a child's session that comes along
+    std::string id, work_id;
+    ChildOutcome outcome{};
+    std::optional<std::string> spawn_json, finish_json;
+};
+struct ForkRequest {
+    std::string source;            // the session, in use or not
+    std::optional<uint64_t> turn;  // the last one kept; 0: none; not set: all that ended
+    std::string workspace;
+    SessionHost host{};
+    std::vector<ForkChild> children;
+};
+
+// A new session with the other's log up to the end of a turn, its blobs and copies of its children. What
+// comes after a missing or damaged blob is not taken over. NotFound, Corrupt, InvalidForkPoint.
+Result<std::unique_ptr<DurableSession>> fork_session(std::shared_ptr<SessionStore> store,
+                                                     const ForkRequest& request);
+
+// Where the session stood at the end of that turn.
+Result<LogSummary> preview_fork(SessionStore& store, std::string_view source, std::optional<uint64_t> turn);
+
+}  // namespace zelk::sessions

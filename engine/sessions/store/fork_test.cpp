@@ -1,0 +1,98 @@
+#include "engine/sessions/store/fork.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "engine/sessions/store/index.h"
+#include "tests/temp_folder.h"
+
+namespace zelk::sessions {
+namespace {
+
+class ForkTest : public testing::Test {
+protected:
+    test::TempFolder temp;
+    std::shared_ptr<SessionStore> store = std::make_shared<SessionStore>(temp.path());
+    std::unique_ptr<DurableSession> source =
+        DurableSession::create(store, {.workspace = "/work", .id = "source"});
+    std::string blob;
+
+    // Two turns that ended, permissions set after them, and a turn that runs.
+    void SetUp() override {
+        ASSERT_TRUE(source->append({TurnStarted{}, Item{"user", "\"one\""}, ChildSpawned{"kid", "w", {}}}));
+        blob = source->put_blob("content").value();
+        ASSERT_TRUE(source->append(
+            {Item{"assistant", std::string(70'000, '1'), {blob}}, TurnCommitted{}}));  // a snapshot follows
+        ASSERT_TRUE(source->append({TurnStarted{}, Item{"user", "\"two\""}, TurnCommitted{}}));
+        ASSERT_TRUE(source->append(
+            {SettingChanged{SessionSettingKey::permissions, "{\"new\":1}", {}}, TurnStarted{}}));
+    }
+    std::string log(const std::string& id) { return temp.read("sessions/v2/" + id + "/log.jsonl"); }
+};
+
+TEST_F(ForkTest, TakesOverTheTurnsUpToOne) {
+    auto fork =
+        fork_session(store, {.source = "source", .turn = 1, .workspace = "/other", .host = SessionHost::ask});
+    ASSERT_TRUE(fork) << fork.error().name;
+    SessionState state = (*fork)->state();
+    EXPECT_EQ(state.committed, 1u);
+    EXPECT_FALSE(state.open_turn);
+    EXPECT_TRUE(state.children.empty());  // they belong to the source
+    EXPECT_EQ(state.setting(SessionSettingKey::permissions), "{\"new\":1}");
+    EXPECT_EQ((*fork)->read_blob(blob).value(), "content");
+    EXPECT_EQ((*fork)->identity().forked_from->id, "source");
+
+    // Its lines are the source's but for the first and the snapshot.
+    std::string copied = log((*fork)->id()), original = log("source");
+    size_t first = original.find('\n') + 1;
+    EXPECT_NE(copied.find(original.substr(first, 70'000)), std::string::npos);
+
+    const std::string id = (*fork)->id();
+    EXPECT_TRUE((*fork)->append({TurnStarted{}, ChildSpawned{"own", "w", {}}, TurnCommitted{}}));
+    EXPECT_EQ((*fork)->state().last_turn, 2u);
+    EXPECT_TRUE((*fork)->close());
+    EXPECT_EQ(load_index(*store)->find(id)->workspace, "/other");
+    auto again = DurableSession::reopen(store, {.id = id, .workspace = "/other"});
+    ASSERT_TRUE(again) << again.error().name;
+    EXPECT_EQ((*again)->state().children.size(), 1u);
+}
+
+TEST_F(ForkTest, FindsItsPoint) {
+    auto committed = [&](std::optional<uint64_t> turn) -> std::string {
+        auto preview = preview_fork(*store, "source", turn);
+        return preview ? std::to_string(preview->state.committed) : std::string(preview.error().name);
+    };
+    EXPECT_EQ(committed({}), "2");  // the turn that still runs stays behind
+    EXPECT_EQ(committed(2), "2");
+    EXPECT_EQ(committed(0), "0");
+    EXPECT_EQ(committed(3), "InvalidForkPoint");
+    EXPECT_EQ(preview_fork(*store, "nobody", {}).error(), "NotFound");
+
+    ASSERT_EQ(::unlink((temp / ("sessions/v2/source/blobs/" + blob)).c_str()), 0);
+    EXPECT_EQ(committed({}), "InvalidForkPoint");  // nothing after the loss is whole
+}
+
+TEST_F(ForkTest, BringsChildrenAlong) {
+    auto kid = DurableSession::create(
+        store, {.workspace = "/work", .role = SessionRole::child, .parent = "source", .id = "kid"});
+    ASSERT_TRUE(kid->append({TurnStarted{}, Item{"user", "1"}}));
+    ForkRequest request{.source = "source", .workspace = "/work"};
+    request.children = {{"kid", "w", ChildOutcome::ok, "1", {}}};
+    auto fork = fork_session(store, request);
+    ASSERT_TRUE(fork) << fork.error().name;
+    SessionState state = (*fork)->state();
+    ASSERT_EQ(state.children.size(), 1u);
+    EXPECT_FALSE(state.children[0].open);
+    auto copy = DurableSession::reopen(
+        store, {.id = state.children[0].id, .workspace = "/work", .parent = (*fork)->id()});
+    ASSERT_TRUE(copy) << copy.error().name;
+    EXPECT_EQ((*copy)->state().last_interrupted->second, InterruptReason::cancel);
+
+    request.children.push_back({"nobody", "w"});
+    size_t before = (*store->root())->names()->size();
+    EXPECT_EQ(fork_session(store, request).error(), "NotFound");
+    EXPECT_LE((*store->root())->names()->size(), before + 1);  // .trash, but no half fork
+}
+
+}  // namespace
+}  // namespace zelk::sessions

@@ -1,0 +1,157 @@
+#include "engine/sessions/store/index_line.h"
+
+#include <algorithm>
+
+#include "base/json/json.h"
+#include "base/json/writer.h"
+#include "engine/sessions/log/fields.h"
+#include "engine/sessions/log/line.h"
+#include "engine/sessions/store/store.h"
+
+namespace zelk::sessions {
+namespace {
+
+constexpr std::array<std::string_view, 2> kRoles = {"root", "child"};
+constexpr std::array<std::string_view, 5> kHosts = {"app", "ask", "acp", "sdk", "child"};
+
+std::optional<std::string> raw(const Fields& fields, std::string_view key) {
+    auto json = fields.raw(key);
+    return json ? std::optional(std::string(*json)) : std::nullopt;
+}
+
+Result<std::array<uint64_t, 5>> read_opened(const Fields& fields) {
+    auto document = json::Document::parse(std::string(fields.raw("opened").value_or("")));
+    std::array<uint64_t, 5> opened{};
+    if (!document || !document->root().is(json::Kind::array) || document->root().size() != opened.size())
+        return fail("BadBody");
+    size_t host = 0;
+    for (json::Value at : document->root().items()) {
+        if (!at.unsigned_()) return fail("BadBody");
+        opened[host++] = *at.unsigned_();
+    }
+    return opened;
+}
+
+Result<IndexEntry> read_entry(const Fields& fields) {
+    IndexEntry entry;
+    entry.role = TRY(fields.need_word<SessionRole>("role", kRoles));
+    entry.host = TRY(fields.need_word<SessionHost>("host", kHosts));
+    entry.workspace = TRY(fields.need_text("workspace"));
+    entry.origin = TRY(fields.text("origin"));
+    entry.parent = TRY(fields.text("parent"));
+    entry.title_json = raw(fields, "title");
+    entry.language_json = raw(fields, "language");
+    entry.created = TRY(fields.need_number("created"));
+    entry.updated = TRY(fields.need_number("updated"));
+    entry.turns = TRY(fields.need_number("turns"));
+    entry.opened = TRY(read_opened(fields));
+    auto size = TRY(fields.number("log"))
+    , mtime = TRY(fields.number("log_mtime"));
+    if (size.has_value() != mtime.has_value()) return fail("BadBody");
+    // Earlier versions meant other things by `updated` and `turns`: such an entry is out of date.
+    auto updated_key = TRY(fields.text("updated_key"))
+    , turns_key = TRY(fields.text("turns_key"));
+    if (updated_key == "message" && turns_key == "ended") {
+        entry.log_size = size.value_or(0);
+        entry.log_mtime = mtime.value_or(0);
+    }
+    return entry;
+}
+
+Result<IndexRecord> read_record(std::string_view line) {
+    auto body = TRY(check_line(line));
+    if (!body.starts_with('{')) return fail("BadBody");
+    auto fields = TRY(Fields::split(body.substr(1)));
+    auto op = TRY(fields.need_text("op"));
+    IndexRecord record;
+    record.id = TRY(fields.need_text("id"));
+    if (!is_session_id(record.id)) return fail("BadBody");
+    if (op == "put") {
+        record.what = TRY(read_entry(fields));
+    } else if (op == "opened") {
+        IndexOpened opened;
+        opened.host = TRY(fields.need_word<SessionHost>("host", kHosts));
+        opened.ts = TRY(fields.need_number("ts"));
+        record.what = opened;
+    } else if (op == "del") {
+        uint64_t ts = TRY(fields.need_number("ts"));
+        record.what = IndexDeleted{ts};
+    } else {
+        return fail("BadBody");
+    }
+    return record;
+}
+
+void write_entry(json::Writer& writer, const IndexEntry& entry) {
+    writer.member("role", word(entry.role))
+        .member("host", word(entry.host))
+        .member("workspace", entry.workspace);
+    if (entry.origin) writer.member("origin", *entry.origin);
+    if (entry.title_json) writer.key("title").raw(*entry.title_json);
+    if (entry.language_json) writer.key("language").raw(*entry.language_json);
+    if (entry.parent) writer.member("parent", *entry.parent);
+    writer.member("created", entry.created).member("updated", entry.updated).member("turns", entry.turns);
+    writer.key("opened").begin_array();
+    for (uint64_t at : entry.opened) writer.value(at);
+    writer.end_array().member("log", entry.log_size).member("log_mtime", entry.log_mtime);
+    writer.member("updated_key", "message").member("turns_key", "ended");
+}
+
+}  // namespace
+
+Result<void> write_index_line(std::string& out, const IndexRecord& record) {
+    const size_t start = out.size();
+    json::Writer writer(out, json::Writer::Style::store);
+    writer.begin_object().member("op", record.what.index() == 0   ? "put"
+                                       : record.what.index() == 1 ? "opened"
+                                                                  : "del");
+    writer.member("id", record.id);
+    if (auto* entry = std::get_if<IndexEntry>(&record.what))
+        write_entry(writer, *entry);
+    else if (auto* opened = std::get_if<IndexOpened>(&record.what))
+        writer.member("host", word(opened->host)).member("ts", opened->ts);
+    else
+        writer.member("ts", std::get<IndexDeleted>(record.what).ts);
+    return finish_line(out, start);  // with the closing brace
+}
+
+IndexTable IndexTable::read(std::string_view text) {
+    IndexTable table;
+    for (size_t feed; (feed = text.find('\n')) != text.npos; text.remove_prefix(feed + 1)) {
+        auto record = read_record(text.substr(0, feed + 1));
+        if (record) table.apply(*std::move(record));
+        ++(record ? table.applied_lines : table.bad_lines);
+    }
+    return table;
+}
+
+void IndexTable::apply(IndexRecord record) {
+    auto [place, is_new] = places_.try_emplace(record.id, entries_.size());
+    if (std::holds_alternative<IndexOpened>(record.what) && is_new) {
+        places_.erase(place);
+        return;
+    }
+    if (is_new) entries_.emplace_back().id = record.id;
+    IndexEntry& entry = entries_[place->second];
+    if (auto* opened = std::get_if<IndexOpened>(&record.what)) {
+        uint64_t& last = entry.opened[static_cast<size_t>(opened->host)];
+        last = std::max(last, opened->ts);
+    } else if (auto* deleted = std::get_if<IndexDeleted>(&record.what)) {
+        if (is_new) entry.created = entry.updated = deleted->ts;
+        entry.deleted = true;
+    } else if (!entry.deleted) {
+        auto& put = std::get<IndexEntry>(record.what);
+        for (size_t host = 0; host < entry.opened.size(); ++host)
+            put.opened[host] = std::max(put.opened[host], entry.opened[host]);
+        entry = std::move(put);
+        entry.id = std::move(record.id);
+        entry.deleted = false;
+    }
+}
+
+const IndexEntry* IndexTable::find(std::string_view id) const {
+    auto place = places_.find(std::string(id));
+    return place == places_.end() ? nullptr : &entries_[place->second];
+}
+
+}  // namespace zelk::sessions

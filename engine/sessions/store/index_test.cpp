@@ -1,0 +1,121 @@
+#include "engine/sessions/store/index.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "engine/sessions/log/line.h"
+#include "engine/sessions/store/durable_session.h"
+#include "tests/temp_folder.h"
+
+namespace zelk::sessions {
+namespace {
+
+class SessionIndexTest : public testing::Test {
+protected:
+    test::TempFolder temp;
+    SessionStore store{temp.path()};
+    static constexpr const char* kFile = "sessions/v2/index.jsonl";
+
+    void SetUp() override { ASSERT_TRUE(store.root(true)); }
+
+    static IndexEntry entry(std::string workspace, uint64_t updated) {
+        IndexEntry made;
+        made.workspace = std::move(workspace);
+        made.updated = updated;
+        return made;
+    }
+};
+
+TEST_F(SessionIndexTest, WritesLinesThatTheWindowReads) {
+    IndexEntry put = entry("/a \"b\"", 2);
+    put.origin = "/o";
+    put.title_json = R"("T \"x\"")";
+    put.created = 1;
+    put.turns = 3;
+    put.opened[1] = 4;
+    put.log_size = 5;
+    put.log_mtime = 6;
+    std::string line;
+    ASSERT_TRUE(write_index_line(line, {"id", put}));
+    EXPECT_EQ(
+        line.substr(0, line.size() - 19),
+        R"({"op":"put","id":"id","role":"root","host":"app","workspace":"/a \"b\"","origin":"/o",)"
+        R"("title":"T \"x\"","created":1,"updated":2,"turns":3,"opened":[0,4,0,0,0],"log":5,"log_mtime":6,)"
+        R"("updated_key":"message","turns_key":"ended")");
+    IndexTable table = IndexTable::read(line);
+    std::string again;
+    ASSERT_NE(table.find("id"), nullptr);
+    ASSERT_TRUE(write_index_line(again, {"id", *table.find("id")}));
+    EXPECT_EQ(again, line);
+}
+
+TEST_F(SessionIndexTest, RemembersWhatHappenedToEach) {
+    ASSERT_TRUE(append_to_index(store, {"a", entry("/1", 1)}));
+    ASSERT_TRUE(append_to_index(store, {"b", entry("/2", 1)}));
+    ASSERT_TRUE(append_to_index(store, {"b", IndexOpened{SessionHost::ask, 9}}));
+    ASSERT_TRUE(append_to_index(store, {"b", entry("/3", 2)}));
+    ASSERT_TRUE(append_to_index(store, {"unknown", IndexOpened{SessionHost::ask, 9}}));
+    ASSERT_TRUE(append_to_index(store, {"a", IndexDeleted{3}}));
+    ASSERT_TRUE(append_to_index(store, {"a", entry("/1", 4)}));  // it never comes back
+
+    IndexTable table = load_index(store).value();
+    EXPECT_EQ(table.entries().size(), 2u);
+    EXPECT_TRUE(table.find("a")->deleted);
+    EXPECT_EQ(table.find("b")->workspace, "/3");
+    EXPECT_EQ(table.find("b")->opened[1], 9u);
+    EXPECT_TRUE(listed_before(entry("", 2), entry("", 1)));
+}
+
+TEST_F(SessionIndexTest, DropsDamageAndGoesOn) {
+    for (const char* id : {"a", "b", "c"}) ASSERT_TRUE(append_to_index(store, {id, entry("/", 1)}));
+    std::string text = temp.read(kFile);
+    text[text.find("\"b\"") + 1] = 'x';
+    temp.write(kFile, text + "{\"op\":\"pu");
+    ASSERT_TRUE(append_to_index(store, {"d", entry("/", 1)}));  // in place of the half line
+    IndexTable table = load_index(store).value();
+    EXPECT_EQ(table.entries().size(), 3u);
+    EXPECT_EQ(load_index(store)->bad_lines, 0u);
+    EXPECT_NE(load_index(store)->find("d"), nullptr);
+}
+
+TEST_F(SessionIndexTest, TakesLinesFromManyWritersAndStaysSmall) {
+    std::vector<std::jthread> writers;
+    for (int writer = 0; writer < 4; ++writer)
+        writers.emplace_back([this, writer] {
+            SessionStore own(temp.path());  // as another process has it
+            for (int i = 0; i < 200; ++i)
+                ASSERT_TRUE(
+                    append_to_index(own, {"s" + std::to_string(writer),
+                                          entry("/" + std::string(2000, 'x'), static_cast<uint64_t>(i))}));
+        });
+    writers.clear();
+    IndexTable table = load_index(store).value();
+    EXPECT_EQ(table.bad_lines, 0u);
+    ASSERT_EQ(table.entries().size(), 4u);
+    for (const IndexEntry& each : table.entries()) EXPECT_EQ(each.updated, 199u);
+    EXPECT_LT(temp.read(kFile).size(), 1'100'000u);
+}
+
+TEST_F(SessionIndexTest, FollowsTheLogs) {
+    auto shared = std::make_shared<SessionStore>(temp.path());
+    auto session = DurableSession::create(shared, {.workspace = "/work", .id = "a"});
+    ASSERT_TRUE(session->append({TurnStarted{}, Item{"user", "1"}, TurnCommitted{}}));
+    ASSERT_TRUE(session->close());
+    // An entry as an earlier version wrote it, and one whose session is gone.
+    IndexEntry old = entry("/old", 1);
+    old.opened[2] = 7;
+    ASSERT_TRUE(append_to_index(store, {"a", old}));
+    ASSERT_TRUE(append_to_index(store, {"gone", old}));
+
+    IndexTable table = load_index(store).value();
+    refresh_index(store, table);
+    EXPECT_EQ(table.find("a")->workspace, "/work");
+    EXPECT_EQ(table.find("a")->turns, 1u);
+    EXPECT_EQ(table.find("a")->opened[2], 7u);
+    EXPECT_EQ(table.find("gone")->workspace, "/old");
+    EXPECT_EQ(load_index(store)->find("a")->log_size, temp.read("sessions/v2/a/log.jsonl").size());
+}
+
+}  // namespace
+}  // namespace zelk::sessions

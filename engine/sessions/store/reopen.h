@@ -1,0 +1,24 @@
+#pragma once
+#include <memory>
+
+#include "engine/sessions/log/summary.h"
+#include "engine/sessions/store/durable_session.h"
+#include "engine/sessions/store/session_files.h"
+
+namespace zelk::sessions {
+
+struct ReopenedFiles {
+    std::unique_ptr<SessionFiles> files;
+    LogSummary summary;
+};
+
+// Takes a stored session's lock and finds out where it stands. A last line that was torn is cut off; a log
+// that is damaged otherwise stays as it is: Corrupt, or UnsupportedVersion.
+Result<ReopenedFiles> reopen_files(SessionStore& store, const ReopenRequest& request);
+
+// What a reopened session owes to its log: the end of what the last process left open, and its new workspace.
+std::vector<Record> owed_turn_end(const SessionState& state);
+std::vector<Record> owed_child_ends(SessionStore& store, const SessionState& state);
+std::vector<Record> owed_workspace(const LogSummary& summary, std::string_view workspace);
+
+}  // namespace zelk::sessions

@@ -1,0 +1,119 @@
+#include "engine/sessions/store/saved_outputs.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/json/writer.h"
+#include "base/text/display.h"
+#include "base/text/utf8.h"
+#include "base/trace/trace.h"
+#include "engine/sessions/store/blobs.h"
+
+namespace zelk::sessions {
+namespace {
+
+constexpr size_t kMaxPreview = 4096;
+constexpr std::string_view kGone =
+    "Saved tool-result content is unavailable. The complete output could not be restored.";
+
+// What the model reads in place of an output that it can fetch. The preview comes from a tool: it must not be
+// able to close the tag and go on as if it were us.
+std::string preview_marker(const ToolResult& result) {
+    return fmt::format(
+        "<tool_result_preview handle=\"{0}\" stored_bytes=\"{1}\">\n{2}\n</tool_result_preview>\n"
+        "<tool_result_handle>{0}</tool_result_handle>\n"
+        "Full result is stored outside session JSON. Use read_tool_result with this handle to inspect a byte "
+        "range or literal query.",
+        result.output_handle, result.stored_bytes, escape_markup(result.preview));
+}
+
+bool is_reference(std::string_view text) {
+    return !text.empty() && text.size() <= 512 && is_utf8(text) &&
+           std::ranges::none_of(text, [](unsigned char c) { return c < 0x20 || c == 0x7f; });
+}
+
+Result<std::string> whole_output(const ReadBlob& read_blob, const ToolResult& result) {
+    if (result.stored_bytes > kMaxSavedOutput) return fail("ResultSizeUnsupported");
+    std::string output = TRY(read_output(read_blob, result.output_handle));
+    if (output.size() != result.stored_bytes) return fail("ResultSizeMismatch");
+    return output;
+}
+
+}  // namespace
+
+Result<std::string> save_output(DurableSession& session, std::string_view text) {
+    std::string digest = TRY(session.put_blob(text));
+    return "result-" + digest + ".txt";
+}
+
+Result<std::string> read_output(const ReadBlob& read_blob, std::string_view handle) {
+    bool name = !handle.empty() && handle.size() <= 160 && handle.find("..") == handle.npos &&
+                std::ranges::all_of(handle, [](char c) {
+                    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+                           c == '-' || c == '.' || c == '_';
+                });
+    if (!name) return fail("InvalidHandle");
+    std::string_view digest = handle.substr(handle.rfind('-') + 1);
+    digest = digest.substr(0, digest.find('.'));
+    if (!is_digest(digest)) return fail("ResultHandleNotFound");
+    auto output = read_blob(digest);
+    if (!output)
+        return output.error() == "NotFound" ? fail("ResultHandleNotFound") : std::unexpected(output.error());
+    if (output->size() > kMaxSavedOutput) return fail("StreamTooLong");
+    return output;
+}
+
+Result<void> save_result(DurableSession& session, ToolResult& result) {
+    if (!result.images.empty() && result.image_handle.empty()) {
+        std::string list = TRY(image_list_json(result.images, false));
+        if (list.size() > kMaxSavedOutput) return fail("ResultTooLarge");
+        std::string handle = TRY(save_output(session, list));
+        result.image_handle = "image-" + handle;
+    }
+    if (result.output_handle.empty()) {
+        result.output_handle = TRY(save_output(session, result.output));
+        result.stored_bytes = result.output.size();
+    }
+    if (result.preview.empty()) result.preview = utf8_prefix(result.output, kMaxPreview);
+    return {};
+}
+
+void restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewed) {
+    if (result.output_handle.empty()) return;
+    if (previewed) {
+        result.output = preview_marker(result);
+        return;
+    }
+    if (result.output.size() == result.stored_bytes) return;
+    auto output = whole_output(read_blob, result);
+    if (!output) trace("session", "{} not restored: {}", result.output_handle, output.error().name);
+    result.output = output ? *std::move(output) : std::string(kGone);
+}
+
+Result<std::string> image_list_json(const std::vector<ToolImage>& images, bool by_reference) {
+    std::string list;
+    json::Writer writer(list);
+    writer.begin_array();
+    for (const ToolImage& image : images) {
+        const std::string_view data = image.base64 ? std::string_view(*image.base64) : std::string_view();
+        if (!image.source_ref.empty() && !is_reference(image.source_ref)) return fail("InvalidSourceRef");
+        if (image.source_ref.empty() && data.empty() && image.blob.empty()) return fail("InvalidImage");
+        writer.begin_object().member("type", "image").member("mimeType", image.media_type);
+        if (data.empty() && !image.blob.empty()) {
+            writer.member("inline_ref", image.blob).member("dropped", true);
+        } else if (by_reference && !image.blob.empty()) {
+            if (data.size() % 4 != 0) return fail("InvalidImage");
+            const size_t padding = data.ends_with("==") ? 2 : data.ends_with('=') ? 1 : 0;
+            writer.member("inline_ref", image.blob).member("inline_size", data.size() / 4 * 3 - padding);
+        } else {
+            writer.member("data", data);
+        }
+        if (!image.source_ref.empty()) writer.member("source_ref", image.source_ref);
+        writer.end_object();
+    }
+    writer.end_array();
+    return list;
+}
+
+}  // namespace zelk::sessions

@@ -1,0 +1,120 @@
+#include "engine/sessions/store/session_files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <utility>
+
+#include "engine/sessions/store/blobs.h"
+
+namespace zelk::sessions {
+namespace {
+
+Result<void> sync_file(int file) {
+    while (::fdatasync(file) != 0)
+        if (errno != EINTR) return fail_errno(errno);
+    return {};
+}
+
+// Folder::folder waits for the disk when it makes one; here one sync at the end does for all.
+Result<Folder> make_unsynced(const Folder& parent, std::string_view name) {
+    if (::mkdirat(parent.fd(), std::string(name).c_str(), 0700) != 0) return fail_errno(errno);
+    return parent.folder(name);
+}
+
+// Who holds the lock, for people and for `doctor`.
+void write_owner(const FileLock& lock) {
+    std::string owner = std::to_string(::getpid()) + "\n";
+    if (write_all_at(lock.fd(), owner, 0)) (void)!::ftruncate(lock.fd(), static_cast<off_t>(owner.size()));
+}
+
+}  // namespace
+
+Result<std::unique_ptr<SessionFiles>> SessionFiles::make(SessionStore& store, std::string_view id,
+                                                         std::string_view log, const Folder* shared_blobs) {
+    const Folder* root = TRY(store.root(true));
+    auto made = [&]() -> Result<std::unique_ptr<SessionFiles>> {
+        auto building = TRY(root->folder(".tmp", Folder::Mode::any, true));
+        TRY(building.remove_tree(id));
+        auto folder = TRY(make_unsynced(building, id));
+        auto blobs = TRY(make_unsynced(folder, "blobs"));
+        if (shared_blobs) TRY(share_blobs(*shared_blobs, blobs));
+        Fd file = TRY(folder.file("log.jsonl", O_RDWR | O_CREAT | O_EXCL));
+        TRY(write_all(file.get(), log));
+        TRY(folder.file("lock", O_RDWR | O_CREAT | O_EXCL));
+        auto lock = TRY(FileLock::take(folder, "lock", Deadline::in_ms(0)));
+        TRY(building.rename(id, *root, id));
+        auto files =
+            std::make_unique<SessionFiles>(std::move(folder), std::move(lock), std::move(file), log.size());
+        files->synced_end_ = 0;
+        files->new_in_ = root;
+        return files;
+    }();
+    if (!made) return std::unexpected(store_error(made.error()));
+    return made;
+}
+
+SessionFiles::SessionFiles(Folder folder, FileLock lock, Fd log, uint64_t end)
+    : folder_(std::move(folder)), lock_(std::move(lock)), log_(std::move(log)), end_(end), synced_end_(end) {
+    if (auto blobs = folder_.folder("blobs", Folder::Mode::any, true)) blobs_ = *std::move(blobs);
+    write_owner(lock_);
+}
+
+Result<void> SessionFiles::append(std::string_view lines) {
+    auto written = write_all_at(log_.get(), lines, end_);
+    if (!written) {
+        (void)!::ftruncate(log_.get(), static_cast<off_t>(end_.load()));
+        return std::unexpected(store_error(written.error()));
+    }
+    end_ += lines.size();
+    return {};
+}
+
+Result<std::string> SessionFiles::put_blob(std::string_view bytes) {
+    auto blob = write_blob(blobs_, bytes);
+    if (!blob) return std::unexpected(blob.error() == "TooLarge" ? blob.error() : store_error(blob.error()));
+    if (blob->to_sync) {
+        std::lock_guard lock(blob_mutex_);
+        new_blobs_.push_back(std::move(blob->to_sync));
+    }
+    return std::move(blob->digest);
+}
+
+Result<std::string> SessionFiles::read_blob(std::string_view digest) const {
+    return sessions::read_blob(blobs_, digest);
+}
+
+bool SessionFiles::has_blob(std::string_view digest) const {
+    return is_digest(digest) && blobs_.exists(digest).value_or(false);
+}
+
+Result<void> SessionFiles::sync() {
+    std::lock_guard lock(sync_mutex_);
+    if (!sync_failure_) return sync_failure_;
+    auto synced = sync_now();
+    if (!synced) sync_failure_ = std::unexpected(store_error(synced.error()));
+    return sync_failure_;
+}
+
+Result<void> SessionFiles::sync_now() {
+    const uint64_t end = end_;
+    std::vector<Fd> blobs;
+    {
+        std::lock_guard lock(blob_mutex_);
+        blobs.swap(new_blobs_);
+    }
+    for (const Fd& blob : blobs) TRY(sync_file(blob.get()));
+    if (!blobs.empty()) TRY(blobs_.sync());
+    if (end != synced_end_) TRY(sync_file(log_.get()));
+    synced_end_ = end;
+    if (new_in_) {
+        TRY(folder_.sync());
+        TRY(new_in_->sync());
+        new_in_ = nullptr;
+    }
+    return {};
+}
+
+}  // namespace zelk::sessions

@@ -1,0 +1,56 @@
+#pragma once
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/sessions/store/store.h"
+
+namespace zelk::sessions {
+
+// The open files of a session that this process writes, and its lock. Bytes only: what they mean is
+// durable_session.h's business. One thread appends; blobs and syncs come from any.
+class SessionFiles {
+public:
+    // A new folder with that log in it: built beside the others and moved into place in one step. It may
+    // share another session's blobs. Not synced yet.
+    static Result<std::unique_ptr<SessionFiles>> make(SessionStore& store, std::string_view id,
+                                                      std::string_view log,
+                                                      const Folder* shared_blobs = nullptr);
+    // One that stands; writing goes on at `end`.
+    SessionFiles(Folder folder, FileLock lock, Fd log, uint64_t end);
+
+    uint64_t end() const { return end_; }
+    const Folder& folder() const { return folder_; }
+    int log() const { return log_.get(); }
+
+    // One write. When it fails, the log is cut back to where it was.
+    Result<void> append(std::string_view lines);
+
+    Result<std::string> put_blob(std::string_view bytes);  // its digest
+    Result<std::string> read_blob(std::string_view digest) const;
+    bool has_blob(std::string_view digest) const;
+
+    // All that was appended or put before survives a power failure when this returns. A failure is
+    // remembered: what was lost once can't be promised later.
+    Result<void> sync();
+
+private:
+    Result<void> sync_now();
+
+    Folder folder_, blobs_;
+    FileLock lock_;
+    Fd log_;
+    std::atomic<uint64_t> end_;
+    const Folder* new_in_ = nullptr;  // the store's root, until the new folder is synced
+
+    std::mutex blob_mutex_;
+    std::vector<Fd> new_blobs_;
+    std::mutex sync_mutex_;
+    uint64_t synced_end_;
+    Result<void> sync_failure_;
+};
+
+}  // namespace zelk::sessions

@@ -1,0 +1,115 @@
+#include "engine/sessions/store/store.h"
+
+#include <fcntl.h>
+
+#include <algorithm>
+
+#include "base/files/home.h"
+#include "base/trace/trace.h"
+#include "engine/sessions/log/line.h"
+#include "engine/sessions/store/index.h"
+
+namespace zelk::sessions {
+namespace {
+
+constexpr std::string_view kLiveFolders[] = {"terminal", "session-files"};
+
+Error not_found_or(const Error& error) {
+    return error == "FileNotFound" ? Error{"NotFound", {}} : store_error(error);
+}
+
+}  // namespace
+
+std::shared_ptr<SessionStore> SessionStore::of_home() {
+    static const auto store = std::make_shared<SessionStore>(state_folder());
+    return store;
+}
+
+Result<const Folder*> SessionStore::root(bool create) {
+    std::lock_guard lock(mutex_);
+    if (!root_) {
+        auto opened = Folder::open(path_, Folder::Mode::any, create);
+        if (!opened) return std::unexpected(not_found_or(opened.error()));
+        root_ = *std::move(opened);
+    }
+    return &root_;
+}
+
+Result<Folder> SessionStore::session(std::string_view id) {
+    if (!is_session_id(id)) return fail("NotFound");
+    const Folder* sessions = TRY(root());
+    auto folder = sessions->folder(id);
+    if (!folder) return std::unexpected(not_found_or(folder.error()));
+    return folder;
+}
+
+Result<Folder> SessionStore::live_folder(std::string_view kind, std::string_view id, bool create) {
+    auto home = TRY(Folder::open(home_, Folder::Mode::any, create));
+    Folder::Mode mode = create ? Folder::Mode::repair_private : Folder::Mode::require_private;
+    auto all = TRY(home.folder(kind, mode, create));
+    return all.folder(id, mode, create);
+}
+
+void SessionStore::remove_live_folders(std::string_view id) {
+    auto home = Folder::open(home_);
+    for (std::string_view kind : kLiveFolders) {
+        auto all = home ? home->folder(kind) : std::unexpected(home.error());
+        auto removed = all ? all->remove_tree(id) : std::unexpected(all.error());
+        if (!removed && removed.error() != "FileNotFound")
+            trace("session", "{} unsaved, {} stays: {}", id, kind, removed.error().name);
+    }
+}
+
+bool is_session_id(std::string_view text) {
+    return !text.empty() && text.size() <= 255 && text.front() != '.' && text != "index.jsonl" &&
+           text != "index.lock" && std::ranges::all_of(text, [](char c) {
+               return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+                      c == '-' || c == '.' || c == '_';
+           });
+}
+
+Result<StoredLog> open_log(SessionStore& store, std::string_view id) {
+    auto folder = TRY(store.session(id));
+    auto file = folder.file("log.jsonl", O_RDONLY);
+    if (!file)
+        return std::unexpected(file.error() == "FileNotFound" ? Error{"Corrupt", {}}
+                                                              : store_error(file.error()));
+    struct stat status{};
+    if (::fstat(file->get(), &status) != 0) return fail("Io");
+    uint64_t end = TRY(last_line_end(file->get(), static_cast<uint64_t>(status.st_size)));
+    return StoredLog{std::move(folder), *std::move(file), end};
+}
+
+Error store_error(const Error& error) {
+    for (std::string_view kept :
+         {"AccessDenied", "NoSpaceLeft", "ReadOnlyFileSystem", "FileTooBig", "OutOfMemory"})
+        if (error == kept) return {kept, error.text};
+    for (std::string_view refused :
+         {"SymLinkLoop", "NotDir", "IsDir", "BadPathName", "PrivateStatePermissionsUnsupported"})
+        if (error == refused) return {"AccessDenied", std::string(error.name)};
+    if (error == "DiskQuota") return {"NoSpaceLeft", {}};
+    return {"Io", std::string(error.name)};
+}
+
+Result<void> delete_session(SessionStore& store, std::string_view id) {
+    auto folder = TRY(store.session(id));
+    const Folder* root = TRY(store.root());
+    auto lock = FileLock::take(folder, "lock", Deadline::in_ms(0));
+    if (!lock) return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(store_error(lock.error()));
+    auto moved = [&]() -> Result<void> {
+        auto trash = TRY(root->folder(".trash", Folder::Mode::any, true));
+        TRY(trash.remove_tree(id));
+        TRY(root->rename(id, trash, id));
+        TRY(root->sync());
+        // What an earlier process couldn't finish goes as well.
+        auto leftovers = TRY(trash.names());
+        for (const std::string& name : leftovers)
+            if (auto removed = trash.remove_tree(name); !removed)
+                trace("session", "{} stays in the trash: {}", name, removed.error().name);
+        return {};
+    }();
+    if (!moved) return std::unexpected(store_error(moved.error()));
+    return note_deleted(store, id);
+}
+
+}  // namespace zelk::sessions
