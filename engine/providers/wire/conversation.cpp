@@ -29,6 +29,9 @@ public:
             out_.bytes += added.text.size() + added.replay.size() + 128;
             for (const ToolCall& call : added.calls) out_.bytes += call.arguments_json.size() + 128;
         }
+        for (const ToolDefinition& tool : request_.tools)
+            out_.bytes += tool.parameters.size() + std::min(tool.description.size(), size_t{1024}) + 128;
+        out_.bytes += out_.bytes / 8 + 1024;  // quotes and line feeds take two
         return std::move(out_);
     }
 

@@ -24,7 +24,7 @@ struct Item {
 struct Conversation {
     std::string system;  // the system texts, an empty line between them
     std::vector<Item> items;
-    size_t bytes{};  // roughly what the texts take in the body
+    size_t bytes{};  // roughly what the body will take, without images
     bool has_replay{};
 };
 // An answer that came another way loses its provider's record; where it has a replacement text, a user says
