@@ -1,16 +1,9 @@
 #include "engine/conversation/image.h"
 
 #include "base/files/file.h"
+#include "base/files/image_type.h"
 
 namespace zelk::conversation {
-
-std::string_view image_media_type(std::string_view bytes) {
-    if (bytes.starts_with("\x89PNG\r\n\x1a\n")) return "image/png";
-    if (bytes.starts_with("\xff\xd8\xff")) return "image/jpeg";
-    if (bytes.starts_with("GIF87a") || bytes.starts_with("GIF89a")) return "image/gif";
-    if (bytes.starts_with("RIFF") && bytes.substr(0, 12).ends_with("WEBP")) return "image/webp";
-    return {};
-}
 
 Result<LoadedImage> load_image(const ImageAttachment& image) {
     constexpr size_t kMaxImage = 20 << 20;
@@ -27,7 +20,7 @@ Result<LoadedImage> load_image(const ImageAttachment& image) {
         loaded.bytes = std::make_shared<const std::string>(std::move(*read));
     }
     if (loaded.bytes->size() > kMaxImage) return fail("ImageTooLarge");
-    loaded.media_type = image_media_type(*loaded.bytes);
+    loaded.media_type = image_type(*loaded.bytes);
     if (loaded.media_type.empty()) return fail("UnsupportedImageType");
     if (!image.snapshot_path.empty() && !image.media_type.empty() && image.media_type != loaded.media_type)
         return fail("ImageSnapshotMediaTypeMismatch");

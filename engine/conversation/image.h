@@ -6,9 +6,6 @@
 
 namespace zelk::conversation {
 
-// "image/png", jpeg, gif or webp, by the first bytes; empty for anything else.
-std::string_view image_media_type(std::string_view bytes);
-
 struct LoadedImage {
     std::string_view media_type;
     Shared bytes;
