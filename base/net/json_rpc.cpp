@@ -1,0 +1,234 @@
+#include "base/net/json_rpc.h"
+
+#include <poll.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "base/json/writer.h"
+#include "base/trace/trace.h"
+
+namespace zelk::rpc {
+namespace {
+
+constexpr size_t kMaxSalvagedNesting = 1 << 20;
+constexpr size_t kReadBytes = 64 << 10;
+
+void add_json(std::string& out, std::string_view json) {
+    size_t start = out.size();
+    out += json;
+    for (size_t at = start; (at = out.find_first_of("\r\n", at)) != out.npos;) out[at] = ' ';
+}
+
+void add_id(std::string& out, const Id& id) {
+    switch (id.kind) {
+        case Id::Kind::integer: out += std::to_string(id.number); break;
+        case Id::Kind::text: out += json::quoted(id.text); break;
+        default: out += "null";
+    }
+}
+
+std::string line_start(const Id& id, size_t room) {
+    std::string line;
+    line.reserve(room + id.text.size() + 96);
+    line = R"({"jsonrpc":"2.0","id":)";
+    add_id(line, id);
+    return line;
+}
+
+bool nests_deeper(json::Value value, size_t levels) {
+    if (value.is(json::Kind::array)) {
+        if (levels == 0) return true;
+        for (json::Value item : value.items())
+            if (nests_deeper(item, levels - 1)) return true;
+    } else if (value.is(json::Kind::object)) {
+        if (levels == 0) return true;
+        for (json::Member member : value.members())
+            if (nests_deeper(member.value, levels - 1)) return true;
+    }
+    return false;
+}
+
+std::optional<Id> read_id(json::Value value) {
+    Id id;
+    if (value.is(json::Kind::absent)) return id;
+    if (value.is(json::Kind::null)) {
+        id.kind = Id::Kind::null;
+        return id;
+    }
+    if (auto number = value.integer()) return Id(*number);
+    if (value.is(json::Kind::string)) return Id(std::string(value.text()));
+    return {};
+}
+
+std::unexpected<BadFrame> invalid() {
+    return std::unexpected(BadFrame{"InvalidRequest", error_line({}, {kInvalidRequest, "Parse error"})});
+}
+
+// Only a frame with a method is a request whose sender waits; an answer gets no answer with its id.
+std::unexpected<BadFrame> too_deep(json::Value root) {
+    std::string_view method = root["method"].text();
+    Id id;
+    if (!method.empty()) {
+        if (!root["id"] && !root["result"] && !root["error"]) {
+            trace("rpc", "notification {} nests deeper than {}", method.substr(0, 64), kMaxNesting);
+            return std::unexpected(BadFrame{"NestingTooDeep", {}});
+        }
+        auto read = read_id(root["id"]);
+        if (read && read->kind != Id::Kind::null) id = std::move(*read);
+    }
+    return std::unexpected(
+        BadFrame{"NestingTooDeep", error_line(id, {kInvalidRequest, "Frame nests too deeply"})});
+}
+
+}  // namespace
+
+std::string result_line(const Id& id, std::string_view result) {
+    std::string line = line_start(id, result.size());
+    line += R"(,"result":)";
+    add_json(line, result);
+    return line += "}\n";
+}
+
+std::string error_line(const Id& id, const ErrorBody& error) {
+    std::string line = line_start(id, error.message.size() + error.data.size());
+    line +=
+        R"(,"error":{"code":)" + std::to_string(error.code) + R"(,"message":)" + json::quoted(error.message);
+    if (!error.data.empty()) {
+        line += R"(,"data":)";
+        add_json(line, error.data);
+    }
+    return line += "}}\n";
+}
+
+std::string notification_line(std::string_view method, std::string_view params) {
+    std::string line;
+    line.reserve(method.size() + params.size() + 64);
+    line = R"({"jsonrpc":"2.0","method":)" + json::quoted(method) + R"(,"params":)";
+    add_json(line, params);
+    return line += "}\n";
+}
+
+std::string request_line(const Id& id, std::string_view method, std::string_view params) {
+    std::string line = line_start(id, method.size() + params.size());
+    line += R"(,"method":)" + json::quoted(method) + R"(,"params":)";
+    add_json(line, params);
+    return line += "}\n";
+}
+
+std::expected<Frame, BadFrame> read_frame(std::string line) {
+    // The frame itself is one level above its members.
+    auto document = json::Document::parse(line, {.max_depth = kMaxNesting + 1});
+    bool deep = !document && document.error() == "TooDeep";
+    if (deep) {
+        document = json::Document::parse(std::move(line), {.max_depth = kMaxSalvagedNesting});
+        if (!document && document.error() == "TooDeep") return too_deep({});
+    }
+    if (!document)
+        return std::unexpected(BadFrame{"ParseError", error_line({}, {kParseError, "Parse error"})});
+
+    Frame frame{.document = std::move(*document)};
+    json::Value root = frame.document.root();
+    if (!root.is(json::Kind::object)) return invalid();
+    auto id = read_id(root["id"]);
+    json::Value method = root["method"];
+    if (!id || (method && !method.is(json::Kind::string))) return invalid();
+    frame.id = std::move(*id);
+    frame.method = method.text();
+    frame.params = root["params"];
+    frame.result = root["result"];
+    frame.error = root["error"];
+    for (json::Value member : {frame.params, frame.result, frame.error})
+        if (deep && nests_deeper(member, kMaxNesting)) return too_deep(root);
+
+    bool answers = frame.result || frame.error;
+    if (frame.result && frame.error) return invalid();
+    if (frame.method.empty() ? !answers || frame.id.kind == Id::Kind::absent : answers) return invalid();
+    return frame;
+}
+
+LineWriter::LineWriter(int fd)
+    : sink_([fd](std::string_view line) -> Result<void> {
+          while (!line.empty()) {
+              ssize_t wrote = ::write(fd, line.data(), line.size());
+              if (wrote >= 0) {
+                  line.remove_prefix(static_cast<size_t>(wrote));
+              } else if (errno == EAGAIN) {
+                  TRY(wait_for_fd(fd, POLLOUT, {}, Cancel::never()));
+              } else if (errno != EINTR) {
+                  return fail_errno(errno);
+              }
+          }
+          return {};
+      }) {}
+
+Result<void> LineWriter::write(std::string_view line) {
+    std::lock_guard lock(mutex_);
+    return sink_(line);
+}
+
+Result<std::string> LineReader::next(Deadline deadline, const Cancel& cancel) {
+    for (;;) {
+        size_t end = unread_.find('\n', searched_);
+        if (end != unread_.npos) {
+            std::string line = unread_.substr(0, end);
+            unread_.erase(0, end + 1);
+            searched_ = 0;
+            if (std::exchange(skipping_, false) || line.size() > max_bytes_) return fail("LineTooLong");
+            return line;
+        }
+        searched_ = unread_.size();
+        if (skipping_ || unread_.size() > max_bytes_) {
+            skipping_ = true;
+            unread_.clear();
+            searched_ = 0;
+        }
+        if (ended_) {
+            if (std::exchange(skipping_, false)) return fail("LineTooLong");
+            return fail("EndOfStream");
+        }
+        TRY(wait_for_fd(fd_, POLLIN, deadline, cancel));
+        size_t had = unread_.size();
+        unread_.resize(had + kReadBytes);
+        ssize_t got = ::read(fd_, unread_.data() + had, kReadBytes);
+        unread_.resize(had + static_cast<size_t>(std::max<ssize_t>(got, 0)));
+        if (got == 0 || (got < 0 && errno != EAGAIN && errno != EINTR)) ended_ = true;
+    }
+}
+
+int64_t PendingCalls::open() {
+    std::lock_guard lock(mutex_);
+    calls_.emplace(++last_, std::nullopt);
+    return last_;
+}
+
+Result<Frame> PendingCalls::wait(int64_t id, Deadline deadline, const Cancel& cancel) {
+    std::unique_lock lock(mutex_);
+    auto call = calls_.find(id);
+    if (call == calls_.end()) return fail("EndOfStream");
+    auto waited =
+        wait_until(lock, changed_, deadline, cancel, [&] { return call->second.has_value() || closed_; });
+    std::optional<Frame> answer = std::move(call->second);
+    calls_.erase(call);
+    if (answer) return std::move(*answer);
+    if (!waited) return std::unexpected(std::move(waited).error());
+    return fail("EndOfStream");
+}
+
+bool PendingCalls::deliver(Frame answer) {
+    std::lock_guard lock(mutex_);
+    auto call = calls_.find(answer.id.kind == Id::Kind::integer ? answer.id.number : 0);
+    if (call == calls_.end() || call->second) return false;
+    call->second = std::move(answer);
+    changed_.notify_all();
+    return true;
+}
+
+void PendingCalls::close() {
+    std::lock_guard lock(mutex_);
+    closed_ = true;
+    changed_.notify_all();
+}
+
+}  // namespace zelk::rpc

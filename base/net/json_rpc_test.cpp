@@ -1,0 +1,114 @@
+#include "base/net/json_rpc.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "base/files/fd.h"
+
+namespace zelk::rpc {
+namespace {
+
+TEST(JsonRpc, WritesEachKindOfLine) {
+    EXPECT_EQ(
+        error_line(7, {kMethodNotFound, "Method not found"}),
+        "{\"jsonrpc\":\"2.0\",\"id\":7,\"error\":{\"code\":-32601,\"message\":\"Method not found\"}}\n");
+    EXPECT_EQ(error_line({}, {1, "a\tb", "{\"x\":1}"}),
+              "{\"jsonrpc\":\"2.0\",\"id\":null,\"error\":{\"code\":1,\"message\":\"a\\tb\",\"data\":{\"x\":"
+              "1}}}\n");
+    // A line stays a line, whatever the JSON looks like.
+    EXPECT_EQ(result_line(std::string("a\"b"), "{\n\"x\":1\r\n}"),
+              "{\"jsonrpc\":\"2.0\",\"id\":\"a\\\"b\",\"result\":{ \"x\":1  }}\n");
+    EXPECT_EQ(notification_line("m", "{}"), "{\"jsonrpc\":\"2.0\",\"method\":\"m\",\"params\":{}}\n");
+    EXPECT_EQ(request_line(-1, "m", "[]"),
+              "{\"jsonrpc\":\"2.0\",\"id\":-1,\"method\":\"m\",\"params\":[]}\n");
+}
+
+TEST(JsonRpc, ReadsFrames) {
+    auto request = read_frame(R"({"id":1,"method":"initialize","params":{ "a" : 2 }})");
+    ASSERT_TRUE(request);
+    EXPECT_TRUE(request->is_request());
+    EXPECT_EQ(request->id, Id(1));
+    EXPECT_EQ(request->params["a"].integer(), 2);
+    auto notification = read_frame(R"({"jsonrpc":"2.0","method":"n","other":0})");
+    ASSERT_TRUE(notification);
+    EXPECT_FALSE(notification->is_request() || notification->is_answer());
+    auto answer = read_frame(R"({"id":"x","result":null})");
+    ASSERT_TRUE(answer);
+    EXPECT_TRUE(answer->is_answer());
+    EXPECT_EQ(answer->id, Id("x"));
+    auto null_id = read_frame(R"({"id":null,"method":"m"})");
+    ASSERT_TRUE(null_id);
+    EXPECT_TRUE(null_id->is_request());
+}
+
+std::string nested(std::string_view before, int levels) {
+    return std::string(before) + std::string(levels, '[') + std::string(levels, ']') + "}";
+}
+
+TEST(JsonRpc, AnswersWhatIsNoFrame) {
+    struct Case {
+        std::string line;
+        const char *why, *answer;  // answer: id and code, as far as there is one
+    };
+    for (const Case& c : {
+             Case{"", "ParseError", "\"id\":null,\"error\":{\"code\":-32700,\"message\":\"Parse error\"}"},
+             Case{"[]", "InvalidRequest",
+                  "\"id\":null,\"error\":{\"code\":-32600,\"message\":\"Parse error\"}"},
+             Case{R"({"id":1.5,"method":"m"})", "InvalidRequest", "\"id\":null"},
+             Case{R"({"id":1})", "InvalidRequest", ""},
+             Case{R"({"method":""})", "InvalidRequest", ""},
+             Case{R"({"id":1,"result":1,"error":1})", "InvalidRequest", ""},
+             Case{R"({"id":1,"method":"m","result":1})", "InvalidRequest", ""},
+             Case{nested(R"({"id":9,"method":"m","params":)", 257), "NestingTooDeep",
+                  "\"id\":9,\"error\":{\"code\":-32600,\"message\":\"Frame nests too deeply\"}"},
+             Case{nested(R"({"id":9,"result":)", 257), "NestingTooDeep", "\"id\":null"},
+         }) {
+        auto frame = read_frame(c.line);
+        ASSERT_FALSE(frame) << c.line;
+        EXPECT_EQ(frame.error().why, c.why) << c.line;
+        EXPECT_NE(frame.error().answer.find(c.answer), std::string::npos) << frame.error().answer;
+    }
+    EXPECT_TRUE(read_frame(nested(R"({"id":9,"method":"m","params":)", 256)));
+    EXPECT_TRUE(read_frame(nested(R"({"id":9,"method":"m","ignored":)", 300)));
+    auto notification = read_frame(nested(R"({"method":"m","params":)", 257));
+    ASSERT_FALSE(notification);
+    EXPECT_EQ(notification.error().answer, "");
+}
+
+TEST(JsonRpc, ReadsLinesAndPassesOverLongOnes) {
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    Fd in(ends[0]), out(ends[1]);
+    LineWriter writer(out.get());
+    LineReader reader(in.get(), 5);
+    ASSERT_TRUE(writer.write("12345\n123456\n\nab"));
+    EXPECT_EQ(reader.next({}, {}).value(), "12345");
+    EXPECT_EQ(reader.next({}, {}).error(), "LineTooLong");
+    EXPECT_EQ(reader.next({}, {}).value(), "");
+    EXPECT_EQ(reader.next(Deadline::in_ms(1), {}).error(), "Timeout");
+    ASSERT_TRUE(writer.write("c\n1234"));
+    EXPECT_EQ(reader.next({}, {}).value(), "abc");
+    out.reset();
+    EXPECT_EQ(reader.next({}, {}).error(), "EndOfStream");
+}
+
+TEST(JsonRpc, AnswersFindTheirCallers) {
+    PendingCalls calls;
+    int64_t first = calls.open(), second = calls.open(), third = calls.open();
+    std::jthread other([&] {
+        EXPECT_FALSE(calls.deliver(*read_frame(R"({"id":"1","result":0})")));
+        EXPECT_TRUE(calls.deliver(*read_frame(R"({"id":2,"result":"b"})")));
+        EXPECT_TRUE(calls.deliver(*read_frame(R"({"id":1,"result":"a"})")));
+    });
+    EXPECT_EQ(calls.wait(first, {}, {})->result.text(), "a");
+    EXPECT_EQ(calls.wait(second, {}, {})->result.text(), "b");
+    EXPECT_EQ(calls.wait(third, Deadline::in_ms(1), {}).error(), "Timeout");
+    int64_t fourth = calls.open();
+    calls.close();
+    EXPECT_EQ(calls.wait(fourth, {}, {}).error(), "EndOfStream");
+}
+
+}  // namespace
+}  // namespace zelk::rpc
