@@ -17,12 +17,14 @@ struct ProviderRef {
     ProviderKind kind{};
     std::string connection;         // a declared connection's id
     std::optional<Digest> binding;  // its fingerprint; none: never the same route
+    bool operator==(const ProviderRef&) const = default;
 };
 struct ModelChoice {
     ProviderRef provider;
     std::string model;
     Effort effort = "auto";
     bool fast_mode{}, ultrafast_mode{};
+    bool operator==(const ModelChoice&) const = default;
 };
 enum class PermissionMode { ask, auto_, full_access };
 enum class Surface { interactive, ask, acp, libzelk, subagent };  // stored app, ask, acp, sdk, child
@@ -40,6 +42,7 @@ enum class CredentialSource : int {
 };
 struct UsageRecord {  // absent: not reported; sums saturate
     std::optional<uint64_t> input, output, cache_read, cache_write, reasoning;
+    bool operator==(const UsageRecord&) const = default;
 };
 
 }  // namespace zelk::conversation

@@ -10,17 +10,21 @@
 
 namespace zelk::conversation {
 
+// Values compare by what they hold; what a shared pointer holds is equal only to itself.
+
 struct ImageAttachment {
     uint64_t id{};                               // unique, not 0
     std::string path, source_ref, media_type;    // png, jpeg, gif, webp: proven by the bytes
     std::string snapshot_path, snapshot_sha256;  // a copy; digest without path and bytes: dropped
     Shared bytes;                                // at most 20 MiB; when set, no file is read
+    bool operator==(const ImageAttachment&) const = default;
 };
 struct UserContent {
     std::string text, work_id;
     std::vector<ImageAttachment> images;
     uint64_t input_id{};  // the accepted input it delivers
     enum class By { user, parent, child } by{};
+    bool operator==(const UserContent&) const = default;
 };
 struct ToolCall {
     std::string id, name;               // 1..256 bytes once admitted
@@ -30,11 +34,13 @@ struct ToolCall {
     enum class Identity { valid, absent, empty, wrong_type } final_identity{};
     bool provider_executed{};  // never run, never renamed here
     std::optional<std::string> provider_result;
+    bool operator==(const ToolCall&) const = default;
 };
 struct DiffLine {
     std::string text;
     std::optional<uint32_t> old_line, new_line;
     enum class Kind { context, addition, deletion, elision, notice } kind{};
+    bool operator==(const DiffLine&) const = default;
 };
 struct CommittedFilePresentation {  // a file change as people see it
     std::string path, content_handle;
@@ -43,6 +49,7 @@ struct CommittedFilePresentation {  // a file change as people see it
     uint64_t additions{}, deletions{}, turn_id{};                // turn_id, call id: its lifecycle id
     std::optional<std::string> previous_content, after_content;  // none beside a handle or review lines
     std::optional<std::vector<DiffLine>> review_lines;
+    bool operator==(const CommittedFilePresentation&) const = default;
 };
 enum class TerminalActionFailureCode : int;
 struct ActionEnd {  // of a command or a terminal action
@@ -60,15 +67,18 @@ struct ActionEnd {  // of a command or a terminal action
     } kind{};
     int64_t value{};
     TerminalActionFailureCode code{};
+    bool operator==(const ActionEnd&) const = default;
 };
 struct ReplayFile {
     std::string handle;
     uint64_t framed_bytes{};
     bool unavailable{};
+    bool operator==(const ReplayFile&) const = default;
 };  // a command's output
 struct ToolImage {
     std::string media_type, blob, source_ref;
     Shared base64;
+    bool operator==(const ToolImage&) const = default;
 };  // blob: its digest
 struct ToolResult {  // a call's answer for model, user and store
     std::string call_id, tool_name;
@@ -88,19 +98,23 @@ struct ToolResult {  // a call's answer for model, user and store
     // Not stored:
     bool whole_file_seen{};                                              // by a read
     std::string question_answer, command_result, web_search, web_fetch;  // all but the first JSON
+    bool operator==(const ToolResult&) const = default;
 };
 struct ProviderReplay {
     ProviderRef provider;
     std::string model, parts_json;
+    bool operator==(const ProviderReplay&) const = default;
 };  // for its own route
 struct ContextSource {
     std::string path;
     uint64_t stamp{};
+    bool operator==(const ContextSource&) const = default;
 };
 struct SystemMessage {
     std::string text;
     bool in_place{}, cache_breakpoint{};  // in_place: a context note
     std::vector<ContextSource> sources;
+    bool operator==(const SystemMessage&) const = default;
 };
 enum class SteeringSource { user, parent_agent, mailbox, plain };  // chooses the frame
 struct UserMessage {
@@ -110,6 +124,7 @@ struct UserMessage {
     std::string call_id;           // of permission feedback
     std::optional<Effort> effort;  // changed from here on
     bool cache_breakpoint{};
+    bool operator==(const UserMessage&) const = default;
 };
 struct AssistantMessage {
     std::string text;
@@ -117,10 +132,12 @@ struct AssistantMessage {
     std::optional<ProviderReplay> replay;  // gone once text or calls change
     std::string replacement_text;          // a user message where the replay can't go
     bool standalone{};                     // a step even without calls
+    bool operator==(const AssistantMessage&) const = default;
 };
 using ModelMessage = std::variant<SystemMessage, UserMessage, AssistantMessage, ToolResult>;
 struct ToolDefinition {
     std::string name, description, parameters;
+    bool operator==(const ToolDefinition&) const = default;
 };  // JSON Schema
 
 }  // namespace zelk::conversation

@@ -6,20 +6,24 @@ namespace zelk::conversation {
 struct ToolStep {  // finished: every call has its result
     AssistantMessage assistant;
     std::vector<ToolResult> tool_results;
+    bool operator==(const ToolStep&) const = default;
 };
 struct TurnFileEntry {
     std::string path, new_path, tool_call_id, tool_name;
     enum class Action { read, write, edit, delete_, rename, copy, search, list, unknown } action{};
     bool failed{}, model_view_covers_full_file{}, stale{};  // stale: changed after this read
+    bool operator==(const TurnFileEntry&) const = default;
 };
 struct SteeringEntry {
     std::string text, assistant_prefix;
     uint64_t after_tool_step_count{}, input_id{};
+    bool operator==(const SteeringEntry&) const = default;
 };
 struct ContextNote {
     std::string text;
     uint64_t after_tool_step_count{};
     std::vector<ContextSource> sources;
+    bool operator==(const ContextNote&) const = default;
 };
 struct ModelCallRecord {
     int64_t at_ms{};
@@ -30,18 +34,22 @@ struct ModelCallRecord {
     std::string retry_cause, resent_cause, request_estimate;  // the last: JSON
     std::optional<uint32_t> retry_after_s, next_try, recovered_on_try, resent_as_try;
     std::optional<uint64_t> input_tokens, output_tokens;
+    bool operator==(const ModelCallRecord&) const = default;
 };
 struct McpBridgeCall {
     std::string call_id, request_id, tool, outcome;
+    bool operator==(const McpBridgeCall&) const = default;
 };
 struct TokenProgress {
     uint64_t input_tokens{}, output_tokens{};
     bool input_exact = true, output_exact = true;
+    bool operator==(const TokenProgress&) const = default;
 };
 struct TurnSummary {
     int64_t started_at_ms{}, completed_at_ms{};
     uint64_t thinking_duration_ms{}, turn_duration_ms{};
     TokenProgress token_progress;
+    bool operator==(const TurnSummary&) const = default;
 };
 struct TurnRecord {  // anchors rise and never pass the last step
     std::vector<ToolStep> tool_steps;
@@ -55,6 +63,7 @@ struct TurnRecord {  // anchors rise and never pass the last step
     std::vector<ModelCallRecord> model_calls;
     std::vector<McpBridgeCall> mcp_bridge_calls;
     std::optional<TurnSummary> turn_summary;
+    bool operator==(const TurnRecord&) const = default;
 };
 struct Interruption {
     bool failed{}, by_compaction{}, question_cancelled{};  // not failed: cancelled
@@ -62,18 +71,21 @@ struct Interruption {
     Texts completed_tools;
     ReplayFile command_replay;
     std::string command_artifact, cancelled_command, cancelled_wait, awaited_subagents;
+    bool operator==(const Interruption&) const = default;
 };
 struct Turn {
     UserContent user;
     AssistantMessage assistant;  // the answer, or its start
     TurnRecord execution;
     std::optional<Interruption> interruption;
+    bool operator==(const Turn&) const = default;
 };
 struct CompactedSummary {
     std::string summary;
     uint64_t removed_turns{}, compaction_count{};
     Texts root_user_messages, permission_feedback;
     bool root_user_messages_complete{}, permission_feedback_complete{};
+    bool operator==(const CompactedSummary&) const = default;
 };
 using HistoryEntry = std::variant<CompactedSummary, Turn>;
 using History = std::vector<std::shared_ptr<const HistoryEntry>>;
