@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/json.h"
+#include "engine/config/connection_checks.h"
 #include "engine/conversation/route.h"
 
 namespace zelk::providers::wire {
@@ -62,12 +63,6 @@ private:
     Conversation out_;
 };
 
-bool is_model_id(std::string_view id) {
-    constexpr std::string_view kSpace = " \t\r\n";
-    return !id.empty() && id.size() <= 1024 && !kSpace.contains(id.front()) && !kSpace.contains(id.back()) &&
-           std::none_of(id.begin(), id.end(), [](unsigned char c) { return c < 32 || c == 127; });
-}
-
 }  // namespace
 
 Result<Conversation> conversation_for(const ModelRequest& request, const ProviderRef& route) {
@@ -75,7 +70,7 @@ Result<Conversation> conversation_for(const ModelRequest& request, const Provide
 }
 
 Result<void> check_request(const ModelRequest& request, bool knows_effort) {
-    if (!is_model_id(request.model)) return fail("InvalidModel");
+    if (!config::check_model_id(request.model)) return fail("InvalidModel");
     if ((request.effort && !knows_effort) || request.fast_mode || request.ultrafast_mode || request.compact)
         return fail("UnsupportedProviderOption");
     if (!request.format_schema.empty())

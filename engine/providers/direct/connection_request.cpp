@@ -1,0 +1,111 @@
+#include "engine/providers/direct/connection_request.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <set>
+
+#include "base/json/json.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/config/connection_checks.h"
+#include "engine/providers/direct/command_token.h"
+
+namespace zelk::providers {
+
+namespace {
+
+Result<std::string> header_value(const std::string& variable) {
+    const char* value = std::getenv(variable.c_str());
+    std::string text = value ? value : "";
+    if (text.empty()) return fail("MissingConfiguredProviderHeader", variable);
+    if (text.size() > 16384 || std::ranges::any_of(text, [](unsigned char c) { return c < 32 || c == 127; }))
+        return fail("InvalidConfiguredProviderHeader", variable);
+    return text;
+}
+
+Result<CommandToken> helper_token(const config::Connection& connection, const Cancel& cancel,
+                                  Deadline deadline) {
+    auto token =
+        get_command_token(config::connection_fingerprint(connection), connection.command, cancel, deadline);
+    if (!token && token.error() == "HelperFailed") return fail("ConfiguredCommandAuthFailed");
+    if (!token && token.error() == "TooManyConnections") return fail("ConfiguredCommandAuthLimit");
+    return token;
+}
+
+bool has_header(const http::Headers& headers, std::string_view name) {
+    return std::ranges::any_of(headers, [&](const auto& one) { return equal_ignoring_case(one.name, name); });
+}
+
+}  // namespace
+
+Result<ConnectionRequest> connection_request(const config::Connection& connection, std::string_view path,
+                                             std::string_view accept, const Secret& token,
+                                             const Cancel& cancel, Deadline deadline) {
+    ConnectionRequest out;
+    http::Headers& headers = out.http.headers;
+    auto add_secret = [&](std::string name, std::string value) {
+        out.secrets.emplace_back(value);
+        headers.push_back({std::move(name), std::move(value)});
+    };
+    out.http.url = TRY(Url::parse(connection.base_url + std::string(path)));
+    headers.push_back({"accept", std::string(accept)});
+    for (const config::Connection::Header& header : connection.headers) {
+        std::string value = TRY(header_value(header.variable));
+        add_secret(header.name, std::move(value));
+    }
+    Secret bearer = token;
+    if (connection.auth == config::Connection::Auth::command) {
+        CommandToken helper = TRY(helper_token(connection, cancel, deadline));
+        out.helper_token = helper.generation;
+        bearer = std::move(helper.token);
+        for (http::Header& header : helper.headers) {
+            if (has_header(headers, header.name)) {
+                trace("command_auth", "connection {}: its own header {} goes before the helper's",
+                      connection.id, header.name);
+            } else {
+                add_secret(std::move(header.name), std::move(header.value));
+            }
+        }
+    }
+    if (connection.protocol == config::Protocol::messages && !has_header(headers, "anthropic-version"))
+        headers.push_back({"anthropic-version", "2023-06-01"});
+    if (!bearer.empty()) {
+        headers.push_back({"Authorization", "Bearer " + std::string(bearer.reveal())});
+        out.secrets.insert(out.secrets.begin(), std::move(bearer));
+    }
+    return out;
+}
+
+bool refuse_helper_token(const config::Connection& connection, const ConnectionRequest& request) {
+    if (!request.helper_token) return false;
+    refuse_command_token(config::connection_fingerprint(connection), *request.helper_token);
+    return true;
+}
+
+Result<std::vector<std::string>> fetch_model_ids(const config::Connection& connection, const Secret& token,
+                                                 const Cancel& cancel) {
+    std::chrono::milliseconds limit(connection.first_response_ms.value_or(30'000));
+    Deadline deadline = Deadline::in(limit);
+    ConnectionRequest request =
+        TRY(connection_request(connection, "/models", "application/json", token, cancel, deadline));
+    request.http.limits.total = deadline;
+    request.http.limits.body_bytes = 4 << 20;
+    auto response = http::Client::shared().send(request.http, cancel);
+    if (!response) return std::unexpected(std::move(response).error().error);
+    if (response->status == 401) refuse_helper_token(connection, request);
+    if (response->status != 200) return fail("HttpStatus", std::to_string(response->status));
+
+    auto document = json::Document::parse(std::move(response->body));
+    json::Value list = document ? document->root() : json::Value();
+    if (list.is(json::Kind::object)) list = list["data"];
+    if (!list.is(json::Kind::array)) return fail("MalformedModelList");
+    std::vector<std::string> ids;
+    std::set<std::string_view> known;
+    for (json::Value model : list.items()) {
+        auto id = model["id"].string();
+        if (id && config::check_model_id(*id) && known.insert(*id).second) ids.emplace_back(*id);
+    }
+    return ids;
+}
+
+}  // namespace zelk::providers
