@@ -29,6 +29,7 @@ constexpr size_t kJoinedBody = 16 << 10;  // a body up to this size travels in o
 constexpr size_t kMaxKept = 32;
 constexpr auto kKeepIdle = std::chrono::minutes(5);
 constexpr milliseconds kStaleWithin{5'000};
+constexpr milliseconds kEndWithin{20};
 
 Deadline phase_end(milliseconds limit, Deadline total) {
     return limit.count() ? Deadline::in(limit).or_earlier(total) : total;
@@ -266,8 +267,9 @@ public:
         auto head = read_head();
         if (!head) return std::unexpected(sent ? std::move(head).error() : std::move(sent).error());
         phase = Phase::body;
-        TRY(read_body());
-        reusable = sent && parser_.keep_alive() && buffer_.unread().empty();
+        auto body = read_body();
+        reusable = sent && parser_.done() && parser_.keep_alive() && buffer_.unread().empty();
+        TRY(std::move(body));
         return std::move(response_);
     }
 
@@ -328,9 +330,12 @@ private:
         const Limits& limits = request_.limits;
         if (sink_ && sink_->head && !sink_->head(response_)) return fail("Stopped");
         auto decoder = TRY(ContentDecoder::make(response_.header("Content-Encoding")));
+        std::optional<Deadline> enough;  // once the sink wants no more
         const ContentDecoder::Sink take = [&](std::string_view piece) -> Result<void> {
             if (sink_) {
-                if (!sink_->data(piece)) return fail("Stopped");
+                // Readers of event streams stop at the last event, when only the end mark is still to come: a
+                // short wait for it saves the connection.
+                if (!enough && !sink_->data(piece)) enough = Deadline::in(kEndWithin);
                 return {};
             }
             if (response_.body.size() + piece.size() > limits.body_bytes)
@@ -343,12 +348,15 @@ private:
         for (;;) {
             TRY(parse(body));
             if (parser_.done()) break;
-            bool more = TRY(receive(phase_end(limits.stall, limits.total), "StreamStalled"));
+            auto received = receive(enough.value_or(phase_end(limits.stall, limits.total)), "StreamStalled");
+            if (enough && (!received || enough->passed())) break;
+            bool more = TRY(std::move(received));
             if (!more) {
                 TRY(parser_.end_of_input());
                 break;
             }
         }
+        if (enough) return fail("Stopped");
         if (decoder) TRY(decoder->finish());
         return {};
     }
@@ -409,9 +417,9 @@ std::expected<Response, Failure> Client::send(const Request& request, const Canc
         }
         Exchange exchange(request, cancel, sink, *connection);
         auto response = exchange.run(route, !resent);
+        if (exchange.reusable && request.reuse) state_->keep(route.key, std::move(*connection));
         if (response) {
             response->resent = resent;
-            if (exchange.reusable && request.reuse) state_->keep(route.key, std::move(*connection));
             return std::move(*response);
         }
         if (kept && exchange.was_stale(response.error())) {

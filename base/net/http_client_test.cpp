@@ -129,6 +129,21 @@ TEST(HttpClient, StreamsAndUnpacksBodies) {
     }
 }
 
+TEST(HttpClient, KeepsTheConnectionOfAReaderWhoStopsAtTheEnd) {
+    auto server = serve([](const ServerRequest&, Responder& answer) {
+        thread_local int served = 0;  // each connection has its own thread
+        answer.begin(200, {});
+        answer.write(std::to_string(++served));
+    });
+    Client client;
+    for (std::string count : {"1", "2"}) {
+        std::string got;
+        BodySink sink{{}, [&](std::string_view piece) { return got += piece, false; }};
+        EXPECT_EQ(client.send(request_to(server->port()), {}, &sink).error().error, "Stopped");
+        EXPECT_EQ(got, count);
+    }
+}
+
 TEST(HttpClient, EveryPhaseHasItsLimitAndCanBeCancelled) {
     auto server = serve([&](const ServerRequest& request, Responder& answer) {
         if (request.target == "/stall") {
