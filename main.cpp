@@ -1,6 +1,3 @@
-#include <cstdio>
+#include "engine/cli/entry.h"
 
-int main() {
-    std::puts("zelk 0.0.20");
-    return 0;
-}
+int main(int argc, char** argv) { zelk::cli::run_program(argc, argv); }

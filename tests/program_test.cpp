@@ -1,9 +1,104 @@
+#include "tests/program.h"
+
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <unistd.h>
 
-#include <cstdlib>
+namespace zelk {
+namespace {
 
-TEST(Program, Starts) {
-    const char* program = std::getenv("ZELK_PROGRAM");
-    ASSERT_TRUE(program);
-    EXPECT_EQ(std::system((std::string(program) + " --version >/dev/null").c_str()), 0);
+using Words = std::vector<std::string>;
+
+TEST(Program, AnswersItsPlainCommands) {
+    test::Program zelk;
+    RunResult version = zelk.run({"--version"});
+    EXPECT_TRUE(version.end.ok());
+    EXPECT_TRUE(version.out.starts_with("zelk 0.")) << version.out;
+
+    RunResult help = zelk.run({"help"}, {"COLUMNS=100"});
+    EXPECT_TRUE(help.end.ok());
+    EXPECT_TRUE(help.out.contains(
+        "\nCommands:\n  ask <prompt>                       Run one noninteractive request\n"))
+        << help.out;
+    EXPECT_FALSE(help.out.contains('\x1b'));
+    EXPECT_FALSE(help.out.contains("mod|mods"));  // still an experiment
+    zelk.home.write(".zelk/settings.json", R"({"experimental": {"mods": true}})");
+    EXPECT_TRUE(zelk.run({"-h"}).out.contains("mod|mods"));
+
+    std::string pr = zelk.run({"help", "pr"}).out;
+    EXPECT_TRUE(pr.starts_with("zelk pr\n\nDraft or publish a pull request\n\nUsage:\n  zelk pr [--perm"))
+        << pr;
+    EXPECT_TRUE(pr.contains("\n  --create                    Publish the drafted pull request")) << pr;
+    EXPECT_EQ(zelk.run({"pr", "--help"}).out, pr);
+    EXPECT_FALSE(zelk.run({"ask", "-h"}).out.contains("--resume-id"));
 }
+
+// Each line that the user gets for a command line that is refused, with the status.
+TEST(Program, RefusesWhatItCantDo) {
+    test::Program zelk;
+    zelk.home.write("file", "");
+    std::string home = "ZELK_HOME=" + zelk.home.path();
+    struct Case {
+        Words words, environment;
+        int status;
+        std::string line;
+    };
+    for (const Case& c : std::vector<Case>{
+             {{"sesions"}, {}, 2, "zelk: unknown command sesions (did you mean sessions?)"},
+             {{"--version", "x"}, {}, 2, "usage: zelk --version"},
+             {{"--model", "m", "status"},
+              {},
+              2,
+              "zelk: agent-run flags such as --model apply to a session and to zelk ask, zelk pr, zelk "
+              "issue, and "
+              "zelk acp"},
+             {{"--effort", "high", "--yolo", "ask", "hello"},
+              {},
+              2,
+              "zelk: put agent-run flags after the command, as in zelk ask --permission-mode <mode>"},
+             {{"--fast", "--ultrafast", "acp"},
+              {},
+              2,
+              "zelk: put agent-run flags after the command, as in zelk acp --fast"},
+             {{"--profile", "p", "--add-dir", "d", "status"},
+              {},
+              2,
+              "zelk: --add-dir and --no-additional-dirs are only supported for interactive, resume, ask, "
+              "ACP, PR, "
+              "and issue launches"},
+             {{"--gui"}, {}, 1, "zelk: the window isn't part of this build"},
+             {{"--version"}, {"ZELK_HOME=///"}, 1, "zelk: ZELK_HOME can't be the root folder"},
+             {{"--version"}, {"ZELK_HOME=here"}, 1, "zelk: ZELK_HOME must be an absolute path"},
+             {{"--version"},
+              {home + "/"},
+              1,
+              "zelk: ZELK_HOME can't be your home folder; zelk keeps its folder private"},
+             {{"--version"},
+              {home + "/file/x"},
+              1,
+              "zelk: ZELK_HOME must name a folder, but it or a folder above it is a file"},
+             {{"teams"}, {"ZELK_AUTH_MODE="}, 1, "zelk: ZELK_AUTH_MODE must be local or host-managed"}}) {
+        RunResult result = zelk.run(c.words, c.environment);
+        EXPECT_EQ(result.err, c.line + "\n");
+        EXPECT_EQ(result.end.value, c.status) << c.line;
+        EXPECT_EQ(result.out, "");
+    }
+    EXPECT_TRUE(zelk.run({}, {"ZELK_BENCH="}).end.ok());  // as little as a start can be
+}
+
+TEST(Program, EndsWithoutAWordWhenNobodyReads) {
+    test::Program zelk;
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    close(ends[0]);
+    Command command = zelk.command({"help"});
+    command.out = Command::Stream::inherit;
+    command.extra_fds = {{ends[1], 1}};
+    RunResult result = *run(command, {});
+    close(ends[1]);
+    EXPECT_EQ(result.end.value, 141);
+    EXPECT_EQ(result.err, "");
+}
+
+}  // namespace
+}  // namespace zelk

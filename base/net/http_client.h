@@ -10,6 +10,7 @@
 #include "base/net/http_parser.h"
 #include "base/net/url.h"
 #include "base/sync/cancel.h"
+#include "base/version.h"
 
 struct sockaddr;
 
@@ -19,7 +20,7 @@ struct ProxySettings;
 
 namespace zelk::http {
 
-constexpr std::string_view kUserAgent = "zelk/0.0.20";
+constexpr std::string_view kUserAgent = "zelk/" ZELK_VERSION;
 
 // Each limit covers one phase; 0 has none. `total` covers all.
 struct Limits {

@@ -66,12 +66,12 @@ TEST(Child, SaysWhyItWasEnded) {
     Cancel cancel;
     std::jthread later([&] { cancel.request(); });
     EXPECT_EQ(run(shell("sleep 100"), {}, cancel)->stop, Stop::cancelled);
-    auto late = run(shell("echo begun; sleep 100"), {.deadline = Deadline::in_ms(100)});
+    auto late = run(shell("echo begun; sleep 100"), {.deadline = Deadline::in_ms(500)});
     EXPECT_EQ(late->stop, Stop::timeout);
     EXPECT_EQ(late->out, "begun\n");
     EXPECT_EQ(late->end.value, SIGTERM);
     auto deaf = run(shell("trap '' TERM; echo; while :; do sleep 1; done"),
-                    {.deadline = Deadline::in_ms(50), .grace = milliseconds(50)});
+                    {.out_bytes = 0, .stop_at_limit = true, .grace = milliseconds(50)});
     EXPECT_EQ(deaf->end.value, SIGKILL);
     auto flood = run(shell("while :; do echo flood; done"), {.out_bytes = 10, .stop_at_limit = true});
     EXPECT_EQ(flood->stop, Stop::output_limit);

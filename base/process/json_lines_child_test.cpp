@@ -40,9 +40,11 @@ TEST(JsonLinesChild, AnswersFindWhoAsked) {
 
 TEST(JsonLinesChild, ItsEndEndsEveryWait) {
     Cancel cancel;
-    auto deaf = JsonLinesChild::start(shell("trap '' TERM; while :; do sleep 1; done"), {}, {});
+    auto deaf = JsonLinesChild::start(
+        shell("trap '' TERM; read; echo '{\"id\":1}'; while :; do sleep 1; done"), {}, {});
     ASSERT_TRUE(deaf);
-    EXPECT_EQ((*deaf)->ask(1, "{}", Deadline::in_ms(1)).error(), "Timeout");
+    EXPECT_TRUE((*deaf)->ask(1, "{}"));
+    EXPECT_EQ((*deaf)->ask(2, "{}", Deadline::in_ms(1)).error(), "Timeout");
     EXPECT_EQ((*deaf)->stop(milliseconds(20), milliseconds(20)).value, SIGKILL);
 
     std::promise<std::string> reason;

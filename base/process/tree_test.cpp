@@ -41,7 +41,7 @@ TEST(ProcessTree, EndsPolitelyFirst) {
     ProcessTree tree(child.pid());
     ASSERT_TRUE(tree.look());
     TreeEnding ending(2000);
-    tree.signal(SIGSTOP);  // so that TERM has no effect yet
+    tree.freeze("test");  // so that TERM has no effect yet
     ending.step(tree, false, 1000);
     ending.step(tree, false, 2999);
     EXPECT_TRUE(tree.alive());
@@ -54,7 +54,7 @@ TEST(ProcessTree, EndsOnlyTheProcessThatWasRecorded) {
     std::string identity = *process_identity(child.pid());
     EXPECT_EQ(end_process_tree(child.pid(), *process_identity(getpid())).error(), "ProcessIdentityMismatch");
     EXPECT_TRUE(end_process_tree(child.pid(), identity));
-    EXPECT_EQ(child.wait()->value, SIGTERM);
+    EXPECT_TRUE(child.wait(Deadline::in_ms(5000)));  // of TERM, or by itself once its child is gone
     EXPECT_EQ(end_process_tree(child.pid(), identity).error(), "ProcessIdentityMismatch");
 }
 

@@ -25,10 +25,11 @@ size_t edit_distance(std::string_view a, std::string_view b) {
 
 }  // namespace
 
-std::string_view nearest_name(std::string_view word, std::span<const std::string_view> names) {
+std::string_view nearest_name(std::string_view word, std::span<const std::string_view> names,
+                              size_t changes) {
     std::string_view nearest;
     if (word.size() > kLongestName) return nearest;
-    size_t least = 3;
+    size_t least = changes + 1;
     for (std::string_view name : names) {
         if (name.size() > kLongestName) continue;
         size_t distance = edit_distance(word, name);

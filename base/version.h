@@ -1,0 +1,5 @@
+#pragma once
+
+// The versions of this build: the engine's, as `zelk --version` and every server see it, and the window's.
+#define ZELK_VERSION "0.0.20"
+#define ZELK_WINDOW_VERSION "0.1.37"

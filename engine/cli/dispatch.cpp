@@ -1,0 +1,106 @@
+#include "engine/cli/dispatch.h"
+
+#include <algorithm>
+
+#include "engine/cli/console.h"
+#include "engine/cli/failure.h"
+#include "engine/cli/help.h"
+
+namespace zelk::cli {
+namespace {
+
+bool is_one_of(std::string_view word, std::initializer_list<std::string_view> words) {
+    return std::ranges::find(words, word) != words.end();
+}
+
+// The first flag, in the order of this list, that belongs to the run of an agent and stood before the word.
+std::string_view agent_run_flag(const std::vector<std::string>& forwarded) {
+    static constexpr std::string_view kModes[] = {"--permission-mode", "--ask", "--auto", "--full-access",
+                                                  "--yolo"};
+    static constexpr std::pair<std::string_view, std::string_view> kFlags[] = {
+        {"--provider", "--provider <name>"},
+        {"--model", "--model <id>"},
+        {"--effort", "--effort <level>"},
+        {"--fast", {}},
+        {"--no-fast", {}},
+        {"--ultrafast", {}},
+        {"--no-ultrafast", {}},
+        {"--provider-order", "--provider-order <a,b,...>"},
+        {"--provider-strict", {}},
+        {"--no-provider-strict", {}}};
+    auto given = [&](std::string_view flag) {
+        return std::ranges::any_of(
+            forwarded, [&](std::string_view word) { return word.substr(0, word.find('=')) == flag; });
+    };
+    if (std::ranges::any_of(kModes, given)) return "--permission-mode <mode>";
+    for (auto [flag, shown] : kFlags) {
+        if (given(flag)) return shown.empty() ? flag : shown;
+    }
+    return {};
+}
+
+// Why the flags before the command word don't go with it; empty when they do.
+std::string refused_flags(const CommandLine& line) {
+    const config::LaunchFlags& flags = line.launch.flags;
+    std::string_view name = line.command->name;
+    if ((!flags.add_dirs.empty() || flags.no_additional_dirs) &&
+        !is_one_of(name, {"ask", "acp", "pr", "issue"})) {
+        return "--add-dir and --no-additional-dirs are only supported for interactive, resume, ask, ACP, PR, "
+               "and issue launches";
+    }
+    if (!flags.profile.empty()) return "--profile applies to interactive sessions";
+
+    auto given = [&](std::initializer_list<std::string_view> names) {
+        return std::ranges::any_of(flags.forwarded, [&](std::string_view word) {
+            return is_one_of(word.substr(0, word.find('=')), names);
+        });
+    };
+    bool order = given({"--provider-order", "--provider-strict", "--no-provider-strict"});
+    // A server takes the speed of its sessions here too, for callers that put it there.
+    bool only_speed = name == "acp" && given({"--ultrafast", "--no-ultrafast"}) && !order &&
+                      !given({"--provider", "--model", "--effort", "--fast"});
+    if (std::string_view flag = agent_run_flag(flags.forwarded); !flag.empty() && !only_speed) {
+        if (is_one_of(name, {"ask", "pr", "issue"}) || (name == "acp" && !order)) {
+            return "put agent-run flags after the command, as in zelk " + std::string(name) + " " +
+                   std::string(flag);
+        }
+        return "agent-run flags such as " + std::string(flag.substr(0, flag.find(' '))) +
+               " apply to a session and to zelk ask, zelk pr, zelk issue, and zelk acp";
+    }
+    if (flags.instances) return "--instances applies to interactive sessions";
+    if (!flags.control_dir.empty()) return "--control-dir applies to interactive sessions";
+    return {};
+}
+
+Result<int> run(const CommandLine& line, bool host_managed) {
+    const CommandSpec& command = *line.command;
+    if (std::string refusal = refused_flags(line); !refusal.empty()) {
+        TRY(write_err("zelk: " + refusal + "\n"));
+        return 2;
+    }
+    Invocation invocation{.command = command, .flags = line.launch.flags, .host_managed = host_managed};
+    invocation.words.assign(line.words.begin() + 1, line.words.end());
+    bool asks_help = std::ranges::any_of(
+        invocation.words, [](std::string_view word) { return word == "--help" || word == "-h"; });
+    // `mcp` reads its own: a server's command may follow its words.
+    if (asks_help && !is_one_of(command.name, {"mcp", "help", "--version"})) {
+        TRY(write_out(command_help(command)));
+        return 0;
+    }
+    if (!command.run) return not_in_this_build(command.name);
+    return command.run(invocation);
+}
+
+}  // namespace
+
+int run_command(const CommandLine& line, bool host_managed) {
+    auto status = run(line, host_managed);
+    return status ? *status : report_failure(status.error());
+}
+
+int not_in_this_build(std::string_view words) {
+    (void)write_err("zelk: zelk " + std::string(words) + " isn't part of this build yet\n");
+    return 1;
+}
+
+}  // namespace zelk::cli

@@ -1,0 +1,189 @@
+#include "engine/cli/entry.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstdlib>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/files/file.h"
+#include "base/files/home.h"
+#include "base/files/path.h"
+#include "base/process/live_children.h"
+#include "base/process/parent.h"
+#include "base/sync/thread.h"
+#include "base/text/utf8.h"
+#include "base/trace/trace.h"
+#include "engine/cli/console.h"
+#include "engine/cli/crash_record.h"
+#include "engine/cli/dispatch.h"
+#include "engine/cli/language.h"
+
+extern char** environ;
+
+namespace zelk::cli {
+namespace {
+
+using Words = std::vector<std::string>;
+
+// Without the exit handlers of libraries: what must reach a file or a stream was written before.
+[[noreturn]] void end(int status) {
+    end_live_children();
+    stop_trace();
+    _exit(status);
+}
+
+[[noreturn]] void refuse(std::string_view text) {
+    (void)write_err("zelk: " + std::string(text) + "\n");
+    end(1);
+}
+
+// The window starts the engine as its child, which must not outlive it.
+void end_with_parent() {
+    const char* wish = std::getenv("ZELK_PARENT_PID");
+    if (!wish) return;
+    std::string text = wish;
+    unsetenv("ZELK_PARENT_PID");
+    if (text.starts_with('+')) text.erase(0, 1);
+    pid_t parent = 0;
+    auto [rest, error] = std::from_chars(text.data(), text.data() + text.size(), parent);
+    if (error == std::errc() && rest == text.data() + text.size() && parent > 1) end_with(parent);
+}
+
+void harden(int argc, char** argv) {
+    // The key behind this flag signs what others may ask of a session: it must not end up in a core file.
+    for (int i = 1; i < argc; ++i) {
+        std::string_view word = argv[i];
+        if (word == "--control-key-fd" || word.starts_with("--control-key-fd=")) {
+            prctl(PR_SET_DUMPABLE, 0);
+            break;
+        }
+    }
+    install_signal_stack();
+    // Whatever is opened next must not become a standard stream by accident.
+    for (int fd = 0; fd <= 2; ++fd) {
+        if (fcntl(fd, F_GETFD) < 0 && open("/dev/null", fd == 0 ? O_RDONLY : O_WRONLY) != fd) break;
+    }
+    signal(SIGPIPE, SIG_IGN);
+    signal(SIGCHLD, SIG_DFL);  // who started us may have ignored it, and then no child could be waited for
+    end_children_on_signals();
+}
+
+// The terminal's token is ours alone: it leaves the environment before any child can get it.
+Secret take_korv_token() {
+    constexpr std::string_view kName = "OSC7577_TOKEN=";
+    Secret token;
+    for (char** entry = environ; *entry; ++entry) {
+        std::string_view text = *entry;
+        if (!text.starts_with(kName)) continue;
+        text.remove_prefix(kName.size());
+        bool good = text.size() >= 22 && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
+                        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
+                               c == '-' || c == '_';
+                    });
+        if (good && token.empty()) token = Secret(text);
+    }
+    unsetenv("OSC7577_TOKEN");
+    return token;
+}
+
+// The name that the program was called by, for the session's own hints; none when it was a path.
+std::string called_name(std::string_view name) {
+    bool plain = !name.empty() && name.size() <= 255 && name[0] != '-' && !name.contains('/') &&
+                 is_utf8(name) &&
+                 std::ranges::none_of(name, [](unsigned char c) { return c < 0x20 || c == 0x7f; });
+    return plain ? std::string(name) : std::string();
+}
+
+// Takes `--lang` out of the words, wherever it stands before a "--".
+std::optional<std::string> take_language(Words& words) {
+    std::optional<std::string> request;
+    for (size_t i = 0; i < words.size() && words[i] != "--";) {
+        bool apart = words[i] == "--lang" && i + 1 < words.size();
+        if (apart) {
+            request = words[i + 1];
+        } else if (words[i].starts_with("--lang=")) {
+            request = words[i].substr(7);
+        } else {
+            ++i;
+            continue;
+        }
+        words.erase(words.begin() + i, words.begin() + i + (apart ? 2 : 1));
+    }
+    return request;
+}
+
+// Started by a desktop, or told to show a window.
+bool wants_window(std::string_view program, const Words& words) {
+    std::string_view name = file_name(program);
+    size_t dot = name.rfind('.');
+    if (dot != 0) name = name.substr(0, dot);
+    if (words.size() == 1 && words[0] == "--gui") return true;
+    if (name == "zelk") return false;
+    return words.empty() || (words[0].size() >= 5 && words[0].starts_with("-psn_")) ||
+           words[0].starts_with("-NS");
+}
+
+bool is_host_managed() {
+    const char* mode = std::getenv("ZELK_AUTH_MODE");
+    if (!mode || std::string_view(mode) == "local") return false;
+    if (std::string_view(mode) == "host-managed") return true;
+    refuse("ZELK_AUTH_MODE must be local or host-managed");
+}
+
+// Words that start a part of the program which this build doesn't have.
+bool is_missing_part(const Words& words) {
+    if (words.empty()) return false;
+    static constexpr std::string_view kNames[] = {"__zelk_runner__", "__zelk_foreground_session__",
+                                                  "tides",           "crew",
+                                                  "memory",          "import",
+                                                  "telegram",        "telegram-send",
+                                                  "kimi-token",      "copilot-token",
+                                                  "provider-key",    "remote-serve"};
+    if (words[0].starts_with("--zelk-internal-")) return true;
+    return std::ranges::find(kNames, words[0]) != std::end(kNames);
+}
+
+int run(Words words, std::string_view program) {
+    Secret token = take_korv_token();
+    if (words.size() > 1 && words[0] == "--gui") words.erase(words.begin());
+    if (wants_window(program, words)) refuse("the window isn't part of this build");
+    std::optional<std::string> language = take_language(words);
+    if (auto home = check_state_folder(); !home) refuse(home.error().text);
+    const bool measured = std::getenv("ZELK_BENCH") != nullptr;
+    if (words.empty() && measured) return 0;
+    set_language(choose_language(language));
+    if (is_missing_part(words)) return not_in_this_build(words[0]);
+
+    bool host_managed = is_host_managed();
+    auto line = parse_command_line(words);
+    if (!line) {
+        (void)write_err(line.error().text);
+        return 2;
+    }
+    if (!line->warning.empty()) (void)write_err(line->warning);
+    if (line->command) return run_command(*line, host_managed);
+    if (measured) return 0;
+    line->launch.program_name = called_name(program);
+    line->launch.korv_token = std::move(token);
+    line->launch.host_managed = host_managed;
+    refuse("the interactive session isn't part of this build yet; use zelk ask");
+}
+
+}  // namespace
+
+void run_program(int argc, char** argv) {
+    end_with_parent();
+    record_crashes();
+    harden(argc, argv);
+    start_trace();
+    end(run(Words(argv + std::min(argc, 1), argv + argc), argc > 0 ? argv[0] : ""));
+}
+
+}  // namespace zelk::cli

@@ -1,0 +1,278 @@
+#include "engine/cli/help.h"
+
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <vector>
+
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/version.h"
+#include "engine/cli/console.h"
+#include "engine/config/early_settings.h"
+#include "engine/config/words.h"
+
+namespace zelk::cli {
+namespace {
+
+constexpr std::string_view kReset = "\x1b[0m", kBold = "\x1b[1m", kGrey = "\x1b[38;5;243m",
+                           kPlain = "\x1b[39m";
+
+struct Row {
+    std::string_view text;
+    std::string_view description;  // of a command: empty where its summary says it
+    std::string_view command;      // whose row it is; left out where that one is switched off
+};
+
+constexpr Row kFirst[] = {{"ask <prompt>", "", "ask"}};
+constexpr Row kGitHub[] = {{"pr [context]", "", "pr"}, {"issue [context]", "", "issue"}};
+constexpr Row kSessions[] = {
+    {"sessions", "", "sessions"},
+    {"session <last|id>", "", "session"},
+    {"session resume [last|id|folder]", "Resume the latest workspace session or a session by id"},
+    {"session fork <last|id>", "Copy a saved or live session into a new session"},
+    {"session recover <id>", "Copy a recoverable corrupt session"}};
+constexpr Row kModels[] = {{"login [provider] [--api-key]", "Sign in to a model provider"},
+                           {"logout [provider] [--disconnect]", "Sign out of a model provider"},
+                           {"provider <name>", "Choose the active model provider"},
+                           {"models", "", "models"}};
+constexpr Row kAccount[] = {{"teams", "Choose a Brantel Sorvane team"},
+                            {"credits|balance", "Show Brantel Sorvane credits"}};
+constexpr Row kUsage[] = {{"usage [--period <today|7d|month>]", "Show your provider's usage and spend"}};
+constexpr Row kOthers[] = {{"status", "", "status"},
+                           {"doctor <area...|--all>", "", "doctor"},
+                           {"mcp <command> ...", "", "mcp"},
+                           {"hook <command> ...", "", "hook"},
+                           {"mod|mods <command> ...", "", "mod"},
+                           {"slack <install|status|refresh>", "", "slack"},
+                           {"permissions", "", "permissions"},
+                           {"workspace", "", "workspace"},
+                           {"config", "", "config"},
+                           {"theme", "", "theme"},
+                           {"upgrade|update", "Upgrade zelk on the selected release channel"},
+                           {"acp", "", "acp"},
+                           {"completion <shell>", "", "completion"},
+                           {"help", "", "help"}};
+constexpr std::span<const Row> kGroups[] = {kFirst, kGitHub, kSessions, kModels, kAccount, kUsage, kOthers};
+
+constexpr Row kFlags[] = {
+    {"--context-limit <spec>", "Set name=bytes|off; repeatable"},
+    {"--add-dir <path>", "Add a workspace directory; repeatable"},
+    {"--no-additional-dirs", "Ignore saved additional directories"},
+    {"--tool-placement <spec>",
+     "Offer a built-in tool always or on demand: tool=always or tool=on_demand; repeatable"},
+    {"--provider <name>",
+     "Override the model provider for an interactive session (gateway, google, codex, grok, or a configured "
+     "name), and keep it for the session's later runs"},
+    {"--provider-order <a,b,...>", "Prefer these gateway providers in order for an interactive session"},
+    {"--provider-strict, --no-provider-strict",
+     "Restrict an interactive session to the providers in --provider-order, or clear the restriction"},
+    {"--model <id>",
+     "Override the model for an interactive session, and keep it for the session's later runs"},
+    {"--effort <level>",
+     "Override the reasoning effort for an interactive session, and keep it for the session's later runs"},
+    {"--profile <name>",
+     "Run an interactive session in an agent profile from ~/.zelk/agents or the repository's .zelk/agents"},
+    {"--instances <n>",
+     "Start n zelk instances in one interactive session, each with its own conversation; Down on an empty "
+     "composer, Ctrl+X, or /agents lists them to switch"},
+    {"--control-dir <path>",
+     "Directory for opt-in external control files (wait.json, inbox/, acks/) in an interactive session; "
+     "needs "
+     "--control-key-fd"},
+    {"--control-key-fd <n>",
+     "Inherited Unix socket fd that zelk reads the control dir's signing key from once at startup: 64 hex "
+     "digits"},
+    {"--fast, --no-fast",
+     "Turn Fast mode on or off for an interactive session, and keep it for the session's later runs"},
+    {"--ultrafast, --no-ultrafast",
+     "Request Ultrafast mode on or off for an interactive session, and keep it for the session's later runs"},
+    {"--permission-mode <mode>",
+     "Set the permission mode for an interactive session: ask, auto, or full-access"},
+    {"--ask, --auto, --full-access", "Shortcuts for each permission mode; --yolo means --full-access"},
+    {"-c, --continue", "Resume the remembered workspace session"},
+    {"-r, --resume [last|<id>|<folder>]",
+     "Pick a saved session, or resume the latest or an exact ID. A session's folder works too."},
+    {"--lang <code>",
+     "Show zelk in a language: en, zh, zh-TW, ja, ko, ar, he, fa, fr, es, de, nl, pl, pt-BR, ru, uk, it, tr, "
+     "hi, id, or vi"},
+    {"-h, --help", "Display this help and exit"},
+    {"-v, --version", "Print the zelk version and exit"}};
+
+constexpr Row kExamples[] = {
+    {"zelk", "Start a fresh interactive session"},
+    {"zelk \"Fix the failing login test\"", "Start a session with a first prompt"},
+    {"zelk ask \"Explain the changes in this repository\"", "Run one request and exit"},
+    {"zelk session resume last", "Continue the latest session for this workspace"},
+    {"zelk status --json", "Inspect the current configuration as JSON"}};
+
+// Writes texts that are wrapped between words.
+class Page {
+public:
+    Page(int width, bool colour) : width_(width), colour_(colour) {}
+
+    void heading(std::string_view text) { out_ += "\n" + styled(kBold, text) + "\n"; }
+    std::string styled(std::string_view style, std::string_view text) const {
+        if (!colour_ || style.empty()) return std::string(text);
+        return std::string(style).append(text).append(kReset);
+    }
+    // The text behind its label; further lines are indented. A word wider than the line stays whole.
+    void row(std::string_view label, size_t indent, std::string_view text, std::string_view style = {}) {
+        out_ += label;
+        std::string lines;
+        int room = std::max(width_ - display_width(label), 1), used = 0;
+        for (std::string_view word : split(text, ' ')) {
+            if (word.empty()) continue;
+            int columns = display_width(word);
+            if (used > 0 && used + 1 + columns > room) {
+                out_ += styled(style, lines) + "\n" + std::string(indent, ' ');
+                lines.clear();
+                room = std::max(width_ - static_cast<int>(indent), 1);
+                used = 0;
+            }
+            if (used > 0) lines += ' ';
+            lines += word;
+            used += columns + (used > 0);
+        }
+        out_ += styled(style, lines) + "\n";
+    }
+    void table_row(std::string_view name, size_t column, std::string_view description) {
+        std::string label = "  " + styled(kPlain, name) + std::string(column - name.size(), ' ');
+        row(label, 2 + column, description);
+    }
+    void blank_line() { out_ += '\n'; }
+    void text(std::string_view text) { out_ += text; }
+    std::string take() { return std::move(out_); }
+
+private:
+    int width_;
+    bool colour_;
+    std::string out_;
+};
+
+size_t column_of(std::span<const Row> rows, size_t at_least = 0) {
+    for (const Row& row : rows) at_least = std::max(at_least, row.text.size() + 2);
+    return at_least;
+}
+
+std::string_view description_of(const Row& row) {
+    if (!row.description.empty()) return row.description;
+    const CommandSpec* command = find_command(row.command);
+    return command ? command->summary : std::string_view();
+}
+
+int terminal_width() {
+    winsize size{};
+    if (ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col != 0) return size.ws_col;
+    if (const char* columns = std::getenv("COLUMNS")) {
+        auto width = config::parse_count(trim(columns, " \t"));
+        if (width && *width > 0) return static_cast<int>(std::min<uint64_t>(*width, 1 << 20));
+    }
+    return 80;
+}
+
+}  // namespace
+
+std::string main_help(int width, bool colour) {
+    Page page(width, colour);
+    page.text(page.styled(kBold, "zelk") + " " + page.styled(kGrey, "v" ZELK_VERSION) + "\n");
+    page.row({}, 0, "Fast, native coding agent for the terminal.", kGrey);
+    page.blank_line();
+    page.row(
+        {}, 0,
+        "zelk starts an interactive session by default. Use `zelk ask` to run one noninteractive request.",
+        kGrey);
+
+    page.heading("Usage:");
+    for (std::string_view usage :
+         {"zelk [flags]", "zelk [flags] \"<prompt>\"", "zelk <command> [...flags] [...args]"})
+        page.row("  ", 2, usage, kPlain);
+
+    page.heading("Commands:");
+    auto shown = [](const Row& row) { return row.command != "mod" || config::mods_enabled(); };
+    size_t column = 0;
+    for (auto group : kGroups) {
+        for (const Row& row : group) {
+            if (shown(row)) column = std::max(column, row.text.size() + 2);
+        }
+    }
+    for (auto group : kGroups) {
+        if (group.data() != kFirst) page.blank_line();
+        for (const Row& row : group) {
+            if (shown(row)) page.table_row(row.text, column, description_of(row));
+        }
+    }
+
+    page.heading("Flags:");
+    for (const Row& row : kFlags) page.table_row(row.text, column_of(kFlags), row.description);
+
+    page.heading("Examples:");
+    for (const Row& row : kExamples) {
+        page.row("  ", 2, row.text, kPlain);
+        page.row("      ", 6, row.description, kGrey);
+        page.blank_line();
+    }
+    page.row({}, 0, "Run `zelk <command> --help` for command-specific usage and options.", kGrey);
+    page.row({}, 0, "Run `/help` inside an interactive session for slash commands.", kGrey);
+    page.blank_line();
+    page.row(page.styled(kBold, "Report a problem:") + "  ", 2, "run `/feedback` inside zelk", kPlain);
+    return page.take();
+}
+
+std::string command_help(const CommandSpec& command) {
+    std::string text = "zelk ";
+    text.append(command.title.empty() ? command.name : command.title);
+    text.append("\n\n").append(command.summary).append("\n\nUsage:\n  zelk ").append(command.usage) += '\n';
+    auto add_rows = [&](std::string_view heading, std::span<const Row> rows) {
+        if (rows.empty()) return;
+        text.append("\n").append(heading) += '\n';
+        size_t column = column_of(rows);
+        for (const Row& row : rows) {
+            text.append("  ").append(row.text).append(column - row.text.size(), ' ');
+            text.append(row.description) += '\n';
+        }
+    };
+    std::vector<Row> rows;
+    for (const SubcommandSpec& subcommand : command.subcommands)
+        rows.push_back({subcommand.form, subcommand.description});
+    add_rows("Commands:", rows);
+    rows.clear();
+    for (const FlagSpec& flag : command.flags) {
+        if (!flag.hidden && flag.use_instead.empty()) rows.push_back({flag.form, flag.description});
+    }
+    add_rows("Options:", rows);
+    if (!command.notes.empty()) text += '\n';
+    for (std::string_view note : command.notes) text.append(note) += '\n';
+    return text;
+}
+
+std::string usage_line(const CommandSpec& command) {
+    return "usage: zelk " + std::string(command.usage) + "\n";
+}
+
+bool wants_colour(int fd) {
+    const char* no_colour = std::getenv("NO_COLOR");
+    const char* terminal = std::getenv("TERM");
+    return (!no_colour || !*no_colour) && !(terminal && std::string_view(terminal) == "dumb") &&
+           is_terminal(fd);
+}
+
+Result<int> run_help(const Invocation& invocation) {
+    const CommandSpec* command = invocation.words.empty() ? nullptr : find_command(invocation.words[0]);
+    TRY(write_out(command ? command_help(*command)
+                          : main_help(terminal_width(), wants_colour(STDOUT_FILENO))));
+    return 0;
+}
+
+Result<int> run_version(const Invocation& invocation) {
+    if (!invocation.words.empty()) {
+        TRY(write_err(usage_line(invocation.command)));
+        return 2;
+    }
+    TRY(write_out("zelk " ZELK_VERSION "\n"));
+    return 0;
+}
+
+}  // namespace zelk::cli

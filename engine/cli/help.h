@@ -1,0 +1,21 @@
+#pragma once
+#include <string>
+
+#include "engine/cli/command_table.h"
+
+namespace zelk::cli {
+
+// The screen of `zelk help`, for a terminal of that width.
+std::string main_help(int width, bool colour);
+
+std::string command_help(const CommandSpec& command);
+std::string usage_line(const CommandSpec& command);  // "usage: zelk teams\n"
+
+// `zelk help`, and `zelk help COMMAND`.
+Result<int> run_help(const Invocation& invocation);
+Result<int> run_version(const Invocation& invocation);
+
+// Whether text on this descriptor may be coloured: a terminal that can, and nobody said NO_COLOR.
+bool wants_colour(int fd);
+
+}  // namespace zelk::cli

@@ -1,0 +1,43 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace zelk::cli {
+
+// The languages of the command line's texts.
+enum class Language : uint8_t {
+    en,
+    zh,
+    zh_tw,
+    ja,
+    ko,
+    ar,
+    he,
+    fr,
+    es,
+    de,
+    pt_br,
+    ru,
+    it,
+    tr,
+    hi,
+    fa,
+    nl,
+    pl,
+    uk,
+    id,
+    vi
+};
+
+// From a tag or the name of a locale: "zh-Hant", "pt_BR.UTF-8".
+std::optional<Language> parse_language(std::string_view tag);
+
+// The first that is known of: what `--lang` asked for, ZELK_LANG, the user's settings, the locale.
+Language choose_language(std::optional<std::string_view> request);
+
+// The language of this process: English until it is set, once, before there are threads.
+Language language();
+void set_language(Language language);
+
+}  // namespace zelk::cli
