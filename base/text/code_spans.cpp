@@ -1,0 +1,235 @@
+#include "base/text/code_spans.h"
+
+#include <algorithm>
+
+namespace zelk {
+namespace {
+
+constexpr std::string_view kOperators = "&|;<>*";
+constexpr std::string_view kPunctuation = "(),.:;[]{}";
+constexpr std::string_view kBeforeCommand = "if then elif else while until do";
+
+bool is_upper(char c) { return c >= 'A' && c <= 'Z'; }
+bool is_lower(char c) { return c >= 'a' && c <= 'z'; }
+bool is_letter(char c) { return is_upper(c) || is_lower(c); }
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
+bool in_word(char c) { return is_letter(c) || is_digit(c) || c == '$' || c == '_'; }
+bool in_number(char c) { return is_letter(c) || is_digit(c) || c == '.' || c == '_'; }
+bool in_option(char c) { return is_letter(c) || is_digit(c) || c == '-'; }
+bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+bool is_operator(char c) { return kOperators.contains(c); }
+
+// Where the variable ends whose "$" is the text's first character, 0 when it starts none.
+size_t variable_size(std::string_view text) {
+    if (text.size() < 2) return 0;
+    char c = text[1];
+    if (c == '{') return text.find('}') + 1;
+    if (is_digit(c) || std::string_view("!#$*?@").contains(c)) return 2;
+    if (!is_letter(c) && c != '_') return 0;
+    return std::find_if_not(text.begin() + 1, text.end(), in_word) - text.begin();
+}
+
+class Reader {
+public:
+    Reader(std::string_view code, const CodeLanguage& language) : code_(code), language_(language) {}
+
+    std::vector<CodeSpan> read() && {
+        command_next_ = language_.shell;
+        while (at_ < code_.size()) {
+            if (code_[at_] == '\n') {
+                command_next_ = language_.shell;
+                at_++;
+            } else if (!comment() && !string() && !number() && !shell_part() && !word()) {
+                char c = code_[at_];
+                if (!language_.shell && kPunctuation.contains(c)) {
+                    span(at_ + 1, CodeKind::punctuation);
+                } else {
+                    command_next_ = c == '`' ? language_.shell : command_next_ && is_blank(c);
+                    at_++;
+                }
+            }
+        }
+        return std::move(spans_);
+    }
+
+private:
+    char before(size_t distance = 1) const { return at_ >= distance ? code_[at_ - distance] : ' '; }
+    char after(size_t distance = 1) const {
+        return at_ + distance < code_.size() ? code_[at_ + distance] : '\0';
+    }
+    size_t end_of_run(size_t from, bool (*belongs)(char)) const {
+        return std::find_if_not(code_.begin() + from, code_.end(), belongs) - code_.begin();
+    }
+
+    bool span(size_t end, CodeKind kind) {
+        spans_.push_back({static_cast<uint32_t>(at_), static_cast<uint32_t>(end - at_), kind});
+        at_ = end;
+        return true;
+    }
+
+    bool comment() {
+        std::string_view rest = code_.substr(at_);
+        size_t size = 0;
+        if (!language_.comment_start.empty() && rest.starts_with(language_.comment_start)) {
+            size = rest.find(language_.comment_end, language_.comment_start.size());
+            size = size == rest.npos ? rest.size() : size + language_.comment_end.size();
+        } else if (starts_line_comment(rest)) {
+            size = std::min(rest.find('\n'), rest.size());
+        } else {
+            return false;
+        }
+        command_next_ = false;
+        return span(at_ + size, CodeKind::comment);
+    }
+
+    bool starts_line_comment(std::string_view rest) const {
+        std::string_view marks = language_.line_comments;
+        while (!marks.empty()) {
+            size_t end = std::min(marks.find(' '), marks.size());
+            if (rest.starts_with(marks.substr(0, end))) return true;
+            marks.remove_prefix(std::min(end + 1, marks.size()));
+        }
+        return false;
+    }
+
+    bool string() {
+        char quote = code_[at_];
+        if (!language_.quotes.contains(quote)) return false;
+        size_t end = at_ + 1;
+        while (end < code_.size() && code_[end] != '\n' && code_[end] != quote)
+            end += code_[end] == '\\' ? 2 : 1;
+        end = std::min(end, code_.size());
+        bool closed = end < code_.size() && code_[end] == quote;
+        command_next_ = false;
+        if (quote == '"' && language_.variables) return string_with_variables(end, closed);
+        return span(end + closed, CodeKind::string);
+    }
+
+    bool string_with_variables(size_t end, bool closed) {
+        std::string_view text = code_.substr(0, end);
+        for (size_t i = at_ + 1; i < end; i++) {
+            if (text[i] != '$' || text[i - 1] == '\\') continue;
+            size_t size = text.substr(i, 2) == "$(" ? 2 : variable_size(text.substr(i));
+            if (size == 0) continue;
+            if (i > at_) span(i, CodeKind::string);
+            span(i + size, CodeKind::variable);
+            i = at_ - 1;
+        }
+        if (end > at_) span(end, CodeKind::string);
+        if (closed) span(end + 1, CodeKind::string);
+        return true;
+    }
+
+    bool number() {
+        if (!is_digit(code_[at_]) || in_word(before()) || (before() == '-' && in_word(before(2))))
+            return false;
+        size_t end = end_of_run(at_, in_number);
+        char next = end < code_.size() ? code_[end] : '\0';
+        auto redirects = [](char c) { return c == '<' || c == '>'; };
+        bool counts = language_.numbers || redirects(next) || redirects(before()) ||
+                      (before() == '&' && redirects(before(2)));  // as in 2>&1
+        command_next_ = false;
+        if (counts) return span(end, CodeKind::number);
+        at_ = end;
+        return true;
+    }
+
+    bool shell_part() {
+        char c = code_[at_];
+        bool starts_word = is_blank(before()) || (language_.shell && is_operator(before()));
+        if (c == '$' && language_.variables) {
+            if (after() == '(') {
+                command_next_ = true;
+                return span(at_ + 2, CodeKind::op);
+            }
+            size_t size = variable_size(code_.substr(at_));
+            if (size == 0) return false;
+            command_next_ = false;
+            return span(at_ + size, CodeKind::variable);
+        }
+        if (c == '~' && language_.variables && (starts_word || before() == '(' || before() == '`') &&
+            (after() == '/' || in_word(after()))) {
+            command_next_ = false;
+            return span(at_ + 1, CodeKind::variable);
+        }
+        if (!language_.shell) return false;
+        if (c == '-' && starts_word && in_option(after())) {
+            command_next_ = false;
+            return span(end_of_run(at_, in_option), CodeKind::number);
+        }
+        if (!is_operator(c)) return false;
+        size_t end = end_of_run(at_, is_operator);
+        // After a redirection comes the name of a file.
+        command_next_ = code_.substr(at_, end - at_).find_first_of("<>") == code_.npos;
+        return span(end, CodeKind::op);
+    }
+
+    bool word() {
+        char c = code_[at_];
+        if (!is_letter(c) && c != '_' && !(c == '$' && language_.variables)) return false;
+        size_t end = end_of_run(at_ + 1, in_word);
+        std::string_view word = code_.substr(at_, end - at_);
+        bool in_path = before() == '/';
+        if (language_.shell) {
+            bool command = command_next_ && !in_path;
+            bool keyword = command && has_word(kBeforeCommand, word, false);
+            command_next_ = keyword;
+            if (command) return span(end, keyword ? CodeKind::keyword : CodeKind::command);
+        } else if (!in_path && !(language_.keywords.empty() && language_.constants.empty())) {
+            if (has_word(language_.keywords, word, language_.ignore_case))
+                return span(end, CodeKind::keyword);
+            if (has_word(language_.constants, word, language_.ignore_case))
+                return span(end, CodeKind::constant);
+            if (end < code_.size() && code_[end] == '(') return span(end, CodeKind::call);
+            if (is_upper(c) && std::ranges::any_of(word, is_lower)) return span(end, CodeKind::type);
+        }
+        at_ = end;
+        return true;
+    }
+
+    std::string_view code_;
+    const CodeLanguage& language_;
+    size_t at_ = 0;
+    bool command_next_ = false;
+    std::vector<CodeSpan> spans_;
+};
+
+std::vector<CodeSpan> diff_spans(std::string_view code) {
+    struct Start {
+        std::string_view text;
+        CodeKind kind;
+    };
+    constexpr Start kStarts[] = {
+        {"+++", CodeKind::comment},
+        {"---", CodeKind::comment},
+        {"+", CodeKind::added},
+        {"-", CodeKind::removed},
+        {"@@", CodeKind::hunk},
+        {"diff ", CodeKind::comment},
+        {"index ", CodeKind::comment},
+        {"new file", CodeKind::comment},
+        {"deleted file", CodeKind::comment},
+        {"similarity", CodeKind::comment},
+        {"rename ", CodeKind::comment},
+    };
+    std::vector<CodeSpan> spans;
+    for (size_t at = 0; at < code.size();) {
+        size_t end = std::min(code.find('\n', at), code.size());
+        std::string_view line = code.substr(at, end - at);
+        const Start* start =
+            std::ranges::find_if(kStarts, [&](const Start& s) { return line.starts_with(s.text); });
+        if (start != std::end(kStarts)) {
+            spans.push_back({static_cast<uint32_t>(at), static_cast<uint32_t>(line.size()), start->kind});
+        }
+        at = end + 1;
+    }
+    return spans;
+}
+
+}  // namespace
+
+std::vector<CodeSpan> code_spans(std::string_view code, const CodeLanguage& language) {
+    return language.diff ? diff_spans(code) : Reader(code, language).read();
+}
+
+}  // namespace zelk
