@@ -137,20 +137,21 @@ bool is_host_managed() {
     refuse("ZELK_AUTH_MODE must be local or host-managed");
 }
 
-// Words that start a part of the program which this build doesn't have.
+// The forms in which the program starts itself. They come first: a tool call waits for them.
+bool is_internal_form(const Words& words) {
+    return !words.empty() && (words[0].starts_with("__zelk_") || words[0].starts_with("--zelk-internal-"));
+}
+
+// Words of the window's side, and of schedules, which this build doesn't have.
 bool is_missing_part(const Words& words) {
-    if (words.empty()) return false;
-    static constexpr std::string_view kNames[] = {"__zelk_runner__", "__zelk_foreground_session__",
-                                                  "tides",           "crew",
-                                                  "memory",          "import",
-                                                  "telegram",        "telegram-send",
-                                                  "kimi-token",      "copilot-token",
-                                                  "provider-key",    "remote-serve"};
-    if (words[0].starts_with("--zelk-internal-")) return true;
-    return std::ranges::find(kNames, words[0]) != std::end(kNames);
+    static constexpr std::string_view kNames[] = {
+        "tides",      "crew",          "memory",       "import",        "telegram",
+        "kimi-token", "copilot-token", "provider-key", "telegram-send", "remote-serve"};
+    return !words.empty() && std::ranges::find(kNames, words[0]) != std::end(kNames);
 }
 
 int run(Words words, std::string_view program) {
+    if (is_internal_form(words)) return not_in_this_build(words[0]);
     Secret token = take_korv_token();
     if (words.size() > 1 && words[0] == "--gui") words.erase(words.begin());
     if (wants_window(program, words)) refuse("the window isn't part of this build");

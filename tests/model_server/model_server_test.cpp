@@ -65,14 +65,14 @@ TEST(ModelServer, FailsAsTheScriptSays) {
     ModelServer server({{.status = 429, .headers = {{"Retry-After", "3"}}},
                         {.text = "half", .end = ModelAnswer::End::broken},
                         {.silent_start = true}});
-    auto ask = [&] {
+    auto ask = [&](int first_byte_ms = 10'000) {
         http::Request request = post(server, "/v1/messages", "{}");
-        request.limits.first_byte = std::chrono::milliseconds(50);
+        request.limits.first_byte = std::chrono::milliseconds(first_byte_ms);
         return http::Client::shared().send(request, {});
     };
     EXPECT_EQ(ask()->header("Retry-After"), "3");
     EXPECT_EQ(ask().error().error, "HttpBodyCutOff");
-    EXPECT_EQ(ask().error().error, "Timeout");
+    EXPECT_EQ(ask(50).error().error, "Timeout");
     EXPECT_EQ(ask()->status, 400);
 }
 
