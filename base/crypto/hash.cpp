@@ -1,19 +1,15 @@
 #include "base/crypto/hash.h"
 
-#include <openssl/evp.h>
+// The old functions, since the new ones set up all of OpenSSL for the first hash: milliseconds at every
+// start.
+#define OPENSSL_SUPPRESS_DEPRECATED
+#include <openssl/sha.h>
 
 #include <bit>
 #include <cstring>
-#include <new>
 
 namespace zelk {
 namespace {
-
-// Looked up at the first hash and kept: the lookup costs more than a short hash.
-const EVP_MD* sha256_method() {
-    static const EVP_MD* method = EVP_MD_fetch(nullptr, "SHA256", nullptr);
-    return method;
-}
 
 constexpr std::array<std::array<uint32_t, 256>, 8> crc_tables() {
     std::array<std::array<uint32_t, 256>, 8> tables{};
@@ -59,30 +55,29 @@ __attribute__((target("sse4.2"))) uint32_t crc_by_processor(const char* at, size
 }  // namespace
 
 struct Sha256::State {
-    EVP_MD_CTX* context = EVP_MD_CTX_new();
-    ~State() { EVP_MD_CTX_free(context); }
+    SHA256_CTX context;
 };
 
-Sha256::Sha256() : state_(std::make_unique<State>()) {
-    if (!state_->context || !EVP_DigestInit_ex(state_->context, sha256_method(), nullptr))
-        throw std::bad_alloc();
-}
+Sha256::Sha256() : state_(std::make_unique<State>()) { SHA256_Init(&state_->context); }
 Sha256::~Sha256() = default;
 Sha256::Sha256(Sha256&&) noexcept = default;
 Sha256& Sha256::operator=(Sha256&&) noexcept = default;
 
-void Sha256::add(std::string_view bytes) { EVP_DigestUpdate(state_->context, bytes.data(), bytes.size()); }
+void Sha256::add(std::string_view bytes) { SHA256_Update(&state_->context, bytes.data(), bytes.size()); }
 
 Digest Sha256::finish() {
     Digest digest;
-    EVP_DigestFinal_ex(state_->context, digest.data(), nullptr);
+    SHA256_Final(digest.data(), &state_->context);
     return digest;
 }
 
 Digest sha256(std::string_view bytes) {
-    Sha256 hash;
-    hash.add(bytes);
-    return hash.finish();
+    SHA256_CTX context;
+    SHA256_Init(&context);
+    SHA256_Update(&context, bytes.data(), bytes.size());
+    Digest digest;
+    SHA256_Final(digest.data(), &context);
+    return digest;
 }
 
 std::string hex(std::string_view bytes) {

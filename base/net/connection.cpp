@@ -17,9 +17,7 @@ namespace {
 constexpr int64_t kAddressCheckMs = 1000;
 
 bool is_far(int socket) {
-    sockaddr_storage peer{};
-    socklen_t size = sizeof peer;
-    if (getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) < 0) return false;
+    sockaddr_storage peer = peer_address(socket).storage;
     if (peer.ss_family == AF_INET)
         return ntohl(reinterpret_cast<sockaddr_in&>(peer).sin_addr.s_addr) >> 24 != 127;
     return peer.ss_family == AF_INET6 &&

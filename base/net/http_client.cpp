@@ -404,6 +404,9 @@ std::expected<Response, Failure> Client::send(const Request& request, const Canc
     for (bool resent = false;; resent = true) {
         std::optional<Connection> connection;
         if (request.reuse && !resent) connection = state_->take(route.key, connect_end, cancel);
+        if (connection && request.allow_address &&
+            !request.allow_address(peer_address(connection->fd()).get()))
+            connection.reset();  // it was opened for somebody who may go there
         bool kept = connection.has_value();
         if (!kept) {
             auto made = state_->connect(route, request.url, request.allow_address, connect_end, cancel);

@@ -213,8 +213,23 @@ TEST(HttpClient, AsksBeforeItConnectsToAnAddress) {
     auto refused = client.send(request, {});
     ASSERT_FALSE(refused);
     EXPECT_EQ(refused.error().error, "ConnectionRefused");  // ::1, where nobody listens
-    request.allow_address = [](const sockaddr&) { return false; };
+    request.allow_address = nullptr;
+    EXPECT_TRUE(client.send(request, {}));
+    request.allow_address = [](const sockaddr&) { return false; };  // not on the kept connection either
     EXPECT_EQ(client.send(request, {}).error().error, "AddressRefused");
+}
+
+TEST(HttpClient, GivesPlainRequestsToTheProxy) {
+    auto proxy = serve([](const ServerRequest& request, Responder& answer) {
+        answer.reply(200, {}, request.target + " " + std::string(request.header("Proxy-Authorization")));
+    });
+    Client client({.http = Proxy{"127.0.0.1", proxy->port(), "Basic dTpw"}, .no_proxy = ""});
+    Request request;
+    request.url = *Url::parse("http://model.example:81/a?b");
+    auto response = client.send(request, {});
+    ASSERT_TRUE(response) << response.error().error.name;
+    EXPECT_EQ(response->body, "http://model.example:81/a?b Basic dTpw");
+    EXPECT_EQ(client.send(request_to(proxy->port(), "/direct"), {})->body, "/direct ");
 }
 
 }  // namespace

@@ -148,6 +148,13 @@ Result<Fd> connect_tcp(const std::string& host, uint16_t port, const AddressFilt
     }
 }
 
+SocketAddress peer_address(int socket) {
+    SocketAddress peer;
+    peer.size = sizeof peer.storage;
+    ::getpeername(socket, reinterpret_cast<sockaddr*>(&peer.storage), &peer.size);
+    return peer;
+}
+
 bool local_address_gone(int socket) {
     sockaddr_storage local{};
     socklen_t size = sizeof local;

@@ -31,6 +31,9 @@ using AddressFilter = std::function<bool(const sockaddr&)>;
 Result<Fd> connect_tcp(const std::string& host, uint16_t port, const AddressFilter& filter, Deadline deadline,
                        const Cancel& cancel);
 
+// Where the other end of a connected socket is.
+SocketAddress peer_address(int socket);
+
 // True when this machine no longer has the address that the socket speaks from: the network was changed, and
 // no answer can come any more.
 bool local_address_gone(int socket);
