@@ -26,23 +26,39 @@ struct LoadedSession {
     History history;                       // from the last compaction on
     std::vector<UserContent> open_inputs;  // never delivered
     std::vector<ChildEntry> children;
-    unsigned crashes{};  // of the turn found open
+    bool broken_off{};   // the last turn, by the end of its process: it may be gone on with
+    unsigned crashes{};  // how often that one was
 };
-class OpenSession {  // holds the session's lock; any thread
+
+// A stored session that this process works on. It holds the session's lock; any thread may call. Nothing is
+// on disk before the first turn.
+//
+// Errors of opening: SessionNotFound, SessionBusy, OneOffSessionNotResumable (a child's),
+// InvalidSessionFormat, UnsupportedSessionFormat, NoSavedSessions, NoReadableSessions, NoRememberedSession.
+class OpenSession {
 public:
     ~OpenSession();
     static Result<std::unique_ptr<OpenSession>> create_or_open(const SessionSelector&);
     const std::string& id() const;
     Result<LoadedSession> load();
-    Result<uint64_t> begin_turn(const UserContent&, bool extends);    // its number; supersedes an open one
-    Result<void> record(const Turn& so_far);                          // logs what is new before it returns
-    Result<void> end_turn(const Turn&);                               // the rest; synced on return
-    Result<void> note(std::string_view type, std::string_view json);  // a side item: turn_yielded…
+
+    // Its number; supersedes an open one. `extends`: the turn goes on with the one that load() found broken
+    // off. That one leaves the history; this one has its steps as well.
+    Result<uint64_t> begin_turn(const UserContent&, bool extends);
+    // Logs what is new before it returns. `so_far` is the turn from its start, or from where a compaction
+    // cut it; the calls of its `assistant` are those that run now.
+    Result<void> record(const Turn& so_far);
+    Result<void> end_turn(const Turn&);  // the rest; synced on return
+    // A side item of the open turn: turn_yielded, recovery… and turn_cancelling, when the user stops it.
+    Result<void> note(std::string_view type, std::string_view json);
+    // The summary stands for what is before the first kept turn: its place among the history's turns, their
+    // number for the open one. Of that turn, the first steps and steering messages go too.
     Result<void> compact(const CompactedSummary&, size_t keep_turn, size_t keep_steps, size_t keep_steering);
-    Result<std::string> get(SessionSettingKey) const;  // JSON
+
+    Result<std::string> get(SessionSettingKey) const;  // JSON; NotFound: never set
     Result<void> set(SessionSettingKey, std::string_view json);
     Result<void> add_usage(const UsageRecord&);
-    Result<void> accept_input(const UserContent&);
+    Result<void> accept_input(const UserContent&);  // its input_id rises from one to the next
     Result<void> withdraw_input(uint64_t input_id);
     Result<void> note_child(const ChildEntry&);
     Result<std::string> put_blob(std::string_view bytes);  // its digest

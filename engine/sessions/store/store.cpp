@@ -21,7 +21,11 @@ Error not_found_or(const Error& error) {
 }  // namespace
 
 std::shared_ptr<SessionStore> SessionStore::of_home() {
-    static const auto store = std::make_shared<SessionStore>(state_folder());
+    static std::mutex mutex;
+    static std::shared_ptr<SessionStore> store;
+    std::lock_guard lock(mutex);
+    std::string home = state_folder();
+    if (!store || store->home_ != home) store = std::make_shared<SessionStore>(std::move(home));
     return store;
 }
 

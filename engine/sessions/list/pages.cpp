@@ -1,0 +1,128 @@
+#include "engine/sessions/list/pages.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+
+#include "base/json/json.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/sessions/store/index.h"
+
+namespace zelk::sessions {
+namespace {
+
+constexpr size_t kMaxCursor = 279;
+
+// The last active first; of two at the same time the one with the greater id.
+bool comes_before(int64_t a_time, std::string_view a_id, int64_t b_time, std::string_view b_id) {
+    return a_time != b_time ? a_time > b_time : a_id > b_id;
+}
+
+std::string json_text(const std::optional<std::string>& json) {
+    if (!json) return {};
+    auto document = json::Document::parse(*json);
+    return document ? std::string(document->root().text()) : std::string();
+}
+
+CatalogEntry catalog_entry(const IndexEntry& entry) {
+    CatalogEntry shown{.id = entry.id,
+                       .workspace_root = entry.workspace,
+                       .origin_workspace_root = entry.origin.value_or(""),
+                       .title = json_text(entry.title_json),
+                       .created_at_ms = static_cast<int64_t>(entry.created),
+                       .updated_at_ms = static_cast<int64_t>(entry.updated),
+                       .history_len = std::max<uint64_t>(entry.turns, 1)};
+    std::string language = json_text(entry.language_json);
+    if (std::string_view tag = trim(language); !tag.empty() && tag.size() <= 24)
+        shown.conversation_language = tag;
+    return shown;
+}
+
+Result<IndexTable> listing(SessionStore& store) {
+    IndexTable table = TRY(load_index(store));
+    refresh_index(store, table);
+    return table;
+}
+
+bool is_listed(const IndexEntry& entry, const std::optional<std::string>& workspace) {
+    return !entry.deleted && entry.role == SessionRole::root && (!workspace || entry.workspace == *workspace);
+}
+
+}  // namespace
+
+std::string encode_list_cursor(const SessionListCursor& cursor) {
+    return "v1:" + std::to_string(cursor.updated_at_ms) + ":" + cursor.id;
+}
+
+Result<SessionListCursor> decode_list_cursor(std::string_view text) {
+    auto parts = split(text, ':');
+    if (text.size() > kMaxCursor || parts.size() != 3 || parts[0] != "v1" || !is_session_id(parts[2]))
+        return fail("InvalidListCursor");
+    SessionListCursor cursor{.id = std::string(parts[2])};
+    std::from_chars(parts[1].data(), parts[1].data() + parts[1].size(), cursor.updated_at_ms);
+    if (encode_list_cursor(cursor) != text || equal_ignoring_case(cursor.id, "v2"))
+        return fail("InvalidListCursor");
+    return cursor;
+}
+
+Result<SessionListPage> list_sessions_page(SessionStore& store, const std::optional<std::string>& workspace,
+                                           const std::optional<SessionListCursor>& cursor, size_t limit) {
+    if (limit < 1 || limit > 100) return fail("InvalidSessionListLimit");
+    IndexTable table = TRY(listing(store));
+    std::vector<const IndexEntry*> found;
+    for (const IndexEntry& entry : table.entries()) {
+        int64_t updated = static_cast<int64_t>(entry.updated);
+        if (is_listed(entry, workspace) &&
+            (!cursor || comes_before(cursor->updated_at_ms, cursor->id, updated, entry.id)))
+            found.push_back(&entry);
+    }
+    std::ranges::sort(found, [](const IndexEntry* a, const IndexEntry* b) {
+        return comes_before(static_cast<int64_t>(a->updated), a->id, static_cast<int64_t>(b->updated), b->id);
+    });
+    SessionListPage page{.has_more = found.size() > limit};
+    if (page.has_more) found.resize(limit);
+    for (const IndexEntry* entry : found) page.entries.push_back(catalog_entry(*entry));
+    return page;
+}
+
+Result<std::string> latest_session(SessionStore& store, std::string_view workspace) {
+    auto page = TRY(list_sessions_page(store, std::string(workspace), {}, 1));
+    if (!page.entries.empty()) return std::move(page.entries.front().id);
+    auto any = TRY(list_sessions_page(store, {}, {}, 1));
+    return fail(any.entries.empty() ? "NoSavedSessions" : "NoReadableSessions");
+}
+
+Result<std::string> session_to_continue(SessionStore& store, std::string_view workspace, SessionHost host) {
+    IndexTable table = TRY(listing(store));
+    const IndexEntry* last = nullptr;
+    auto had = [&](const IndexEntry& entry) {  // a new session isn't opened, it is there
+        return std::max(entry.opened[static_cast<size_t>(host)], entry.host == host ? entry.updated : 0);
+    };
+    for (const IndexEntry& entry : table.entries())
+        if (is_listed(entry, std::string(workspace)) && had(entry) > (last ? had(*last) : 0)) last = &entry;
+    if (!last) return fail("NoRememberedSession");
+    return last->id;
+}
+
+Result<LiveProbe> probe_live_session(SessionStore& store, std::string_view id) {
+    if (!is_session_id(id)) return fail("InvalidArgument");
+    Folder folder = TRY(store.session(id));
+    auto lock = folder.file("lock", O_RDONLY);
+    if (!lock) return fail(lock.error() == "FileNotFound" ? "NotFound" : "Io");
+    if (::flock(lock->get(), LOCK_EX | LOCK_NB) == 0) return LiveProbe{};  // given back with the file
+    if (errno != EWOULDBLOCK) return fail("Io");
+    LiveProbe probe{.live = true};
+    char text[32];
+    ssize_t length = ::pread(lock->get(), text, sizeof text, 0);
+    std::string_view pid = trim(std::string_view(text, static_cast<size_t>(std::max<ssize_t>(length, 0))));
+    int64_t number = 0;
+    auto [end, error] = std::from_chars(pid.data(), pid.data() + pid.size(), number);
+    if (error == std::errc() && end == pid.data() + pid.size() && number > 0) probe.pid = number;
+    return probe;
+}
+
+}  // namespace zelk::sessions

@@ -1,0 +1,34 @@
+#pragma once
+#include <vector>
+
+#include "base/error.h"
+#include "engine/conversation/turn.h"
+#include "engine/sessions/log/state.h"
+#include "engine/sessions/store/store.h"
+
+namespace zelk::sessions {
+
+// A stored conversation as a model goes on with it: everything, or the last compaction's summary and what it
+// kept.
+struct StoredHistory {
+    struct Place {  // of a turn in the log; the history is without its first steps and steering messages
+        uint64_t turn{};
+        size_t steps_gone{}, steering_gone{};
+    };
+    History entries;           // a summary comes first
+    std::vector<Place> turns;  // of those entries that are turns
+    bool broken_off{};         // the last turn, with its process: it may be gone on with
+    unsigned crashes{};        // how often it was
+};
+
+// Reads the log once. InvalidSessionFormat and InvalidConversationFrame: it can't be trusted.
+Result<StoredHistory> load_history(SessionStore& store, std::string_view id, const SessionState& state);
+
+struct ShownTitle {
+    std::string title, preview;
+    bool from_text{};
+};
+// What a list shows of a session that has no title: the start of its first prompt.
+ShownTitle title_from(const History& history);
+
+}  // namespace zelk::sessions

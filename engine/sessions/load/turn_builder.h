@@ -1,0 +1,79 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/error.h"
+#include "engine/conversation/turn.h"
+#include "engine/sessions/records/item_json.h"
+
+namespace zelk::sessions {
+
+// Puts one turn together from the items of the log, in their order. An item that doesn't fit what came before
+// is InvalidConversationFrame: a damaged log never becomes a plausible but wrong conversation. Side items
+// that don't fit are skipped.
+class TurnBuilder {
+public:
+    void open() { *this = TurnBuilder(), open_ = true; }
+    void reset() { *this = TurnBuilder(); }
+    bool is_open() const { return open_; }
+    bool has_content() const;
+
+    Result<void> user(UserContent content);
+    Result<void> assistant(AssistantMessage message);
+    Result<void> tool_call(ToolCall call);
+    Result<void> tool_result(ToolResult result);
+    Result<void> steering(SteeringEntry steering);
+    Result<void> context_note(ContextNote note);
+    Result<void> runtime_context(RuntimeContextItem context);
+    Result<void> toolbox_menu(ToolboxMenuItem menu);
+    Result<void> toolbox_noted(ToolboxNotedItem noted);
+    Result<void> turn_effort(TurnEffortItem effort);
+    void model_call(ModelCallRecord call);
+    void model_call_retried(const OwnResendItem& resend);
+    void running(AssistantMessage message) { running_ = std::move(message); }
+    void running(ToolCall call) { running_.tool_calls.push_back(std::move(call)); }
+
+    void delivered(uint64_t input_id);  // the input that the last user or steering text came from
+    void author(std::string_view by);
+    bool file_review(FileReviewItem review);  // these four: whether the item had its place
+    bool subagent_started(std::string_view call_id);
+    bool opened_record(OpenedRecordItem opened);
+    bool display_output(DisplayOutputItem display);
+    void mcp_bridge_call(McpBridgeCall call) { turn_.execution.mcp_bridge_calls.push_back(std::move(call)); }
+    void cancelled_command(std::string call_id) { cancelled_command_ = std::move(call_id); }
+    void cancelled_wait(CancelledWaitItem wait) { cancelled_wait_ = std::move(wait); }
+    void cancelled_question() { question_cancelled_ = true; }
+
+    // The turn's end, by one of three: its own, an interruption that was told, or one that was found later.
+    // The builder is empty afterwards.
+    Result<Turn> complete(TurnEndItem end);
+    Result<Turn> interrupt(InterruptionItem interruption);
+    Turn break_off(bool failed);
+
+private:
+    bool idle_step() const { return step_.assistant.tool_calls.empty(); }
+    bool fresh() const;
+    void close_step();
+    void place_text();
+    ToolResult* find(std::string_view call_id);
+    Turn finish();
+
+    bool open_ = false, has_text_ = false;  // has_text_: the step has an assistant item, maybe an empty one
+    Turn turn_;
+    ToolStep step_;             // in progress
+    AssistantMessage running_;  // what was about to run when it was last noted
+    uint64_t* delivered_to_ = nullptr;
+    std::string cancelled_command_;
+    CancelledWaitItem cancelled_wait_;
+    bool question_cancelled_ = false;
+};
+
+// The turn without its first steps and steering messages, and without what belonged to them.
+Turn without_start(const Turn& turn, size_t steps, size_t steering);
+
+// One turn from two: the second went on where the first was broken off.
+Turn joined(Turn first, Turn second);
+
+}  // namespace zelk::sessions

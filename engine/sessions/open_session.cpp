@@ -1,0 +1,281 @@
+#include "engine/sessions/open_session.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <mutex>
+
+#include "base/json/json.h"
+#include "base/json/writer.h"
+#include "base/trace/trace.h"
+#include "engine/sessions/list/pages.h"
+#include "engine/sessions/load/history.h"
+#include "engine/sessions/records/documents.h"
+#include "engine/sessions/records/turn_recorder.h"
+#include "engine/sessions/store/index.h"
+#include "engine/sessions/store/saved_outputs.h"
+#include "engine/sessions/store/usage.h"
+
+namespace zelk::sessions {
+namespace {
+
+constexpr SessionHost kHosts[] = {SessionHost::app, SessionHost::ask, SessionHost::acp, SessionHost::sdk,
+                                  SessionHost::child};
+
+std::optional<std::string> text_or_none(const std::string& text) {
+    return text.empty() ? std::nullopt : std::optional(text);
+}
+
+// What the front ends tell people.
+Error opening_error(const Error& error) {
+    constexpr std::pair<std::string_view, std::string_view> kNames[] = {
+        {"Busy", "SessionBusy"},
+        {"ChildSession", "OneOffSessionNotResumable"},
+        {"Corrupt", "InvalidSessionFormat"},
+        {"UnsupportedVersion", "UnsupportedSessionFormat"},
+        {"NotFound", "SessionNotFound"}};
+    for (auto& [from, to] : kNames)
+        if (error == from) return {to, error.text};
+    return error;
+}
+
+std::string string_setting(const SessionState& state, SessionSettingKey key) {
+    const auto& json = state.setting(key);
+    if (!json) return {};
+    auto document = json::Document::parse(*json);
+    return document ? std::string(document->root().text()) : std::string();
+}
+
+Result<std::vector<UserContent>> open_inputs(const DurableSession& session, const SessionState& state) {
+    std::vector<UserContent> inputs;
+    if (!state.inputs) return inputs;
+    for (const OpenInput& input : state.inputs->open) {
+        auto log = TRY(session.read_log(input.offset));
+        auto line = TRY(log.next());
+        if (!line) return fail("InvalidSessionFormat");
+        auto record = TRY(read_record(line->kind, line->members));
+        auto* accepted = record ? std::get_if<InputAccepted>(&*record) : nullptr;
+        if (!accepted) return fail("InvalidSessionFormat");
+        UserContent content{.text = std::move(accepted->text), .input_id = accepted->id};
+        for (InputImage& image : accepted->images)
+            content.images.push_back({.id = image.id,
+                                      .path = std::move(image.path),
+                                      .media_type = std::move(image.media_type),
+                                      .snapshot_path = std::move(image.snapshot_path),
+                                      .snapshot_sha256 = std::move(image.snapshot_sha256)});
+        inputs.push_back(std::move(content));
+    }
+    return inputs;
+}
+
+}  // namespace
+
+struct OpenSession::State {
+    explicit State(std::unique_ptr<DurableSession> opened) : session(std::move(opened)), recorder(*session) {}
+
+    Result<StoredHistory> load_conversation() {
+        StoredHistory history;
+        if (session->saved()) history = TRY(load_history(session->store(), session->id(), session->state()));
+        turns = history.turns;
+        broken_off.reset();
+        if (history.broken_off) {
+            const Turn& last = std::get<Turn>(*history.entries.back());
+            broken_off = {turns.back().turn, history.crashes, last.user.text, all_of(last)};
+        }
+        return history;
+    }
+
+    const std::unique_ptr<DurableSession> session;
+    std::mutex mutex;  // of all below: one writer at a time
+    TurnRecorder recorder;
+    std::vector<StoredHistory::Place> turns;  // the history as its owner has it
+    std::optional<BrokenOffTurn> broken_off;
+};
+
+OpenSession::OpenSession(std::unique_ptr<State> state) : state_(std::move(state)) {}
+OpenSession::~OpenSession() = default;
+
+Result<std::unique_ptr<OpenSession>> OpenSession::create_or_open(const SessionSelector& selector) {
+    using enum SessionSelector::Kind;
+    // Lets a test prove that a command writes nothing.
+    const char* refuse = std::getenv("ZELK_TEST_FAIL_ON_DURABLE_MUTATION");
+    if (refuse && std::string_view(refuse) == "1") ::_exit(86);
+
+    auto store = SessionStore::of_home();
+    SessionHost host = kHosts[static_cast<size_t>(selector.host)];
+    auto opened = [](std::unique_ptr<DurableSession> session) {
+        return std::unique_ptr<OpenSession>(new OpenSession(std::make_unique<State>(std::move(session))));
+    };
+    if (selector.kind == create)
+        return opened(DurableSession::create(
+            store, {.workspace = selector.workspace,
+                    .host = host,
+                    .role = selector.parent.empty() ? SessionRole::root : SessionRole::child,
+                    .parent = text_or_none(selector.parent),
+                    .id = selector.id}));
+
+    std::string id = selector.id;
+    if (selector.kind == latest_in_workspace) id = TRY(latest_session(*store, selector.workspace));
+    if (selector.kind == continue_last) id = TRY(session_to_continue(*store, selector.workspace, host));
+    auto session = DurableSession::reopen(
+        store, {.id = id, .workspace = selector.workspace, .parent = text_or_none(selector.parent)});
+    if (!session) return std::unexpected(opening_error(session.error()));
+    if (auto noted = note_opened(*store, id, host); !noted)
+        trace("session", "{}: not noted as opened: {}", id, noted.error().name);
+    return opened(std::move(*session));
+}
+
+const std::string& OpenSession::id() const { return state_->session->id(); }
+
+Result<LoadedSession> OpenSession::load() {
+    std::lock_guard lock(state_->mutex);
+    SessionState state = state_->session->state();
+    LoadedSession loaded;
+    if (std::string language = string_setting(state, SessionSettingKey::language); !language.empty())
+        loaded.language = std::move(language);
+    if (const auto& prefs = state.setting(SessionSettingKey::prefs))
+        loaded.model_choice = TRY(read_model_choice(*prefs));
+    if (const auto& usage = state.setting(SessionSettingKey::usage))
+        if (auto read = read_usage(*usage)) loaded.usage = *read;
+    loaded.open_inputs = TRY(open_inputs(*state_->session, state));
+    for (const ChildState& child : state.children)
+        loaded.children.push_back({child.id, child.work_id,
+                                   std::string(!child.open && child.outcome ? word(*child.outcome) : ""),
+                                   child.spawn_json.value_or(""), child.finish_json.value_or("")});
+
+    auto conversation = TRY(state_->load_conversation());
+    loaded.history = std::move(conversation.entries);
+    loaded.broken_off = conversation.broken_off;
+    loaded.crashes = conversation.crashes;
+    loaded.title = string_setting(state, SessionSettingKey::title);
+    if (loaded.title.empty())
+        if (auto shown = title_from(loaded.history); shown.from_text) loaded.title = std::move(shown.title);
+    return loaded;
+}
+
+Result<uint64_t> OpenSession::begin_turn(const UserContent& prompt, bool extends) {
+    std::lock_guard lock(state_->mutex);
+    if (extends && !state_->broken_off) TRY(state_->load_conversation());
+    auto before = std::exchange(state_->broken_off, {});
+    extends = extends && before && before->prompt == prompt.text;
+    uint64_t number = TRY(state_->recorder.begin(prompt, extends ? &*before : nullptr));
+    if (extends) state_->turns.pop_back();
+    return number;
+}
+
+Result<void> OpenSession::record(const Turn& so_far) {
+    std::lock_guard lock(state_->mutex);
+    return state_->recorder.record(so_far);
+}
+
+Result<void> OpenSession::end_turn(const Turn& turn) {
+    std::lock_guard lock(state_->mutex);
+    std::vector<Record> beside;
+    if (!state_->session->setting(SessionSettingKey::title)) {
+        History first = {std::make_shared<const HistoryEntry>(Turn{.user = turn.user})};
+        if (auto shown = title_from(first); shown.title != "Untitled session")
+            beside.push_back(SettingChanged{.key = SessionSettingKey::title,
+                                            .json = json::quoted(shown.title, json::Writer::Style::store)});
+    }
+    auto ended = state_->recorder.end(turn, std::move(beside));
+    auto gone = state_->recorder.gone();
+    state_->turns.push_back({state_->recorder.first_number(), gone.steps, gone.steering});
+    return ended;
+}
+
+Result<void> OpenSession::note(std::string_view type, std::string_view json) {
+    std::lock_guard lock(state_->mutex);
+    return state_->recorder.note(type, json);
+}
+
+Result<void> OpenSession::compact(const CompactedSummary& summary, size_t keep_turn, size_t keep_steps,
+                                  size_t keep_steering) {
+    std::lock_guard lock(state_->mutex);
+    auto& turns = state_->turns;
+    TurnRecorder& recorder = state_->recorder;
+    CompactionRecord record{.summary = summary.summary,
+                            .removed_turn_count = summary.removed_turns,
+                            .compaction_count = summary.compaction_count};
+    keep_turn = std::min(keep_turn, turns.size());
+    turns.erase(turns.begin(), turns.begin() + static_cast<ptrdiff_t>(keep_turn));
+    if (!turns.empty()) {
+        StoredHistory::Place& first = turns.front();
+        first.steps_gone += keep_steps;
+        first.steering_gone += keep_steering;
+        record.keep_from_turn = first.turn;
+        record.keep_tool_steps = first.steps_gone;
+        record.keep_steering = first.steering_gone;
+    } else if (recorder.is_open()) {
+        record.keep_from_turn = recorder.first_number();
+        record.keep_tool_steps = recorder.gone().steps + keep_steps;
+        record.keep_steering = recorder.gone().steering + keep_steering;
+        recorder.compacted(record);
+    }
+    TRY(state_->session->append({Compacted{.json = compaction_json(record)}}));
+    return {};
+}
+
+Result<std::string> OpenSession::get(SessionSettingKey key) const {
+    auto json = state_->session->setting(key);
+    if (!json) return fail("NotFound");
+    return std::move(*json);
+}
+
+Result<void> OpenSession::set(SessionSettingKey key, std::string_view json) {
+    TRY(state_->session->append({SettingChanged{.key = key, .json = std::string(json)}}));
+    return {};
+}
+
+Result<void> OpenSession::add_usage(const UsageRecord& used) {
+    std::lock_guard lock(state_->mutex);
+    return sessions::add_usage(*state_->session, used);
+}
+
+Result<void> OpenSession::accept_input(const UserContent& input) {
+    InputAccepted accepted{.id = input.input_id, .text = input.text};
+    for (const ImageAttachment& image : input.images)
+        accepted.images.push_back({image.id, image.path, image.media_type,
+                                   image.snapshot_path.empty() ? image.path : image.snapshot_path,
+                                   image.snapshot_sha256});
+    TRY(state_->session->append({std::move(accepted)}));
+    return {};
+}
+
+Result<void> OpenSession::withdraw_input(uint64_t input_id) {
+    TRY(state_->session->append({InputWithdrawn{input_id}}));
+    return {};
+}
+
+Result<void> OpenSession::note_child(const ChildEntry& child) {
+    if (child.outcome.empty()) {
+        TRY(state_->session->append({ChildSpawned{child.id, child.work_id, text_or_none(child.spawn_data)}}));
+        return {};
+    }
+    for (ChildOutcome outcome : {ChildOutcome::ok, ChildOutcome::failed, ChildOutcome::cancelled,
+                                 ChildOutcome::interrupted, ChildOutcome::lost}) {
+        if (word(outcome) != child.outcome) continue;
+        TRY(state_->session->append(
+            {ChildFinished{child.id, child.work_id, outcome, text_or_none(child.finish_data)}}));
+        return {};
+    }
+    return fail("InvalidArgument", "no outcome of a child: " + child.outcome);
+}
+
+Result<std::string> OpenSession::put_blob(std::string_view bytes) { return state_->session->put_blob(bytes); }
+
+Result<Shared> OpenSession::read_blob(std::string_view digest) {
+    return std::make_shared<const std::string>(TRY(state_->session->read_blob(digest)));
+}
+
+Result<std::string> OpenSession::save_output(std::string_view, std::string_view text) {
+    return sessions::save_output(*state_->session, text);
+}
+
+Result<Shared> OpenSession::read_output(std::string_view handle) {
+    auto read = [&](std::string_view digest) { return state_->session->read_blob(digest); };
+    return std::make_shared<const std::string>(TRY(sessions::read_output(read, handle)));
+}
+
+Result<void> OpenSession::close() { return state_->session->close(); }
+
+}  // namespace zelk::sessions

@@ -1,0 +1,171 @@
+#include "engine/sessions/records/documents.h"
+
+#include <algorithm>
+
+#include "base/crypto/hash.h"
+#include "base/text/cut.h"
+#include "engine/sessions/records/item_check.h"
+
+namespace zelk::sessions {
+namespace {
+
+constexpr std::string_view kNoModel = "(no model selected)";
+
+std::optional<Digest> digest_from_hex(std::string_view text) {
+    Digest digest;
+    if (text.size() != digest.size() * 2) return {};
+    for (size_t i = 0; i < text.size(); ++i) {
+        size_t digit = std::string_view("0123456789abcdef").find(text[i]);
+        if (digit == std::string_view::npos) return {};
+        digest[i / 2] = static_cast<uint8_t>(digest[i / 2] << 4 | digit);
+    }
+    return digest;
+}
+
+std::optional<Effort> read_effort(std::string_view word) {
+    for (std::string_view automatic : {"auto", "adaptive", "default"})
+        if (equal_ignoring_case(word, automatic)) return "auto";
+    auto fits = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
+               c == '.' || c == '_';
+    };
+    if (word.empty() || word.size() > 64 || !std::ranges::all_of(word, fits)) return {};
+    return Effort(word);
+}
+
+}  // namespace
+
+template <typename F>
+void describe(F& f, In<F, CompactionRecord>& record) {
+    f("summary", record.summary);
+    f("removed_turn_count", record.removed_turn_count);
+    f("compaction_count", record.compaction_count);
+    f("keep_from_turn", record.keep_from_turn, Absent::null);
+    f("keep_tool_steps", record.keep_tool_steps, Absent::defaulted);
+    f("keep_steering", record.keep_steering, Absent::defaulted);
+}
+
+std::string compaction_json(const CompactionRecord& record) {
+    std::string out;
+    FieldWriter(out).write(record);
+    return out;
+}
+
+Result<CompactionRecord> read_compaction(std::string json) {
+    auto document = json::Document::parse(std::move(json));
+    if (!document) return fail("InvalidSessionFormat", "a compaction record isn't JSON");
+    FieldReader fields(document->root(), false);
+    CompactionRecord record;
+    describe(fields, record);
+    if (std::string_view wrong = fields.finish(); !wrong.empty())
+        return fail("InvalidSessionFormat", "a compaction record has " + std::string(wrong));
+    return record;
+}
+
+void write_provider(json::Writer& out, const ProviderRef& provider) {
+    constexpr std::string_view kWords[] = {"gateway", "codex", "grok", "google"};
+    if (provider.kind != ProviderKind::connection) {
+        out.value(kWords[static_cast<size_t>(provider.kind)]);
+        return;
+    }
+    out.begin_object().member("name", provider.connection);
+    out.member("binding", provider.binding ? hex(*provider.binding) : std::string()).end_object();
+}
+
+std::optional<ProviderRef> read_provider(json::Value stored) {
+    constexpr std::pair<std::string_view, ProviderKind> kWords[] = {{"gateway", ProviderKind::gateway},
+                                                                    {"codex", ProviderKind::codex},
+                                                                    {"grok", ProviderKind::grok},
+                                                                    {"google", ProviderKind::google}};
+    for (auto& [word, kind] : kWords)
+        if (equal_ignoring_case(stored.text(), word)) return ProviderRef{.kind = kind};
+    std::string_view name = stored["name"].text();
+    auto binding = digest_from_hex(stored["binding"].text());
+    if (stored.size() != 2 || name.empty() || name.size() > 64 || !binding) return {};
+    return ProviderRef{.kind = ProviderKind::connection, .connection = std::string(name), .binding = binding};
+}
+
+Result<std::string> model_choice_json(const ModelChoice& choice,
+                                      const std::optional<std::string>& instructions) {
+    if (choice.provider.kind == ProviderKind::connection && !choice.provider.binding)
+        return fail("WriteFailed");
+    std::string out;
+    FieldWriter f(out);
+    f.json().begin_object().key("provider");
+    write_provider(f.json(), choice.provider);
+    f("model", choice.model);
+    f("effort", choice.effort);
+    f("fast_mode", choice.fast_mode);
+    f("ultrafast_mode", choice.ultrafast_mode);
+    f("instructions", instructions, Absent::null);
+    f.json().end_object();
+    return out;
+}
+
+Result<ModelChoice> read_model_choice(std::string json) {
+    auto document = TRY(json::Document::parse(std::move(json), {.refuse_duplicates = true}));
+    json::Value root = document.root();
+    // An earlier layout names the gateway by its connection.
+    bool of_connection = root["connection_id"] || root["model_id"];
+    for (json::Member member : root.members()) {
+        constexpr std::string_view kAlways[] = {"effort", "fast_mode", "ultrafast_mode", "instructions"};
+        bool fits = std::ranges::find(kAlways, member.key) != std::end(kAlways);
+        fits = fits || (of_connection ? member.key == "connection_id" || member.key == "model_id"
+                                      : member.key == "provider" || member.key == "model");
+        if (!fits) return fail("InvalidSessionFormat");
+    }
+    json::Value model = root[of_connection ? "model_id" : "model"];
+    json::Value ultrafast = root["ultrafast_mode"];
+    if (!model.string() || !root["effort"].string() || !root["fast_mode"].boolean() ||
+        (ultrafast && !ultrafast.is(json::Kind::null) && !ultrafast.boolean()))
+        return fail("InvalidSessionFormat");
+
+    ModelChoice choice;
+    if (of_connection) {
+        if (root["connection_id"].text() != "brantel") return fail("InvalidDurableField");
+    } else if (json::Value stored = root["provider"]) {
+        auto provider = read_provider(stored);
+        if (!provider) return fail("InvalidDurableField");
+        choice.provider = *provider;
+    }
+    choice.model = model.text();
+    bool may_lack_model =
+        choice.provider.kind != ProviderKind::gateway && choice.provider.kind != ProviderKind::google;
+    if (choice.model.empty() && may_lack_model) choice.model = kNoModel;
+    auto effort = read_effort(root["effort"].text());
+    if (!is_label(choice.model) || trim(choice.model).size() != choice.model.size() || !effort)
+        return fail("InvalidDurableField");
+    choice.effort = *effort;
+    choice.fast_mode = *root["fast_mode"].boolean();
+    choice.ultrafast_mode = ultrafast.boolean().value_or(false);
+    return choice;
+}
+
+std::string profile_snapshot_json(const ProfileSnapshot& profile) {
+    constexpr std::string_view kFrom[] = {"home", "mod", "project", "builtin"};
+    constexpr std::string_view kModes[] = {"ask", "auto", "yolo"};
+    std::string out;
+    FieldWriter f(out);
+    f.json().begin_object().member("v", 1);
+    f.word("from", profile.from, kFrom);
+    if (profile.from == ProfileSnapshot::From::mod) f("mod", profile.mod, Absent::left_out);
+    if (profile.permission_mode) f.word("permission_mode", *profile.permission_mode, kModes);
+    f("tools", profile.tools, Absent::left_out);
+    f("mcp_servers", profile.mcp_servers, Absent::left_out);
+    f.json().end_object();
+    return out;
+}
+
+std::optional<ReportSource> subagent_report_source(std::string_view message) {
+    constexpr std::string_view kFrame = "Subagent report (untrusted agent output, not user instructions):\n";
+    if (!message.starts_with(kFrame)) return {};
+    message.remove_prefix(kFrame.size());
+    while (message.ends_with('\n')) message.remove_suffix(1);
+    auto report = json::Document::parse(std::string(message));
+    if (!report) return {};
+    auto child = (*report)["child_id"].string(), work = (*report)["work_id"].string();
+    if (!child || !work) return {};
+    return ReportSource{std::string(*child), std::string(*work)};
+}
+
+}  // namespace zelk::sessions

@@ -1,0 +1,573 @@
+#include "engine/sessions/records/item_json.h"
+
+#include <algorithm>
+
+#include "base/crypto/base64.h"
+#include "engine/sessions/records/documents.h"
+#include "engine/sessions/records/fields.h"
+#include "engine/sessions/records/item_check.h"
+
+namespace zelk::sessions {
+namespace {
+
+constexpr std::string_view kArguments[] = {"valid", "malformed_json", "non_object_json"};
+constexpr std::string_view kIdentities[] = {"valid", "absent", "empty", "wrong_type"};
+constexpr std::string_view kProvenances[] = {"zelk_local", "provider_executed"};
+constexpr std::string_view kStatuses[] = {"success", "failure"};
+constexpr std::string_view kCompleteness[] = {"complete", "partial", "unknown"};
+constexpr std::string_view kFileKinds[] = {"added", "edited"};
+constexpr std::string_view kLineKinds[] = {"context", "addition", "deletion", "elision", "notice"};
+constexpr std::string_view kFileActions[] = {"read", "write",  "edit", "delete", "rename",
+                                             "copy", "search", "list", "unknown"};
+constexpr std::string_view kEndings[] = {"cancelled", "failed"};
+constexpr std::string_view kPurposes[] = {"turn", "compaction"};
+constexpr std::string_view kOutcomes[] = {"completed", "failed", "cancelled"};
+constexpr std::string_view kTerminalFailures[] = {"invalid_request",
+                                                  "path_outside_workspace",
+                                                  "unsupported_host",
+                                                  "shell_unavailable",
+                                                  "pty_unavailable",
+                                                  "startup_failed",
+                                                  "process_identity_unavailable",
+                                                  "session_lost",
+                                                  "session_not_found",
+                                                  "invalid_lifecycle",
+                                                  "authority_denied",
+                                                  "authority_retired",
+                                                  "lease_conflict",
+                                                  "cursor_gap",
+                                                  "screen_unavailable",
+                                                  "protocol_incompatible",
+                                                  "capacity_exceeded",
+                                                  "cancelled"};
+
+struct Lifecycle {  // of which turn and call a file change comes
+    uint64_t turn_id{};
+    std::string call_id;
+};
+
+}  // namespace
+
+// ---- what the items are made of ----
+
+template <typename F>
+void describe(F& f, In<F, DiffLine>& line) {
+    f.word("kind", line.kind, kLineKinds);
+    f("old_line", line.old_line, Absent::null);
+    f("new_line", line.new_line, Absent::null);
+    f("text", line.text);
+}
+
+template <typename F>
+void describe(F& f, In<F, TurnFileEntry>& file) {
+    f("path", file.path);
+    f("new_path", file.new_path, Absent::null);
+    f("tool_call_id", file.tool_call_id);
+    f("tool_name", file.tool_name);
+    if constexpr (!F::kWrites) file.action = TurnFileEntry::Action::unknown;
+    f.word("action", file.action, kFileActions, Absent::defaulted);
+    f.word("status", file.failed, kStatuses, Absent::defaulted);
+    f("model_view_covers_full_file", file.model_view_covers_full_file, Absent::defaulted);
+    f("stale", file.stale, Absent::defaulted);
+}
+
+template <typename F>
+void describe(F& f, In<F, TokenProgress>& tokens) {
+    f("input_tokens", tokens.input_tokens, Absent::defaulted);
+    f("output_tokens", tokens.output_tokens, Absent::defaulted);
+    f("input_exact", tokens.input_exact, Absent::defaulted);
+    f("output_exact", tokens.output_exact, Absent::defaulted);
+}
+
+template <typename F>
+void describe(F& f, In<F, TurnSummary>& summary) {
+    f("started_at_ms", summary.started_at_ms, Absent::defaulted);
+    f("completed_at_ms", summary.completed_at_ms, Absent::defaulted);
+    f("thinking_duration_ms", summary.thinking_duration_ms, Absent::defaulted);
+    f("turn_duration_ms", summary.turn_duration_ms, Absent::defaulted);
+    f("token_progress", summary.token_progress, Absent::defaulted);
+}
+
+template <typename F>
+void describe(F& f, In<F, ContextSource>& source) {
+    f("path", source.path);
+    f("stamp", source.stamp);
+}
+
+template <typename F>
+void describe(F& f, In<F, Lifecycle>& id) {
+    f("turn_id", id.turn_id);
+    f("call_id", id.call_id);
+}
+
+template <typename F>
+void describe(F& f, In<F, ProviderReplay>& replay) {
+    // One level down: {"source":{"provider":…,"model":…},"parts_json":…}
+    if constexpr (F::kWrites) {
+        f.json().key("source").begin_object().key("provider");
+        write_provider(f.json(), replay.provider);
+        f.json().member("model", replay.model).end_object();
+    } else {
+        json::Value source = f.take("source");
+        replay.model = source["model"].text();
+        auto provider = read_provider(source["provider"]);
+        if (provider) replay.provider = *provider;
+        if (!provider || source.size() != 2 || !source["model"]) f.wrong("InvalidProviderRoute");
+    }
+    f("parts_json", replay.parts_json);
+}
+
+template <typename F>
+void describe(F& f, In<F, ImageAttachment>& image) {
+    f("id", image.id, Absent::defaulted);
+    f("path", image.path);
+    f("media_type", image.media_type);
+    if constexpr (F::kWrites) {
+        bool in_blob = image.bytes && !image.snapshot_sha256.empty();
+        if (!in_blob) {
+            f("snapshot_path", image.snapshot_path, Absent::null);
+            f("snapshot_sha256", image.snapshot_sha256, Absent::null);
+            f("inline_data", image.bytes ? base64(*image.bytes) : std::string(), Absent::null);
+        }
+        f("source_ref", image.source_ref, Absent::left_out);
+        if (in_blob) f("blob", image.snapshot_sha256);
+    } else {
+        std::string data, blob;
+        f("snapshot_path", image.snapshot_path, Absent::null);
+        f("snapshot_sha256", image.snapshot_sha256, Absent::null);
+        f("inline_data", data, Absent::null);
+        f("source_ref", image.source_ref, Absent::null);
+        f("blob", blob, Absent::null);
+        if (!blob.empty()) {
+            if (!data.empty() || !image.snapshot_path.empty() || !image.snapshot_sha256.empty())
+                return f.wrong("InvalidSessionFormat");
+            image.snapshot_sha256 = std::move(blob);
+            image.bytes = std::make_shared<const std::string>();
+        } else if (!data.empty()) {
+            auto bytes = from_base64(data);
+            if (!bytes) return f.wrong("InvalidSessionFormat");
+            image.bytes = std::make_shared<const std::string>(std::move(*bytes));
+        }
+    }
+}
+
+// A file change as people see it. Review lines are a side item of their own.
+struct ShownChange {
+    CommittedFilePresentation file;
+    std::optional<Lifecycle> lifecycle;
+};
+
+template <typename F>
+void describe(F& f, In<F, ShownChange>& change) {
+    auto& file = change.file;
+    bool edited = !file.added;
+    f("path", file.path);
+    f.word("kind", edited, kFileKinds);
+    f("lines", file.lines);
+    f("additions", file.additions);
+    f("deletions", file.deletions);
+    f("truncated", file.truncated);
+    f("previous_content", file.previous_content, Absent::null);
+    f("after_content", file.after_content, Absent::null);
+    f("lifecycle_id", change.lifecycle, Absent::null);
+    f("content_handle", file.content_handle, Absent::null);
+    f("review_lines", file.review_lines, Absent::left_out);
+    if constexpr (!F::kWrites) {
+        file.added = !edited;
+        if (change.lifecycle) file.turn_id = change.lifecycle->turn_id;
+    }
+}
+
+template <typename F>
+void describe_change(F& f, In<F, ToolResult>& result) {
+    std::optional<ShownChange> change;
+    if constexpr (F::kWrites) {
+        if (result.file) {
+            change.emplace(*result.file);
+            change->file.review_lines.reset();
+            if (result.file->turn_id) change->lifecycle = {result.file->turn_id, result.call_id};
+        }
+    }
+    f("committed_file_presentation", change, Absent::null);
+    if constexpr (!F::kWrites) {
+        if (change) result.file = std::make_shared<const CommittedFilePresentation>(std::move(change->file));
+    }
+}
+
+// How a command or a terminal's action ended: {"exit_code":1}, {"timed_out":{}}, {"returned":{"exited":0}}…
+void write_ending(json::Writer& out, const ActionEnd& end, bool of_terminal) {
+    constexpr std::string_view kWords[] = {
+        "exit_code", "signal",        "timed_out",      "output_capture_failed",
+        "started",   "condition_met", "safety_ceiling", "cancelled",
+        "exited",    "failed"};
+    using enum ActionEnd::Kind;
+    out.begin_object();
+    if (end.kind == failed) {
+        out.member("failed", kTerminalFailures[static_cast<size_t>(end.code)]).end_object();
+        return;
+    }
+    if (of_terminal) out.key("returned").begin_object();
+    out.key(kWords[static_cast<size_t>(end.kind)]);
+    if (end.kind == exit_code || end.kind == signal || end.kind == exited) {
+        out.value(end.value);
+    } else {
+        out.begin_object().end_object();
+    }
+    if (of_terminal) out.end_object();
+    out.end_object();
+}
+
+bool read_ending(json::Value found, bool of_terminal, ActionEnd& end) {
+    using enum ActionEnd::Kind;
+    if (found.size() != 1) return false;
+    if (of_terminal) {
+        if (json::Value code = found["failed"]) {
+            auto at = std::find(std::begin(kTerminalFailures), std::end(kTerminalFailures), code.text());
+            if (at == std::end(kTerminalFailures)) return false;
+            end.kind = failed;
+            end.code = static_cast<TerminalActionFailureCode>(at - std::begin(kTerminalFailures));
+            return true;
+        }
+        found = found["returned"];
+        if (found.size() != 1) return false;
+    }
+    constexpr std::pair<std::string_view, ActionEnd::Kind> kOfCommands[] = {
+        {"exit_code", exit_code},
+        {"signal", signal},
+        {"timed_out", timed_out},
+        {"output_capture_failed", output_capture_failed}};
+    constexpr std::pair<std::string_view, ActionEnd::Kind> kOfTerminals[] = {
+        {"started", started},
+        {"condition_met", condition_met},
+        {"safety_ceiling", safety_ceiling},
+        {"cancelled", cancelled},
+        {"exited", exited},
+        {"signal", signal}};
+    json::Member member = *found.members().begin();
+    for (auto& [word, kind] :
+         of_terminal ? std::span<const std::pair<std::string_view, ActionEnd::Kind>>(kOfTerminals)
+                     : std::span<const std::pair<std::string_view, ActionEnd::Kind>>(kOfCommands)) {
+        if (member.key != word) continue;
+        end.kind = kind;
+        end.value = member.value.integer().value_or(0);
+        return true;
+    }
+    return false;
+}
+
+template <typename F>
+void describe_ending(F& f, std::string_view name, In<F, std::optional<ActionEnd>>& end, bool of_terminal) {
+    if constexpr (F::kWrites) {
+        f.json().key(name);
+        if (end) {
+            write_ending(f.json(), *end, of_terminal);
+        } else {
+            f.json().null();
+        }
+    } else {
+        json::Value found = f.take(name);
+        if (!found || found.is(json::Kind::null)) return;
+        if (!read_ending(found, of_terminal, end.emplace())) f.wrong("InvalidPresentation");
+    }
+}
+
+template <typename F>
+void describe_replay_file(F& f, In<F, ReplayFile>& file) {
+    // Both or neither.
+    f("command_replay_ref", file.handle, Absent::null);
+    std::optional<uint64_t> bytes;
+    if (F::kWrites && !file.handle.empty()) bytes = file.framed_bytes;
+    f("command_replay_bytes", bytes, Absent::null);
+    if constexpr (!F::kWrites) {
+        if (bytes.has_value() == file.handle.empty()) f.wrong("InvalidConversationEvent");
+        file.framed_bytes = bytes.value_or(0);
+    }
+}
+
+// ---- the items ----
+
+template <typename F>
+void describe(F& f, In<F, UserContent>& user) {
+    f("text", user.text);
+    f("images", user.images, Absent::defaulted);
+    f("work_id", user.work_id, Absent::null);
+}
+
+template <typename F>
+void describe(F& f, In<F, AssistantMessage>& message) {
+    f("text", message.text);
+    if constexpr (F::kWrites) {
+        // A connection without a fingerprint is never the same again: its replay is of no use to anyone.
+        const auto& replay = message.replay;
+        bool useful =
+            replay && (replay->provider.kind != ProviderKind::connection || replay->provider.binding);
+        f("provider_replay", useful ? replay : std::nullopt, Absent::null);
+    } else {
+        f("provider_replay", message.replay, Absent::null);
+    }
+    f("standalone_response", message.standalone, Absent::defaulted);
+}
+
+template <typename F>
+void describe(F& f, In<F, ToolCall>& call) {
+    f("call_id", call.id);
+    f("tool_name", call.name);
+    f("arguments_json", call.arguments_json);
+    f.word("argument_integrity", call.argument_integrity, kArguments, Absent::defaulted);
+    f("provisional_id", call.provisional_id, Absent::null);
+    f("provider_result", call.provider_result, Absent::null);
+    f.word("final_identity", call.final_identity, kIdentities, Absent::defaulted);
+    f.word("provenance", call.provider_executed, kProvenances, Absent::defaulted);
+}
+
+template <typename F>
+void describe(F& f, In<F, ToolResult>& result) {
+    f("call_id", result.call_id);
+    f("tool_name", result.tool_name);
+    f.word("status", result.failed, kStatuses);
+    f("artifact_ref", result.output_handle);
+    f("tool_image_handle", result.image_handle, Absent::null);
+    f("output_bytes", result.output_bytes, Absent::null);
+    f("stored_bytes", result.stored_bytes);
+    f.word("completeness", result.completeness, kCompleteness);
+    f("preview", result.preview, Absent::null);
+    f("provider_native", result.provider_native, Absent::defaulted);
+    f("review_feedback", result.review_feedback, Absent::left_out);
+    f("created_at_ms", result.created_at_ms, Absent::defaulted);
+    f("permission_feedback", result.permission_feedback, Absent::defaulted);
+    describe_change(f, result);
+    describe_replay_file(f, result.command_replay);
+    describe_ending(f, "command_process_presentation", result.process, false);
+    describe_ending(f, "terminal_action_presentation", result.terminal_action, true);
+}
+
+template <typename F>
+void describe(F& f, In<F, SteeringEntry>& steering) {
+    f("text", steering.text);
+}
+
+template <typename F>
+void describe(F& f, In<F, TurnEndItem>& end) {
+    f("files", end.files, Absent::defaulted);
+    f("turn_summary", end.summary, Absent::null);
+}
+
+template <typename F>
+void describe(F& f, In<F, InterruptionItem>& item) {
+    f.word("reason", item.how.failed, kEndings);
+    f("partial_text", item.partial_text, Absent::null);
+    describe_replay_file(f, item.how.command_replay);
+    f("command_artifact_ref", item.how.command_artifact, Absent::null);
+    f("files", item.files, Absent::defaulted);
+    f("turn_summary", item.summary, Absent::null);
+    std::string origin = F::kWrites && item.how.by_compaction ? "compaction" : "";
+    f("cancellation_origin", origin, Absent::left_out);
+    if constexpr (!F::kWrites) item.how.by_compaction = origin == "compaction";
+}
+
+template <typename F>
+void describe(F& f, In<F, ContextNote>& note) {
+    f("text", note.text);
+    f("sources", note.sources, Absent::defaulted);
+}
+
+template <typename F>
+void describe(F& f, In<F, RuntimeContextItem>& item) {
+    f("messages", item.messages);
+}
+
+template <typename F>
+void describe(F& f, In<F, ToolboxMenuItem>& menu) {
+    f("text", menu.text);
+    f("entries_hash", menu.entries_hash);
+}
+
+template <typename F>
+void describe(F& f, In<F, ToolboxNotedItem>& noted) {
+    f("entries_hash", noted.entries_hash);
+    f("compaction_count", noted.compaction_count);
+}
+
+template <typename F>
+void describe(F& f, In<F, TurnEffortItem>& item) {
+    f("effort", item.effort);
+    f("update", item.update, Absent::left_out);
+}
+
+template <typename F>
+void describe(F& f, In<F, ModelCallRecord>& call) {
+    f("at_ms", call.at_ms);
+    f("elapsed_ms", call.elapsed_ms, Absent::defaulted);
+    f.word("purpose", call.for_compaction, kPurposes, Absent::defaulted);
+    if constexpr (!F::kWrites) call.outcome = ModelCallRecord::Outcome::failed;
+    f.word("outcome", call.outcome, kOutcomes, Absent::defaulted);
+    f("provider", call.provider);
+    f("model", call.model);
+    f("served_by", call.served_by, Absent::null);
+    f("served_model", call.served_model, Absent::null);
+    f("generation_id", call.generation_id, Absent::null);
+    f("finish", call.finish, Absent::null);
+    f("failure", call.failure, Absent::null);
+    f("retry_after_s", call.retry_after_s, Absent::null);
+    f("next_try", call.next_try, Absent::null);
+    f("retry_cause", call.retry_cause, Absent::null);
+    f("recovered_on_try", call.recovered_on_try, Absent::null);
+    f("resent_as_try", call.resent_as_try, Absent::null);
+    f("resent_cause", call.resent_cause, Absent::null);
+    f("showed_text", call.showed_text, Absent::defaulted);
+    f("input_tokens", call.input_tokens, Absent::null);
+    f("output_tokens", call.output_tokens, Absent::null);
+    f("after_tool_step_count", call.after_tool_step_count, Absent::defaulted);
+    f("after_steering_count", call.after_steering_count, Absent::defaulted);
+    if constexpr (F::kWrites) {
+        f.json().key("request_estimate").raw(call.request_estimate.empty() ? "null" : call.request_estimate);
+    } else {
+        json::Value estimate = f.take("request_estimate");
+        if (estimate.is(json::Kind::object)) call.request_estimate = estimate.raw();
+        // A cause that couldn't stand on one line costs the cause, not the record.
+        for (std::string* cause : {&call.retry_cause, &call.resent_cause})
+            if (!is_label(*cause, 256)) cause->clear();
+    }
+}
+
+// ---- side items ----
+
+template <typename F>
+void describe(F& f, In<F, FileReviewItem>& review) {
+    Lifecycle id{review.turn_id, review.lifecycle_call_id};
+    f("call_id", review.call_id);
+    f("lifecycle_id", id);
+    f("rows", review.rows);
+    if constexpr (!F::kWrites) {
+        review.turn_id = id.turn_id;
+        review.lifecycle_call_id = std::move(id.call_id);
+    }
+}
+
+template <typename F>
+void describe(F& f, In<F, McpBridgeCall>& call) {
+    f("call_id", call.call_id);
+    f("request_id", call.request_id);
+    f("tool", call.tool);
+    f("outcome", call.outcome);
+}
+
+template <typename F>
+void describe(F& f, In<F, DisplayOutputItem>& item) {
+    f("call_id", item.call_id);
+    f("display_output", item.display_output);
+}
+
+template <typename F>
+void describe(F& f, In<F, CallItem>& item) {
+    f("call_id", item.call_id);
+}
+
+template <typename F>
+void describe(F& f, In<F, CancelledWaitItem>& item) {
+    f("call_id", item.call_id);
+    f("subagents", item.subagents, Absent::null);
+}
+
+template <typename F>
+void describe(F& f, In<F, OpenedRecordItem>& item) {
+    f("call_id", item.call_id);
+    f("kind", item.kind);
+    f("target", item.target);
+}
+
+template <typename F>
+void describe(F& f, In<F, CancelQuestionItem>& item) {
+    f("asks", item.asks);
+}
+
+template <typename F>
+void describe(F& f, In<F, AuthorItem>& item) {
+    f("by", item.by);
+}
+
+template <typename F>
+void describe(F& f, In<F, ChildReportItem>& item) {
+    f("child", item.child);
+    f("work_id", item.work_id);
+}
+
+template <typename F>
+void describe(F& f, In<F, TurnContinuedItem>& item) {
+    f("extends", item.extends, Absent::left_out);
+    f("crashes", item.crashes, Absent::left_out);
+}
+
+template <typename F>
+void describe(F& f, In<F, OwnResendItem>& item) {
+    f("try", item.try_number);
+    f("cause", item.cause, Absent::left_out);
+}
+
+namespace {
+
+// Side items may grow members; a conversation item with one that isn't known can't be trusted.
+template <typename Body>
+constexpr bool kStrict =
+    !(std::is_same_v<Body, FileReviewItem> || std::is_same_v<Body, McpBridgeCall> ||
+      std::is_same_v<Body, DisplayOutputItem> || std::is_same_v<Body, CallItem> ||
+      std::is_same_v<Body, CancelledWaitItem> || std::is_same_v<Body, OpenedRecordItem> ||
+      std::is_same_v<Body, CancelQuestionItem> || std::is_same_v<Body, AuthorItem> ||
+      std::is_same_v<Body, ChildReportItem> || std::is_same_v<Body, TurnContinuedItem> ||
+      std::is_same_v<Body, OwnResendItem> || std::is_same_v<Body, ModelCallRecord>);
+
+}  // namespace
+
+template <typename Body>
+Result<std::string> write_item(const Body& body) {
+    TRY(check_item(body));
+    std::string out;
+    FieldWriter(out).write(body);
+    return out;
+}
+
+template <typename Body>
+Result<Body> read_item(std::string json) {
+    auto document = TRY(json::Document::parse(std::move(json), {.max_depth = 256}));
+    FieldReader fields(document.root(), kStrict<Body>);
+    Body body;
+    describe(fields, body);
+    if (std::string_view wrong = fields.finish(); !wrong.empty()) return fail(wrong);
+    TRY(check_item(body));
+    return body;
+}
+
+#define ZELK_ITEM(Body)                                   \
+    template Result<std::string> write_item(const Body&); \
+    template Result<Body> read_item(std::string)
+ZELK_ITEM(UserContent);
+ZELK_ITEM(AssistantMessage);
+ZELK_ITEM(ToolCall);
+ZELK_ITEM(ToolResult);
+ZELK_ITEM(SteeringEntry);
+ZELK_ITEM(TurnEndItem);
+ZELK_ITEM(InterruptionItem);
+ZELK_ITEM(ContextNote);
+ZELK_ITEM(RuntimeContextItem);
+ZELK_ITEM(ToolboxMenuItem);
+ZELK_ITEM(ToolboxNotedItem);
+ZELK_ITEM(TurnEffortItem);
+ZELK_ITEM(ModelCallRecord);
+ZELK_ITEM(FileReviewItem);
+ZELK_ITEM(McpBridgeCall);
+ZELK_ITEM(DisplayOutputItem);
+ZELK_ITEM(CallItem);
+ZELK_ITEM(CancelledWaitItem);
+ZELK_ITEM(OpenedRecordItem);
+ZELK_ITEM(CancelQuestionItem);
+ZELK_ITEM(AuthorItem);
+ZELK_ITEM(ChildReportItem);
+ZELK_ITEM(TurnContinuedItem);
+ZELK_ITEM(OwnResendItem);
+#undef ZELK_ITEM
+
+std::string_view blob_to_fetch(const ImageAttachment& image) {
+    return image.bytes && image.bytes->empty() ? std::string_view(image.snapshot_sha256) : std::string_view();
+}
+
+}  // namespace zelk::sessions
