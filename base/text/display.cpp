@@ -46,13 +46,14 @@ std::string printable(std::string_view text, Keep keep) {
         }
         char c = text[at];
         bool line_end = c == '\n' || (c == '\r' && at + 1 < text.size() && text[at + 1] == '\n');
-        if ((keep != Keep::nothing && line_end) || (keep == Keep::lines_and_tabs && c == '\t')) {
+        if ((keep != Keep::nothing && line_end) || (keep >= Keep::lines_and_tabs && c == '\t')) {
             if (c != '\r') out += c;
             at++;
             continue;
         }
         DisplayCell cell(text, at);
-        out += cell.shown();
+        bool visible = keep == Keep::prose && cell.size > 1 && utf8_step(text, at).character >= 0xa0;
+        out += visible ? text.substr(at, cell.size) : cell.shown();
         at += cell.size;
     }
     return out;

@@ -7,8 +7,9 @@
 namespace zelk {
 
 // Text from outside, made safe for a terminal: control and broken bytes show as \x1b, invisible characters
-// and those that turn the writing direction as \u{200b}. Line feeds and tabs stay when asked.
-enum class Keep { nothing, lines, lines_and_tabs };
+// and those that turn the writing direction as \u{200b}. Line feeds and tabs stay when asked. In prose the
+// invisible characters stay too: emoji, Persian and Hindi are written with them.
+enum class Keep { nothing, lines, lines_and_tabs, prose };
 std::string printable(std::string_view text, Keep keep = Keep::nothing);
 
 // The text on one line, in at most `columns` columns, with "…" where it was cut.

@@ -24,6 +24,11 @@ TEST(Display, ShowsOutsideTextSafely) {
     }
 }
 
+TEST(Display, LeavesProseReadable) {
+    EXPECT_EQ(printable("👨\u200d👩\tمی\u200cخواهم\u0085\x1b\xff", Keep::prose),
+              "👨\u200d👩\tمی\u200cخواهم\\u{0085}\\x1b\\xff");
+}
+
 TEST(Display, PutsTextOnOneLine) {
     struct Case {
         std::string_view text;
