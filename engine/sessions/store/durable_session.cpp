@@ -48,12 +48,11 @@ public:
         came_.notify_one();
     }
     void finish() {
-        {
-            std::lock_guard lock(mutex_);
-            finish_ = true;
-        }
+        Thread last;  // joined on the way out
+        std::lock_guard lock(mutex_);
+        finish_ = true;
+        last = std::move(thread_);
         came_.notify_one();
-        thread_.join();
     }
 
 private:
@@ -96,13 +95,14 @@ struct DurableSession::Impl {
     std::shared_ptr<SessionFiles> files;
     SessionState state;  // changes only under both locks
     uint64_t created = 0, updated = 0;
+    SessionHost host{};                    // that has it now
     bool worked_here = false;              // this process wrote something of a turn
     std::vector<std::string> loose_blobs;  // no record refers to them yet
 
     ErrandThread errands{[this](Errands now) { run(now); }};
 
     Impl(std::shared_ptr<SessionStore> in, SessionCreated who)
-        : store(std::move(in)), identity(std::move(who)) {}
+        : store(std::move(in)), identity(std::move(who)), host(identity.host) {}
 
     Result<std::shared_ptr<SessionFiles>> live_files() const {
         std::lock_guard lock(mutex);
@@ -311,7 +311,7 @@ void DurableSession::Impl::publish() {
         IndexEntry entry = index_entry(identity, state);
         entry.created = created;
         entry.updated = updated;
-        if (worked_here) entry.opened[static_cast<size_t>(identity.host)] = updated;
+        if (worked_here) entry.opened[static_cast<size_t>(host)] = updated;
         record.what = std::move(entry);
     }
     struct stat status{};
@@ -387,6 +387,7 @@ Result<std::unique_ptr<DurableSession>> DurableSession::reopen(std::shared_ptr<S
     impl->created = summary.created;
     impl->updated = summary.updated;
     impl->state = summary.state;
+    impl->host = request.host.value_or(summary.origin.host);
 
     const uint64_t now = static_cast<uint64_t>(wall_ms());
     for (const auto& owed : {owed_turn_end(summary.state), owed_child_ends(*impl->store, summary.state),

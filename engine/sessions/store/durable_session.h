@@ -23,6 +23,7 @@ struct ReopenRequest {
     std::string id, workspace;          // the workspace it goes on in
     std::optional<std::string> parent;  // needed for a child's session
     int64_t lock_wait_ms = 2000;
+    std::optional<SessionHost> host;  // that opens it now; none: its first one
 };
 
 // Fetches a blob of one session, open or not: what reads a conversation takes this.

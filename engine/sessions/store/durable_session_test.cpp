@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <thread>
 
+#include "engine/sessions/store/compaction_records.h"
 #include "engine/sessions/store/index.h"
 #include "engine/sessions/store/saved_outputs.h"
 #include "engine/sessions/store/turn_writer.h"
@@ -255,6 +257,12 @@ TEST_F(DurableSessionTest, KeepsLongContentBesideTheLog) {
                                           : 0u);  // nothing is out of a fork's reach
     }
 
+    for (const char* name : {"first", "second", "first"})
+        ASSERT_TRUE(put_compaction_record(*session, name, std::string("about ") + name));
+    const std::string map = session->setting(SessionSettingKey::compaction_records).value();
+    EXPECT_EQ(blobs(find_compaction_record(blobs, map, "first").value()).value(), "about first");
+    EXPECT_EQ(find_compaction_record(blobs, map, "third").error(), "NotFound");
+
     ToolResult loaded = result;
     loaded.output.clear();
     restore_output(blobs, loaded, false);
@@ -272,6 +280,26 @@ TEST_F(DurableSessionTest, KeepsLongContentBesideTheLog) {
     EXPECT_EQ(loaded.output,
               "Saved tool-result content is unavailable. The complete output could not be restored.");
     EXPECT_EQ(read_output(blobs, "../log.jsonl").error(), "InvalidHandle");
+}
+
+// A write that fails must leave no half line behind, and the session says so from then on.
+TEST_F(DurableSessionTest, StopsAtAFullDisk) {
+    auto session = create("full");
+    ASSERT_TRUE(session->append({TurnStarted{}, Item{"user", "1"}, TurnCommitted{}}));
+    const std::string before = temp.read("sessions/v2/full/log.jsonl");
+    rlimit usual{};
+    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &usual), 0);
+    auto handler = ::signal(SIGXFSZ, SIG_IGN);
+    rlimit tight{before.size() + 50, usual.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &tight), 0);
+    EXPECT_EQ(session->append({TurnStarted{}, Item{"user", "2"}}).error(), "FileTooBig");
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &usual), 0);
+    ::signal(SIGXFSZ, handler);
+
+    EXPECT_EQ(temp.read("sessions/v2/full/log.jsonl"), before);
+    EXPECT_EQ(session->append({TurnStarted{}}).error(), "FileTooBig");
+    EXPECT_EQ(session->close().error(), "FileTooBig");
+    EXPECT_EQ(reopen("full").value()->state().committed, 1u);
 }
 
 TEST_F(DurableSessionTest, AddsUpUsage) {
