@@ -1,6 +1,7 @@
 #include "base/json/json.h"
 
 #include <emmintrin.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <charconv>
@@ -18,19 +19,21 @@ namespace zelk::json {
 namespace {
 
 // A value or a member's name. Nodes stand in the order of the text: a container's content follows it, names
-// and values by turns in an object.
+// and values by turns in an object. Small, since new memory costs more time than reading does.
 struct Node {
-    uint32_t start, end;  // in the text; of strings without the quotes
-    uint32_t next;        // container: the node behind it; string with escapes: its place in `unescaped`
+    uint32_t start : 28;  // in the text; of strings without the quotes
     uint32_t kind : 3;
     uint32_t escaped : 1;
-    uint32_t size : 28;  // container: elements or members; string with escapes: its length without them
+    uint32_t end;  // of a container: the node behind it
 };
-static_assert(sizeof(Node) == 16);
+// Containers and strings with escapes have a second node: elements or members and the end in the text; length
+// and place in `unescaped`.
+static_assert(sizeof(Node) == 8);
 
-constexpr size_t kMaxText = size_t{1} << 28;  // what the bit fields above can hold
+constexpr size_t kMaxText = (size_t{1} << 28) - 1;  // what the fields above can hold
 
-// Grows by realloc: the kernel moves the pages of large trees, nothing is copied.
+// Grows by realloc: the kernel moves the pages of large trees, nothing is copied. Large pages are asked for,
+// since the first touch of each page is most of the work.
 class Nodes {
 public:
     Nodes() = default;
@@ -48,6 +51,11 @@ public:
         if (!grown) throw std::bad_alloc();
         nodes_ = static_cast<Node*>(grown);
         capacity_ = capacity;
+        constexpr uintptr_t kLargePage = 2 << 20;
+        uintptr_t begin = reinterpret_cast<uintptr_t>(grown), end = begin + capacity * sizeof(Node);
+        begin = (begin + kLargePage - 1) & ~(kLargePage - 1);
+        if (begin + kLargePage <= end)
+            (void)::madvise(reinterpret_cast<void*>(begin), (end - begin) & ~(kLargePage - 1), MADV_HUGEPAGE);
     }
     void add(const Node& node) {
         if (size_ == capacity_) [[unlikely]]
@@ -69,10 +77,13 @@ struct Tree {
     Nodes nodes;
 
     Kind kind(uint32_t node) const { return static_cast<Kind>(nodes[node].kind); }
-    uint32_t behind(uint32_t node) const { return kind(node) >= Kind::array ? nodes[node].next : node + 1; }
+    uint32_t behind(uint32_t node) const {
+        const Node& n = nodes[node];
+        return static_cast<Kind>(n.kind) >= Kind::array ? n.end : node + 1 + n.escaped;
+    }
     std::string_view string(uint32_t node) const {
         const Node& n = nodes[node];
-        if (n.escaped) return {unescaped.data() + n.next, n.size};
+        if (n.escaped) return {unescaped.data() + nodes[node + 1].end, nodes[node + 1].start};
         return {text.data() + n.start, n.end - n.start};
     }
 };
@@ -82,7 +93,7 @@ namespace {
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 // The first quote, backslash, control character or end of text. Sets `wide` when it passed a byte above 0x7f.
-const char* plain_part(const char* at, const char* end, bool& wide) {
+inline const char* plain_part(const char* at, const char* end, bool& wide) {
     const __m128i quote = _mm_set1_epi8('"'), slash = _mm_set1_epi8('\\'), control = _mm_set1_epi8(0x1f);
     for (; end - at >= 16; at += 16) {
         __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
@@ -117,7 +128,7 @@ public:
 
     Result<void> run() {
         constexpr uint32_t kNone = UINT32_MAX;
-        uint32_t open = kNone;  // the container that is being filled; its `next` names the one around it
+        uint32_t open = kNone;  // the container that is being filled; its `end` names the one around it
         size_t depth = 0;
         for (;;) {
             // A value starts here.
@@ -127,17 +138,18 @@ public:
                 case '[': {
                     if (++depth > options_.max_depth) return fail("TooDeep");
                     bool object = *at_ == '{';
-                    tree_.nodes.add({.start = place(),
-                                     .next = open,
-                                     .kind = static_cast<uint32_t>(object ? Kind::object : Kind::array)});
+                    add(object ? Kind::object : Kind::array, place(), open);
                     open = tree_.nodes.size() - 1;
+                    tree_.nodes.add({});
                     ++at_;
                     skip_space();
                     if (*at_ == (object ? '}' : ']')) break;  // closed below
                     if (object) TRY(member_name());
                     continue;
                 }
-                case '"': TRY(string()); break;
+                case '"':
+                    if (!plain_string()) TRY(string());
+                    break;
                 case 't': TRY(word("true", Kind::boolean)); break;
                 case 'f': TRY(word("false", Kind::boolean)); break;
                 case 'n': TRY(word("null", Kind::null)); break;
@@ -153,8 +165,8 @@ public:
                 skip_space();
                 Node& container = tree_.nodes[open];
                 bool object = container.kind == static_cast<uint32_t>(Kind::object);
-                bool empty = open == tree_.nodes.size() - 1;
-                if (!empty) ++container.size;
+                bool empty = open == tree_.nodes.size() - 2;
+                if (!empty) ++tree_.nodes[open + 1].start;
                 if (*at_ == ',' && !empty) {
                     ++at_;
                     if (object) {
@@ -166,9 +178,9 @@ public:
                 if (*at_ != (object ? '}' : ']'))
                     return wrong(object ? "a comma or } is missing" : "a comma or ] is missing");
                 ++at_;
-                container.end = place();
-                uint32_t closed = std::exchange(open, container.next);
-                container.next = tree_.nodes.size();
+                tree_.nodes[open + 1].end = place();
+                uint32_t closed = std::exchange(open, container.end);
+                container.end = tree_.nodes.size();
                 --depth;
                 if (object && options_.refuse_duplicates) TRY(check_names(closed));
             }
@@ -177,6 +189,10 @@ public:
 
 private:
     uint32_t place() const { return static_cast<uint32_t>(at_ - begin_); }
+
+    void add(Kind kind, uint32_t start, uint32_t end) {
+        tree_.nodes.add({.start = start, .kind = static_cast<uint32_t>(kind), .escaped = 0, .end = end});
+    }
 
     void skip_space() {
         while (*at_ == ' ' || *at_ == '\n' || *at_ == '\t' || *at_ == '\r') ++at_;
@@ -196,7 +212,7 @@ private:
             return wrong("not a value");
         uint32_t start = place();
         at_ += word.size();
-        tree_.nodes.add({.start = start, .end = place(), .kind = static_cast<uint32_t>(kind)});
+        add(kind, start, place());
         return {};
     }
 
@@ -220,43 +236,54 @@ private:
             if (!is_digit(*at_)) return wrong("a digit is missing");
             while (is_digit(*at_)) ++at_;
         }
-        tree_.nodes.add({.start = start, .end = place(), .kind = static_cast<uint32_t>(Kind::number)});
+        add(Kind::number, start, place());
         return {};
     }
 
     Result<void> member_name() {
         if (*at_ != '"') return wrong("a member's name is missing");
-        TRY(string());
+        if (!plain_string()) TRY(string());
         skip_space();
         if (*at_ != ':') return wrong("a colon is missing");
         ++at_;
         return {};
     }
 
+    // Nearly every string: ASCII without escapes that ends within sixteen bytes, or soon after.
+    bool plain_string() {
+        bool wide = false;
+        const char* stop = plain_part(at_ + 1, end_, wide);
+        if (*stop != '"' || wide) return false;
+        uint32_t start = place() + 1;
+        at_ = stop;
+        add(Kind::string, start, place());
+        ++at_;
+        return true;
+    }
+
     Result<void> string() {
         const char* start = ++at_;
         bool wide = false;
         at_ = plain_part(at_, end_, wide);
-        Node node{.start = static_cast<uint32_t>(start - begin_),
-                  .kind = static_cast<uint32_t>(Kind::string)};
-        if (*at_ == '\\') {
-            size_t place = tree_.unescaped.size();
-            tree_.unescaped.append(start, at_);
-            while (*at_ == '\\') {
-                TRY(escape());
-                const char* part = at_;
-                at_ = plain_part(at_, end_, wide);
-                tree_.unescaped.append(part, at_);
-            }
-            node.escaped = true;
-            node.next = static_cast<uint32_t>(place);
-            node.size = static_cast<uint32_t>(tree_.unescaped.size() - place);
+        Node node{.start = place() - static_cast<uint32_t>(at_ - start),
+                  .kind = static_cast<uint32_t>(Kind::string),
+                  .escaped = *at_ == '\\'};
+        size_t unescaped = tree_.unescaped.size();
+        if (node.escaped) tree_.unescaped.append(start, at_);
+        while (*at_ == '\\') {
+            TRY(escape());
+            const char* part = at_;
+            at_ = plain_part(at_, end_, wide);
+            tree_.unescaped.append(part, at_);
         }
         if (*at_ != '"') return wrong("a control character in a string");
-        node.end = place();
         if (wide && !is_utf8({start, at_})) return fail("InvalidUtf8");
+        node.end = place();
         ++at_;
         tree_.nodes.add(node);
+        if (node.escaped)
+            tree_.nodes.add({.start = static_cast<uint32_t>(tree_.unescaped.size() - unescaped),
+                             .end = static_cast<uint32_t>(unescaped)});
         return {};
     }
 
@@ -293,11 +320,10 @@ private:
 
     Result<void> check_names(uint32_t object) {
         const Tree& tree = tree_;
-        uint32_t count = tree.nodes[object].size;
         std::vector<std::string_view> names;
-        names.reserve(count);
-        for (uint32_t name = object + 1; name != tree.nodes[object].next; name = tree.behind(name + 1))
-            names.push_back(tree.string(name));
+        names.reserve(tree.nodes[object + 1].start);
+        for (uint32_t at = object + 2; at != tree.nodes[object].end; at = tree.behind(tree.behind(at)))
+            names.push_back(tree.string(at));
         std::sort(names.begin(), names.end());
         auto twice = std::adjacent_find(names.begin(), names.end());
         if (twice != names.end()) return fail("DuplicateMember", std::string(*twice));
@@ -313,7 +339,7 @@ Result<void> read_tree(Tree& tree, const ParseOptions& options) {
     tree.unescaped.clear();
     tree.nodes.clear();
     if (tree.text.size() > kMaxText) return fail("StreamTooLong");
-    tree.nodes.reserve(tree.text.size() / 16 + 4);
+    tree.nodes.reserve(tree.text.size() / 12 + 4);
     auto read = Parser(tree, options).run();
     if (!read) tree.nodes.clear();
     return read;
@@ -344,6 +370,8 @@ Value Document::root() const {
     if (!tree_ || tree_->nodes.size() == 0) return {};
     return {tree_.get(), 0};
 }
+
+std::string_view Document::text() const { return tree_ ? tree_->text : std::string_view(); }
 
 Kind Value::kind() const { return tree_ ? tree_->kind(node_) : Kind::absent; }
 
@@ -390,23 +418,22 @@ std::optional<std::string_view> Value::string() const {
 std::string_view Value::raw() const {
     if (!tree_) return {};
     const Node& node = tree_->nodes[node_];
+    uint32_t end = kind() >= Kind::array ? tree_->nodes[node_ + 1].end : node.end;
     uint32_t quote = kind() == Kind::string ? 1 : 0;
-    return {tree_->text.data() + node.start - quote, node.end - node.start + 2 * quote};
+    return {tree_->text.data() + node.start - quote, end - node.start + 2 * quote};
 }
 
-size_t Value::size() const { return kind() >= Kind::array ? tree_->nodes[node_].size : 0; }
+size_t Value::size() const { return kind() >= Kind::array ? tree_->nodes[node_ + 1].start : 0; }
 
 Value Value::operator[](std::string_view key) const {
-    if (kind() != Kind::object) return {};
-    const Tree& tree = *tree_;
-    for (uint32_t name = node_ + 1, end = tree.nodes[node_].next; name != end; name = tree.behind(name + 1))
-        if (tree.string(name) == key) return {tree_, name + 1};
+    for (Member member : members())
+        if (member.key == key) return member.value;
     return {};
 }
 
 Value Value::operator[](size_t index) const {
     if (kind() != Kind::array || index >= size()) return {};
-    uint32_t item = node_ + 1;
+    uint32_t item = node_ + 2;
     while (index--) item = tree_->behind(item);
     return {tree_, item};
 }
@@ -415,8 +442,8 @@ Range<Value> Value::items() const {
     Range<Value> range;
     if (kind() != Kind::array) return range;
     range.begin_.tree_ = range.end_.tree_ = tree_;
-    range.begin_.node_ = node_ + 1;
-    range.end_.node_ = tree_->nodes[node_].next;
+    range.begin_.node_ = node_ + 2;
+    range.end_.node_ = tree_->nodes[node_].end;
     return range;
 }
 
@@ -424,8 +451,8 @@ Range<Member> Value::members() const {
     Range<Member> range;
     if (kind() != Kind::object) return range;
     range.begin_.tree_ = range.end_.tree_ = tree_;
-    range.begin_.node_ = node_ + 1;
-    range.end_.node_ = tree_->nodes[node_].next;
+    range.begin_.node_ = node_ + 2;
+    range.end_.node_ = tree_->nodes[node_].end;
     return range;
 }
 
@@ -440,11 +467,11 @@ Range<Value>::Iterator& Range<Value>::Iterator::operator++() {
 }
 template <>
 Member Range<Member>::Iterator::operator*() const {
-    return {tree_->string(node_), {tree_, node_ + 1}};
+    return {tree_->string(node_), {tree_, tree_->behind(node_)}};
 }
 template <>
 Range<Member>::Iterator& Range<Member>::Iterator::operator++() {
-    node_ = tree_->behind(node_ + 1);
+    node_ = tree_->behind(tree_->behind(node_));
     return *this;
 }
 

@@ -82,6 +82,7 @@ public:
 
     Value root() const;
     Value operator[](std::string_view key) const { return root()[key]; }
+    std::string_view text() const;  // all of it; every raw() lies in here
 
 private:
     std::unique_ptr<Tree> tree_;
@@ -108,5 +109,13 @@ private:
     friend class Value;
     Iterator begin_, end_;
 };
+template <>
+Value Range<Value>::Iterator::operator*() const;
+template <>
+Range<Value>::Iterator& Range<Value>::Iterator::operator++();
+template <>
+Member Range<Member>::Iterator::operator*() const;
+template <>
+Range<Member>::Iterator& Range<Member>::Iterator::operator++();
 
 }  // namespace zelk::json

@@ -27,6 +27,30 @@ void write(Writer& writer, Value value) {
     }
 }
 
+void write_lines(std::string& out, Value value, size_t indent) {
+    bool object = value.is(Kind::object);
+    if (value.size() == 0) {
+        append_compact(out, value);
+        return;
+    }
+    char before = object ? '{' : '[';
+    auto begin_line = [&] {
+        out += before;
+        out.append(1, '\n').append(indent + 2, ' ');
+        before = ',';
+    };
+    for (Member member : value.members()) {
+        begin_line();
+        out.append(quoted(member.key)).append(": ");
+        write_lines(out, member.value, indent + 2);
+    }
+    for (Value item : value.items()) {
+        begin_line();
+        write_lines(out, item, indent + 2);
+    }
+    out.append(1, '\n').append(indent, ' ') += object ? '}' : ']';
+}
+
 bool same_number(Value a, Value b) {
     if (a.raw() == b.raw()) return true;
     if (a.integer() || b.integer()) return a.integer() == b.integer();
@@ -43,6 +67,12 @@ void append_compact(std::string& out, Value value) {
 std::string compact(Value value) {
     std::string out;
     append_compact(out, value);
+    return out;
+}
+
+std::string pretty(Value value) {
+    std::string out;
+    write_lines(out, value, 0);
     return out;
 }
 

@@ -11,6 +11,9 @@ namespace zelk::json {
 void append_compact(std::string& out, Value value);
 std::string compact(Value value);
 
+// The same for people: an indentation of two blanks, no line feed at the end.
+std::string pretty(Value value);
+
 // Members in any order; numbers by value.
 bool same_value(Value a, Value b);
 // Equal bytes, or the same value. A text that is no JSON equals only itself.
