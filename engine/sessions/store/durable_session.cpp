@@ -19,7 +19,7 @@
 namespace zelk::sessions {
 namespace {
 
-constexpr uint64_t kSnapshotEvery = 64 << 10;  // bytes of log
+constexpr uint64_t kSnapshotEvery = 64 << 10;  // bytes of log; more when the state itself is long
 
 struct Errands {
     bool sync{}, publish{};
@@ -86,7 +86,7 @@ struct DurableSession::Impl {
 
     std::mutex writing;                             // one batch after the other; taken before `mutex`
     std::vector<std::pair<Record, uint64_t>> held;  // before there is a folder: records and their times
-    uint64_t snapshot_end = 0;
+    uint64_t snapshot_due = kSnapshotEvery;         // when the log has grown so far
     uint32_t version = 1;
 
     mutable std::mutex mutex;  // guards what follows, and is never held while a file is touched
@@ -260,7 +260,7 @@ Result<void> DurableSession::Impl::write(const std::vector<Record>& records, uin
         if (std::ranges::any_of(records, shows_activity)) updated = std::max(updated, now);
         worked_here |= holds<TurnStarted>(records) || holds<Item>(records) || holds<TurnCommitted>(records);
     }
-    if (holds<Compacted>(records) || files->end() - snapshot_end >= kSnapshotEvery) write_snapshot(now);
+    if (holds<Compacted>(records) || files->end() >= snapshot_due) write_snapshot(now);
     return {};
 }
 
@@ -272,7 +272,8 @@ void DurableSession::Impl::write_snapshot(uint64_t now) {
     if (written) {
         if (auto appended = files->append(line); !appended) written = std::unexpected(appended.error());
     }
-    snapshot_end = files->end();  // also after a failure: the next try is due a stretch later
+    snapshot_due =
+        files->end() + std::max<uint64_t>(kSnapshotEvery, 8 * line.size());  // after a failure, too
     if (!written)
         return trace("session", "{}: no snapshot of {} bytes: {}", identity.id, line.size(),
                      written.error().name);
@@ -347,7 +348,8 @@ Result<void> DurableSession::Impl::close() {
         closed = std::unexpected(live.error());
     } else {
         if (!held.empty()) trace("session", "{}: {} records of no turn dropped", identity.id, held.size());
-        store->remove_live_folders(identity.id);
+        if (auto stored = store->session(identity.id); !stored && stored.error() == "NotFound")
+            store->remove_live_folders(identity.id);
     }
     errands.finish();
     publish();
@@ -382,7 +384,7 @@ Result<std::unique_ptr<DurableSession>> DurableSession::reopen(std::shared_ptr<S
     auto impl = std::make_unique<Impl>(std::move(store), summary.origin);
     impl->phase = Impl::Phase::live;
     impl->files = std::move(reopened.files);
-    impl->snapshot_end = summary.snapshot_end;
+    impl->snapshot_due = summary.snapshot_end + kSnapshotEvery;
     impl->version = summary.version;
     impl->created = summary.created;
     impl->updated = summary.updated;

@@ -338,6 +338,18 @@ TEST_F(DurableSessionTest, TakesRecordsFromManyThreads) {
     EXPECT_EQ(reopen("many").value()->state().interrupted, 1u);
 }
 
+TEST_F(DurableSessionTest, LeavesNothingBehindUnsaved) {
+    auto stored = create("stored");
+    ASSERT_TRUE(stored->append({TurnStarted{}}));
+    for (const char* id : {"stored", "unsaved"}) ASSERT_TRUE(store->live_folder("terminal", id, true));
+    EXPECT_EQ(create("stored")->append({TurnStarted{}}).error(), "Exists");
+    create("unsaved").reset();
+    create("stored").reset();
+    EXPECT_TRUE(store->live_folder("terminal", "stored", false));
+    EXPECT_EQ(store->live_folder("terminal", "unsaved", false).error(), "FileNotFound");
+    EXPECT_TRUE(stored->append({TurnCommitted{}}));
+}
+
 TEST_F(DurableSessionTest, IsTakenAwayOnlyWhenNobodyUsesIt) {
     auto session = create("old");
     ASSERT_TRUE(session->append({TurnStarted{}, TurnCommitted{}}));

@@ -34,26 +34,29 @@ void write_owner(const FileLock& lock) {
 
 Result<std::unique_ptr<SessionFiles>> SessionFiles::make(SessionStore& store, std::string_view id,
                                                          std::string_view log, const Folder* shared_blobs) {
+    if (!is_session_id(id)) return fail("InvalidArgument");
     const Folder* root = TRY(store.root(true));
+    auto building = root->folder(".tmp", Folder::Mode::any, true);
+    if (!building) return std::unexpected(store_error(building.error()));
     auto made = [&]() -> Result<std::unique_ptr<SessionFiles>> {
-        auto building = TRY(root->folder(".tmp", Folder::Mode::any, true));
-        TRY(building.remove_tree(id));
-        auto folder = TRY(make_unsynced(building, id));
+        TRY(building->remove_tree(id));
+        auto folder = TRY(make_unsynced(*building, id));
         auto blobs = TRY(make_unsynced(folder, "blobs"));
         if (shared_blobs) TRY(share_blobs(*shared_blobs, blobs));
         Fd file = TRY(folder.file("log.jsonl", O_RDWR | O_CREAT | O_EXCL));
         TRY(write_all(file.get(), log));
         TRY(folder.file("lock", O_RDWR | O_CREAT | O_EXCL));
         auto lock = TRY(FileLock::take(folder, "lock", Deadline::in_ms(0)));
-        TRY(building.rename(id, *root, id));
+        TRY(building->rename(id, *root, id));
         auto files =
             std::make_unique<SessionFiles>(std::move(folder), std::move(lock), std::move(file), log.size());
         files->synced_end_ = 0;
         files->new_in_ = root;
         return files;
     }();
-    if (!made) return std::unexpected(store_error(made.error()));
-    return made;
+    if (made) return made;
+    (void)building->remove_tree(id);
+    return made.error() == "DirNotEmpty" ? fail("Exists") : std::unexpected(store_error(made.error()));
 }
 
 SessionFiles::SessionFiles(Folder folder, FileLock lock, Fd log, uint64_t end)
