@@ -1,0 +1,13 @@
+#include "engine/tools/registry.h"
+
+#include "engine/tools/files/read_file.h"
+
+namespace zelk::tools {
+
+std::shared_ptr<const std::vector<Tool>> built_in_tools(const std::string& /*workspace_root*/) {
+    auto tools = std::make_shared<std::vector<Tool>>();
+    tools->push_back(read_file_tool());
+    return tools;
+}
+
+}  // namespace zelk::tools
