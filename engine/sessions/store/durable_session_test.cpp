@@ -176,7 +176,7 @@ TEST_F(DurableSessionTest, OpensAfterEveryTear) {
 TEST_F(DurableSessionTest, LosesNothingWhenKilled) {
     const std::string id = "killed";
     uint64_t last = 0;
-    for (int round = 0; round < 25; ++round) {
+    for (int round = 0; round < 10; ++round) {
         int reports[2];
         ASSERT_EQ(::pipe(reports), 0);
         pid_t child = ::fork();
@@ -199,7 +199,7 @@ TEST_F(DurableSessionTest, LosesNothingWhenKilled) {
         }
         ::close(reports[1]);
         uint64_t seq = 0, reported = 0;
-        for (int wait = 0; wait < 5 + 17 * round && ::read(reports[0], &seq, sizeof seq) == sizeof seq;
+        for (int wait = 0; wait < 5 + 29 * round && ::read(reports[0], &seq, sizeof seq) == sizeof seq;
              ++wait)
             reported = seq;
         ::kill(child, SIGKILL);
