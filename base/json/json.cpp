@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/crypto/secret.h"
 #include "base/text/utf8.h"
 
 namespace zelk::json {
@@ -75,6 +76,17 @@ struct Tree {
     std::string text;
     std::string unescaped;  // all strings that were written with escapes, one after the other
     Nodes nodes;
+    bool secret = false;
+
+    Tree() = default;
+    Tree(const Tree&) = delete;
+    Tree& operator=(const Tree&) = delete;
+    ~Tree() { forget(); }
+    void forget() {
+        if (!secret) return;
+        wipe(text);
+        wipe(unescaped);
+    }
 
     Kind kind(uint32_t node) const { return static_cast<Kind>(nodes[node].kind); }
     uint32_t behind(uint32_t node) const {
@@ -338,6 +350,8 @@ private:
 Result<void> read_tree(Tree& tree, const ParseOptions& options) {
     tree.unescaped.clear();
     tree.nodes.clear();
+    tree.secret = options.secret;
+    if (options.secret) tree.unescaped.reserve(tree.text.size());  // growing would leave copies behind
     if (tree.text.size() > kMaxText) return fail("StreamTooLong");
     tree.nodes.reserve(tree.text.size() / 12 + 4);
     auto read = Parser(tree, options).run();
@@ -362,6 +376,7 @@ Result<Document> Document::parse(std::string text, const ParseOptions& options) 
 
 Result<void> Document::read(std::string_view text, const ParseOptions& options) {
     if (!tree_) tree_ = std::make_unique<Tree>();
+    tree_->forget();
     tree_->text.assign(text);
     return read_tree(*tree_, options);
 }

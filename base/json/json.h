@@ -63,6 +63,7 @@ struct Member {
 struct ParseOptions {
     size_t max_depth = 128;
     bool refuse_duplicates = false;  // DuplicateMember
+    bool secret = false;             // holds tokens or keys: the document wipes its memory when it goes
 };
 
 // A parsed text; keeps a copy of it, so that raw() stays good.

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/crypto/base64.h"
+#include "base/text/base64.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/sessions/records/fields.h"
 #include "engine/sessions/records/item_check.h"
