@@ -83,7 +83,7 @@ Result<int> run(const CommandLine& line, bool host_managed) {
     bool asks_help = std::ranges::any_of(
         invocation.words, [](std::string_view word) { return word == "--help" || word == "-h"; });
     // `mcp` reads its own: a server's command may follow its words.
-    if (asks_help && !is_one_of(command.name, {"mcp", "help", "--version"})) {
+    if (asks_help && !(command.run && is_one_of(command.name, {"mcp", "help", "--version"}))) {
         TRY(write_out(command_help(command)));
         return 0;
     }
