@@ -13,6 +13,10 @@
 #include "base/sync/cancel.h"
 #include "engine/conversation/message.h"
 
+namespace zelk::config {
+struct Settings;
+}
+
 namespace zelk::providers {
 
 struct ModelRequest {
@@ -89,6 +93,9 @@ struct ResolvedCredential {
     std::optional<int64_t> expires_at_ms;
 };
 enum class RefreshPolicy { if_needed, force, reload, stored };  // stored: no network
+// What requests to the provider authenticate with now. Nothing when there is no such credential:
+// missing_credential_text (auth/credential_texts.h) says what the user can do. `pinned` allows only that
+// source.
 Result<std::optional<ResolvedCredential>> resolve_provider_credential(const ProviderRef&,
                                                                       std::optional<CredentialSource> pinned,
                                                                       RefreshPolicy,
@@ -109,6 +116,13 @@ public:
                                                                        bool keep_text,
                                                                        bool keep_reasoning) const = 0;
 };
-std::shared_ptr<Provider> select_provider(const ProviderRef&);  // null: no such connection
+
+// Connections, gateway routing and the preferred credential come from the settings: who reads them hands them
+// over here before anything above is asked, and again when they change.
+void use_settings(config::Settings settings);
+
+// Null for a connection that isn't declared, or not as it was when the reference was bound. Starts to
+// connect, so that the first request finds an open connection.
+std::shared_ptr<Provider> select_provider(const ProviderRef&);
 
 }  // namespace zelk::providers

@@ -1,9 +1,9 @@
 #include "engine/providers/direct/connection.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/trace/trace.h"
+#include "engine/config/environment.h"
 #include "engine/providers/direct/connection_request.h"
 #include "engine/providers/errors.h"
 #include "engine/providers/wire/format.h"
@@ -226,10 +226,10 @@ std::shared_ptr<Provider> make_connection_provider(const Connection& connection)
 Result<ResolvedCredential> connection_credential(const Connection& connection) {
     ResolvedCredential credential{.source = CredentialSource::configured};
     if (connection.auth != Connection::Auth::bearer) return credential;
-    const char* token = std::getenv(connection.token_variable.c_str());
-    if (!token || !*token) return fail("MissingConfiguredProviderCredential", connection.token_variable);
-    if (!is_token(token)) return fail("InvalidConfiguredProviderCredential", connection.token_variable);
-    credential.token = Secret(token);
+    auto token = config::environment_text(connection.token_variable.c_str());
+    if (!token) return fail("MissingConfiguredProviderCredential", connection.token_variable);
+    if (!is_token(*token)) return fail("InvalidConfiguredProviderCredential", connection.token_variable);
+    credential.token = Secret(*token);
     return credential;
 }
 

@@ -1,0 +1,132 @@
+#include "engine/providers/auth/credential_texts.h"
+
+#include <algorithm>
+
+#include "engine/config/settings.h"
+#include "engine/providers/active_settings.h"
+
+namespace zelk::providers {
+namespace {
+
+struct Row {
+    std::string_view name, text;
+};
+// clang-format off
+constexpr Row kErrors[] = {
+    {"GatewayEndpointBaseUrlInvalid", "gateway_endpoint.base_url must be http://127.0.0.1:<port> or http://[::1]:<port>."},
+    {"GatewayEndpointKeyFileNameInvalid", "gateway_endpoint.key_file must be a .key filename with no folder."},
+    {"GatewayEndpointKeyFileMissing", "The gateway endpoint key file is missing."},
+    {"GatewayEndpointKeyFileNotRegular", "Gateway endpoint key file must be a regular file."},
+    {"GatewayEndpointKeyFileNotOwned", "Gateway endpoint key file is owned by another user."},
+    {"GatewayEndpointKeyFileInsecure", "Other users can read the gateway endpoint key file; run chmod 600."},
+    {"GatewayEndpointKeyFileLinked", "Gateway endpoint key file must not be hard-linked."},
+    {"GatewayEndpointKeyFileTooLarge", "Gateway endpoint key file is larger than 8192 bytes."},
+    {"GatewayEndpointKeyFileEmpty", "Gateway endpoint key file is empty."},
+    {"GatewayEndpointKeyFileMalformed", "Gateway endpoint key file has invalid characters."},
+    {"GatewayEndpointKeyFileUnreadable", "Could not read the gateway endpoint key file."},
+    {"CredentialStorageUnavailable", "Saved credential storage is unavailable. Check the saved credential, then retry."},
+    {"GoogleSignInRequired", "Sign in with Google again: run zelk login google."},
+    {"CredentialTemporarilyUnavailable", "Credential refresh is temporarily unavailable. Retry shortly."},
+    {"CredentialRefreshPersistenceUncertain", "Credential could not be saved. Check authentication storage before signing in again."},
+    {"CredentialAuthorityChanged", "The credential account or team changed. Review authentication before retrying."},
+    {"GoogleSessionDamaged", "Your saved Google sign-in is damaged. Run zelk login google to sign in again."},
+    {"StoredKeyInsecure", "zelk could not read the stored API key from profile file. A key may be saved but unreadable. Set ZELK_TRACE_LOG for the failing step, or set SORVANE_API_KEY."},
+    {"StoredKeyUnreadable", "zelk could not read the stored API key from profile file. A key may be saved but unreadable. Set ZELK_TRACE_LOG for the failing step, or set SORVANE_API_KEY."},
+};
+// clang-format on
+
+std::string gateway_text(bool in_terminal) {
+    return in_terminal ? "zelk needs access to Brantel Sorvane. Run /login to sign in, /provider to use an "
+                         "API key, or set SORVANE_API_KEY."
+                       : "zelk needs access to Brantel Sorvane. Run zelk login to sign in, zelk login "
+                         "brantel --api-key to use an API key, or set SORVANE_API_KEY.";
+}
+
+// Where the credential would come from when nothing was selected.
+std::optional<CredentialSource> only_source(ProviderKind provider) {
+    switch (provider) {
+        case ProviderKind::codex: return CredentialSource::chatgpt_subscription;
+        case ProviderKind::grok: return CredentialSource::grok_subscription;
+        case ProviderKind::google: return CredentialSource::gemini_api_key;
+        case ProviderKind::connection: return CredentialSource::configured;
+        case ProviderKind::gateway: break;
+    }
+    return {};
+}
+
+}  // namespace
+
+std::string_view credential_label(CredentialSource source) {
+    switch (source) {
+        case CredentialSource::brantel_oidc_token: return "BRANTEL_OIDC_TOKEN";
+        case CredentialSource::sorvane_api_key:
+            return active_settings()->gateway_endpoint ? "gateway endpoint" : "SORVANE_API_KEY";
+        case CredentialSource::zelk_login: return "zelk login";
+        case CredentialSource::stored_key: return "stored API key (profile file)";
+        case CredentialSource::chatgpt_subscription: return "Codex subscription";
+        case CredentialSource::grok_subscription: return "Grok subscription";
+        case CredentialSource::gemini_api_key: return "Gemini API key";
+        case CredentialSource::google_subscription: return "Google AI Ultra plan";
+        case CredentialSource::host_managed: return "host managed";
+        case CredentialSource::configured: break;
+    }
+    return "configured provider";
+}
+
+std::string credential_error_text(std::string_view name) {
+    std::string settings = config::user_settings_label();
+    if (name == "GatewayEndpointInvalid")
+        return "gateway_endpoint in " + settings + " must have base_url and key_file.";
+    if (name == "ConfiguredProviderChanged")
+        return "This session's custom connection changed in " + settings +
+               " or its mod after the session was saved: its protocol, base_url, or auth. Change it back, or "
+               "start a new session.";
+    if (name == "ConfiguredProviderRemoved")
+        return "This session's custom connection is no longer in " + settings +
+               " or an installed mod. Add it back, or start a new session.";
+    const Row* found = std::ranges::find(kErrors, name, &Row::name);
+    return found == std::end(kErrors) ? std::string() : std::string(found->text);
+}
+
+Error credential_error(std::string_view name) { return {name, credential_error_text(name)}; }
+
+std::string missing_credential_text(const ProviderRef& provider, std::optional<CredentialSource> selected,
+                                    bool in_terminal) {
+    if (!selected) selected = only_source(provider.kind);
+    if (!selected) return gateway_text(in_terminal);
+    switch (*selected) {
+        case CredentialSource::brantel_oidc_token:
+            return "BRANTEL_OIDC_TOKEN is selected but unavailable. Set BRANTEL_OIDC_TOKEN before starting "
+                   "zelk; no other credential was selected.";
+        case CredentialSource::sorvane_api_key:
+            return "SORVANE_API_KEY is selected but unavailable. Set SORVANE_API_KEY before starting zelk; "
+                   "no other credential was selected.";
+        case CredentialSource::zelk_login:
+            return "zelk login is selected but unavailable. Run " +
+                   std::string(in_terminal ? "/login" : "zelk login") +
+                   " to reconnect; no other credential was selected.";
+        case CredentialSource::stored_key:
+            return "A stored API key is selected but unavailable. " +
+                   std::string(in_terminal ? "Run /provider" : "Start zelk and open /provider") +
+                   " to choose an available credential; no other credential was selected.";
+        case CredentialSource::chatgpt_subscription:
+            return in_terminal
+                       ? "Codex needs a subscription login. Run /login, open Connections, then "
+                         "choose Codex subscription."
+                       : "zelk needs a Codex subscription login for this model. Run zelk login codex.";
+        case CredentialSource::grok_subscription:
+            return in_terminal ? "Grok needs a subscription login. Run /login, open Connections, then choose "
+                                 "Grok subscription."
+                               : "zelk needs a Grok subscription login for this model. Run zelk login grok.";
+        case CredentialSource::gemini_api_key:
+            return "Gemini API key is unavailable. Set GEMINI_API_KEY; no other credential was selected.";
+        case CredentialSource::google_subscription:
+            return "Google AI Ultra plan is not signed in; no other credential was selected.";
+        case CredentialSource::host_managed: return gateway_text(in_terminal);
+        case CredentialSource::configured: break;
+    }
+    return "The configured provider credential is unavailable. Check the connection's auth in " +
+           config::user_settings_label() + " or its mod; no other provider was selected.";
+}
+
+}  // namespace zelk::providers

@@ -1,0 +1,83 @@
+#include "engine/providers/auth/key_files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/files/file.h"
+#include "base/files/home.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+
+namespace zelk::providers {
+namespace {
+
+constexpr size_t kMostKeyBytes = 8192;
+
+Result<struct stat> status_of(const Fd& file) {
+    struct stat status;
+    if (::fstat(file.get(), &status) != 0) return fail_errno(errno);
+    return status;
+}
+
+Result<Secret> read_secret(const Fd& file, size_t max_bytes, std::string_view around) {
+    std::string bytes = TRY(read_all(file.get(), max_bytes));
+    Secret secret(trim(bytes, around));
+    wipe(bytes);
+    return secret;
+}
+
+}  // namespace
+
+Result<Secret> read_gateway_key(const std::string& file_name) {
+    auto state = open_state_folder(StateUse::read);
+    if (!state || !state->folder) return fail("GatewayEndpointKeyFileUnreadable");
+    auto file = state->folder.file(file_name, O_RDONLY);
+    if (!file) {
+        if (file.error() == "FileNotFound") return fail("GatewayEndpointKeyFileMissing");
+        bool other_kind = file.error() == "SymLinkLoop" || file.error() == "DurablePathUnsafe";
+        return fail(other_kind ? "GatewayEndpointKeyFileNotRegular" : "GatewayEndpointKeyFileUnreadable");
+    }
+    auto status = status_of(*file);
+    if (!status) return fail("GatewayEndpointKeyFileUnreadable");
+    if (status->st_nlink != 1) return fail("GatewayEndpointKeyFileLinked");
+    if (status->st_uid != ::geteuid()) return fail("GatewayEndpointKeyFileNotOwned");
+    if (status->st_mode & 077) return fail("GatewayEndpointKeyFileInsecure");
+    auto key = read_secret(*file, kMostKeyBytes, " \t\r\n");
+    if (!key)
+        return fail(key.error() == "StreamTooLong" ? "GatewayEndpointKeyFileTooLarge"
+                                                   : "GatewayEndpointKeyFileUnreadable");
+    if (key->empty()) return fail("GatewayEndpointKeyFileEmpty");
+    if (!std::ranges::all_of(key->reveal(), [](char c) { return c >= '!' && c <= '~'; }))
+        return fail("GatewayEndpointKeyFileMalformed");
+    return key;
+}
+
+Result<std::optional<Secret>> read_pasted_key(PastedKey key) {
+    std::string_view name = key == PastedKey::sorvane ? "api-key" : "gemini-api-key";
+    auto unreadable = [&](const Error& error) {
+        trace("auth", "{}: {}", name, error.name);
+        return fail("StoredKeyUnreadable");
+    };
+    if (state_folder().empty()) return unreadable({"HomeNotSet"});
+    auto state = open_state_folder(StateUse::read);
+    if (!state) return unreadable(state.error());
+    if (!state->folder) return std::nullopt;
+    auto file = state->folder.file(name, O_RDONLY);
+    if (!file && file.error() == "FileNotFound") return std::nullopt;
+    if (!file && (file.error() == "SymLinkLoop" || file.error() == "DurablePathUnsafe"))
+        return fail("StoredKeyInsecure");
+    if (!file) return unreadable(file.error());
+    auto status = status_of(*file);
+    if (!status) return unreadable(status.error());
+    if (status->st_mode & 077) return fail("StoredKeyInsecure");
+    // A key of the greatest length, and its line end.
+    auto secret = read_secret(*file, kMostKeyBytes + 1, key == PastedKey::sorvane ? "\r\n" : " \t\r\n");
+    if (!secret) return unreadable(secret.error());
+    if (secret->empty()) return std::nullopt;
+    return *std::move(secret);
+}
+
+}  // namespace zelk::providers

@@ -1,0 +1,134 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/sync/deadline.h"
+#include "engine/config/settings.h"
+#include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/provider.h"
+#include "tests/temp_folder.h"
+
+namespace zelk::providers {
+namespace {
+
+class Credentials : public testing::Test {
+protected:
+    ~Credentials() override { use_settings({}); }
+
+    // "SOURCE TOKEN", the error's name, or "none".
+    std::string resolve(const ProviderRef& provider = {}, std::optional<CredentialSource> pinned = {},
+                        const Secret* rejected = nullptr) {
+        auto found = resolve_provider_credential(provider, pinned, RefreshPolicy::if_needed, rejected,
+                                                 Cancel::never());
+        if (!found) return std::string(found.error().name);
+        if (!*found) return "none";
+        return std::to_string(static_cast<int>((*found)->source)) + " " +
+               std::string((*found)->token.reveal());
+    }
+    void login(int64_t expires_at, const std::string& team = R"("team_id":"t1")") {
+        state_.write("auth.json",
+                     R"({"version":1,"issuer":"http://127.0.0.1:9","client_id":"c","access_token":"login",)"
+                     R"("refresh_token":"r","expires_at_ms":)" +
+                         std::to_string(expires_at) + R"(,"scope":"s","token_type":"Bearer",)" + team +
+                         "}\n");
+    }
+
+    test::TempFolder folder_;
+    test::TempFolder state_;
+    test::TempEnvironment home_{"ZELK_HOME", state_.path().c_str()};
+    test::TempEnvironment mode_{"ZELK_AUTH_MODE", nullptr};
+    test::TempEnvironment oidc_{"BRANTEL_OIDC_TOKEN", nullptr};
+    test::TempEnvironment key_{"SORVANE_API_KEY", nullptr};
+    test::TempEnvironment gemini_{"GEMINI_API_KEY", nullptr};
+};
+
+TEST_F(Credentials, TheGatewaysSourcesHaveAnOrder) {
+    using enum CredentialSource;
+    TestClock clock(1'000'000'000);
+    EXPECT_EQ(resolve(), "none");
+    state_.write("api-key", "pasted\r\n");
+    EXPECT_EQ(resolve(), "3 pasted");
+    login(wall_ms() + 61'000);
+    EXPECT_EQ(resolve(), "2 login");
+    clock.advance(2000);  // it would expire under way
+    EXPECT_EQ(resolve(), "3 pasted");
+    login(wall_ms() + 3'600'000, R"("team_id":"a team")");
+    EXPECT_EQ(resolve(), "3 pasted");
+    state_.write("auth.json", "{}");
+    EXPECT_EQ(resolve(), "3 pasted") << "a damaged login hides no key";
+    EXPECT_EQ(resolve({}, zelk_login), "InvalidAuthSession");
+
+    login(wall_ms() + 3'600'000);
+    test::TempEnvironment key("SORVANE_API_KEY", " key\n"), oidc("BRANTEL_OIDC_TOKEN", " \t");
+    EXPECT_EQ(resolve(), "1 key");
+    EXPECT_EQ(resolve({}, zelk_login), "2 login");
+    EXPECT_EQ(resolve({}, google_subscription), "1 key") << "not the gateway's";
+    config::Settings settings;
+    settings.credential_source = stored_key;
+    use_settings(settings);
+    EXPECT_EQ(resolve(), "3 pasted");
+    EXPECT_EQ(resolve({}, sorvane_api_key), "1 key");
+    Secret refused("key");
+    EXPECT_EQ(resolve({}, sorvane_api_key, &refused), "none") << "nothing newer";
+    test::TempEnvironment host("ZELK_AUTH_MODE", "host-managed");
+    EXPECT_EQ(resolve(), "8 ");
+}
+
+TEST_F(Credentials, KeysThatOthersCouldReadAreNotUsed) {
+    test::TempEnvironment key("SORVANE_API_KEY", "key");
+    config::Settings settings;
+    settings.gateway_endpoint = config::GatewayEndpoint{"http://127.0.0.1:1", "local.key", {}};
+    use_settings(settings);
+    EXPECT_EQ(resolve(), "GatewayEndpointKeyFileMissing") << "no other key goes to that address";
+    std::string file = state_.write("local.key", " secret \n");
+    EXPECT_EQ(resolve(), "1 secret");
+    ASSERT_EQ(::link(file.c_str(), (state_ / "other").c_str()), 0);
+    EXPECT_EQ(resolve(), "GatewayEndpointKeyFileLinked");
+    ::unlink((state_ / "other").c_str());
+    ::chmod(file.c_str(), 0640);
+    EXPECT_EQ(resolve(), "GatewayEndpointKeyFileInsecure");
+    ::unlink(file.c_str());
+    ASSERT_EQ(::symlink("/dev/null", file.c_str()), 0);
+    EXPECT_EQ(resolve(), "GatewayEndpointKeyFileNotRegular");
+    ::unlink(file.c_str());
+    state_.write("local.key", "two words");
+    EXPECT_EQ(resolve(), "GatewayEndpointKeyFileMalformed");
+    settings.gateway_endpoint->error = "GatewayEndpointInvalid";
+    use_settings(settings);
+    EXPECT_EQ(resolve(), "GatewayEndpointInvalid");
+
+    ProviderRef google{.kind = ProviderKind::google};
+    EXPECT_EQ(resolve(google), "none");
+    file = state_.write("gemini-api-key", " g \n");
+    EXPECT_EQ(resolve(google), "6 g");
+    ::chmod(file.c_str(), 0644);
+    EXPECT_EQ(resolve(google), "StoredKeyInsecure");
+}
+
+TEST_F(Credentials, ConnectionsAuthenticateAsTheyAreDeclaredNow) {
+    config::Connection local{.id = "local", .base_url = "http://127.0.0.1:1"};
+    local.auth = config::Connection::Auth::bearer;
+    local.token_variable = "ZELK_TEST_TOKEN";
+    config::Settings settings;
+    settings.connections = {local};
+    use_settings(settings);
+    ProviderRef ref{.kind = ProviderKind::connection, .connection = "local"};
+    EXPECT_EQ(resolve(ref), "MissingConfiguredProviderCredential");
+    test::TempEnvironment token("ZELK_TEST_TOKEN", " key\n");
+    EXPECT_EQ(resolve(ref), "9 key");
+    ASSERT_TRUE(select_provider(ref));
+    EXPECT_EQ(select_provider(ref)->identity().id, "local");
+
+    ref = *config::bind_provider(ref, settings.connections);
+    settings.connections[0].base_url = "http://127.0.0.1:2";
+    use_settings(settings);
+    EXPECT_EQ(resolve(ref), "ConfiguredProviderChanged");
+    EXPECT_FALSE(select_provider(ref));
+    settings.connections.clear();
+    use_settings(settings);
+    EXPECT_EQ(resolve(ref), "ConfiguredProviderRemoved");
+    EXPECT_FALSE(select_provider({.kind = ProviderKind::codex}));
+}
+
+}  // namespace
+}  // namespace zelk::providers

@@ -1,0 +1,11 @@
+#pragma once
+#include <memory>
+
+#include "engine/providers/provider.h"
+
+namespace zelk::providers {
+
+// The maker's gateway, or the one on this machine that the settings name.
+std::shared_ptr<Provider> select_gateway();
+
+}  // namespace zelk::providers
