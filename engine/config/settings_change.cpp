@@ -401,18 +401,6 @@ Result<void> apply(json::Editor& file, const McpChange& change, AppliedChange& o
     return {};
 }
 
-Result<std::vector<std::string>> unique_names(const Value& value) {
-    std::vector<std::string> names;
-    if (!value) return names;
-    if (!value.is(json::Kind::array)) return fail("McpConfigInvalidStringArray");
-    for (Value item : value.items()) {
-        if (!item.string()) return fail("McpConfigInvalidStringArray");
-        if (item.text().empty()) return fail("InvalidProjectMcpChoices");
-        if (!holds(names, item.text())) names.emplace_back(item.text());
-    }
-    return names;
-}
-
 }  // namespace
 
 UserChange& UserChange::set(std::string key, std::string_view text) {
@@ -426,24 +414,6 @@ UserChange& UserChange::set(std::string key, bool on) {
 UserChange& UserChange::set(std::string key, uint64_t number) {
     values.emplace_back(std::move(key), std::to_string(number));
     return *this;
-}
-
-Result<McpChoices> parse_mcp_choices(const Value& entry) {
-    McpChoices choices;
-    if (!entry) return choices;
-    if (!entry.is(json::Kind::object)) return fail("InvalidProjectMcpChoices");
-    choices.enabled = TRY(unique_names(entry["enabledMcpjsonServers"]));
-    choices.disabled = TRY(unique_names(entry["disabledMcpjsonServers"]));
-    if (Value all = entry["enableAllProjectMcpServers"]) {
-        if (!all.boolean()) return fail("InvalidProjectMcpChoices");
-        choices.enable_all = *all.boolean();
-    }
-    std::erase_if(choices.enabled, [&](const std::string& name) {
-        if (!holds(choices.disabled, name)) return false;
-        choices.contradictory.push_back(name);
-        return true;
-    });
-    return choices;
 }
 
 Result<AppliedChange> apply_change(json::Editor& file, const SettingsChange& change) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/error.h"
+#include "engine/config/mcp_choices.h"
 #include "engine/config/settings.h"
 
 namespace zelk::json {
@@ -68,14 +69,6 @@ struct McpChange {
 };
 
 using SettingsChange = std::variant<UserChange, DirectoryChange, RuleChange, McpChange>;
-
-struct McpChoices {
-    std::vector<std::string> enabled, disabled;
-    bool enable_all{};
-    std::vector<std::string> contradictory;  // listed in both: disabled
-};
-// From a workspace's entry, which may be absent. InvalidProjectMcpChoices, McpConfigInvalidStringArray.
-Result<McpChoices> parse_mcp_choices(const json::Value& entry);
 
 // Refuses a change that could never be written: InvalidSettingsFormat, InvalidDurableField.
 Result<void> check_change(const SettingsChange& change);

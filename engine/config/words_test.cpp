@@ -5,8 +5,8 @@
 #include "engine/config/key_table.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/run_overrides.h"
+#include "engine/config/setting_value.h"
 #include "engine/config/shortcuts.h"
-#include "tests/temp_folder.h"
 
 namespace zelk::config {
 namespace {
@@ -94,6 +94,25 @@ TEST(Shortcuts, ChordsHaveOneSpellingAndSomeAreTaken) {
     }
     EXPECT_EQ(reserved_chord_text(*parse_chord("alt+enter")),
               "alt+enter is reserved for zelk: inserts a newline");
+}
+
+TEST(SettingValue, IsWhatARunUses) {
+    Settings settings;
+    settings.shortcuts = R"({"ctrl+k": "/fast"})";
+    struct Case {
+        std::string_view key;
+        std::optional<std::string> value;
+    };
+    for (const Case& c :
+         {Case{"effort", "\"auto\""}, Case{"provider_order", ""}, Case{"theme", ""},
+          Case{"tool_placement.monitor", "\"on_demand\""}, Case{"tool_placement.shell", "\"always\""},
+          Case{"shortcuts.f5", ""}, Case{"shortcuts.Ctrl+K", {}}, Case{"shortcuts.", {}},
+          Case{"permission", {}}, Case{"auto_compact_percent", "65"}})
+        EXPECT_EQ(setting_value(settings, c.key), c.value) << c.key;
+    // Whatever can be changed can be shown.
+    for (std::string_view key : preference_keys()) EXPECT_TRUE(setting_value(settings, key)) << key;
+    EXPECT_TRUE(same_setting_key("shortcuts.CTRL+1.model", "shortcuts.ctrl+1"));
+    EXPECT_FALSE(same_setting_key("shortcuts.f5", "shortcuts.f6"));
 }
 
 TEST(SettingsKeys, AnUnknownPartComesWithWhatCouldStandThere) {

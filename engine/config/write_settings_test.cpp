@@ -170,6 +170,11 @@ TEST_F(WriteSettings, WorkspacesHaveDirectoriesRulesAndServers) {
         ASSERT_TRUE(written) << written.error().name << " before " << c.after;
         EXPECT_EQ(text(), c.after + "\n");
     }
+    given(R"({"workspaces":{"/w":{"enabledMcpjsonServers":["a","b"],"disabledMcpjsonServers":["b"]}}})");
+    EXPECT_EQ(load_mcp_choices("/w")->enabled, std::vector<std::string>{"a"});
+    EXPECT_TRUE(write_settings(McpChange{"/w", Mcp::reject, "a"})->approval_withdrawn);
+    given("{");
+    EXPECT_FALSE(load_mcp_choices("/w"));
     EXPECT_EQ(write_settings(DirectoryChange{"/w", Directory::add, "relative"}).error(),
               "InvalidDurableField");
 }
