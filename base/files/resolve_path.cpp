@@ -89,6 +89,15 @@ Result<std::string> resolve_missing(const std::string& path, std::string_view ro
     }
 }
 
+Result<std::string> real_place(const std::string& path, std::string_view root, bool anywhere,
+                               bool may_be_missing) {
+    auto real = real_path(path);
+    if (!real && may_be_missing && real.error() == "FileNotFound")
+        return resolve_missing(path, root, anywhere);
+    if (real && !anywhere) TRY(must_be_inside(*real, root));
+    return real;
+}
+
 }  // namespace
 
 bool is_inside(std::string_view path, std::string_view folder) {
@@ -128,11 +137,11 @@ Result<std::string> resolve_path(std::string_view root, std::string_view path, R
     }
     if (!expanded.starts_with('/') && root.empty()) return fail("WorkspaceUnavailable");
     std::string normal = normal_path(root, expanded);
-    auto real = real_path(normal);
-    if (!real && options.may_be_missing && real.error() == "FileNotFound")
-        return resolve_missing(normal, root, anywhere);
-    if (real && !anywhere) TRY(must_be_inside(*real, root));
-    return real;
+    if (options.follow_last || normal == "/" || normal == root)
+        return real_place(normal, root, anywhere, options.may_be_missing);
+    std::string folder(parent_path(normal));
+    folder = TRY(real_place(folder, root, anywhere, options.may_be_missing));
+    return join_path(folder, file_name(normal));
 }
 
 Result<Fd> open_resolved(const std::string& path, int flags) {

@@ -24,6 +24,7 @@ enum class Reach {
 struct ResolveOptions {
     Reach reach = Reach::inside;
     bool may_be_missing = false;  // the last components may not exist yet
+    bool follow_last = true;      // false: the last name stands as written, whatever it is
 };
 // The real absolute path, all links followed, of a path that a user or a model wrote. Fails with InvalidPath,
 // HomeNotSet, FileNotFound, PathOutsideWorkspace (also when a broken link leads out), WorkspaceUnavailable

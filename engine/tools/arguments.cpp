@@ -6,16 +6,18 @@ namespace zelk::tools {
 
 Arguments::Arguments(std::string_view tool, const std::string& json) : tool_(tool) {
     auto document = json::Document::parse(json, {.refuse_duplicates = true});
-    if (!document)
+    if (!document) {
         refuse(tool_ + " arguments must be valid JSON");
-    else if (!document->root().is(json::Kind::object))
+    } else if (!document->root().is(json::Kind::object)) {
         refuse(tool_ + " arguments must be an object");
-    else
+    } else {
         document_ = std::move(*document);
+        fields_ = document_.root();
+    }
 }
 
 std::string Arguments::text(std::string_view field) {
-    json::Value value = document_[field];
+    json::Value value = fields_[field];
     if (!value)
         refuse(fmt::format("{} requires string field \"{}\"", tool_, field));
     else if (!value.string())
@@ -24,14 +26,14 @@ std::string Arguments::text(std::string_view field) {
 }
 
 std::optional<std::string> Arguments::optional_text(std::string_view field) {
-    json::Value value = document_[field];
+    json::Value value = fields_[field];
     if (!value || value.is(json::Kind::null)) return std::nullopt;
     if (!value.string()) refuse_field(field, "must be a string");
     return std::string(value.text());
 }
 
 uint64_t Arguments::count(std::string_view field, uint64_t standard) {
-    json::Value value = document_[field];
+    json::Value value = fields_[field];
     if (!value) return standard;
     auto number = value.integer();
     if (!number || *number < 0) refuse_field(field, "must be a positive integer");
@@ -39,7 +41,7 @@ uint64_t Arguments::count(std::string_view field, uint64_t standard) {
 }
 
 bool Arguments::flag(std::string_view field, bool standard) {
-    json::Value value = document_[field];
+    json::Value value = fields_[field];
     if (!value) return standard;
     if (!value.boolean()) refuse_field(field, "must be a boolean");
     return value.boolean().value_or(standard);

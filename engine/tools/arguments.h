@@ -23,7 +23,9 @@ public:
     std::optional<std::string> optional_text(std::string_view field);  // nothing when absent or null
     uint64_t count(std::string_view field, uint64_t standard);         // absent or 0: the standard
     bool flag(std::string_view field, bool standard = false);
-    json::Value operator[](std::string_view field) const { return document_[field]; }
+    json::Value operator[](std::string_view field) const { return fields_[field]; }
+    // The same for an object inside; the refusal is its own.
+    Arguments inner(json::Value object) const { return {tool_, object}; }
 
     void refuse(std::string sentence);  // only the first counts
     // TOOL field "FIELD" WHAT, as in: must be an integer
@@ -31,8 +33,11 @@ public:
     const std::optional<std::string>& refusal() const { return refusal_; }
 
 private:
+    Arguments(std::string tool, json::Value fields) : tool_(std::move(tool)), fields_(fields) {}
+
     std::string tool_;
     json::Document document_;
+    json::Value fields_;
     std::optional<std::string> refusal_;
 };
 

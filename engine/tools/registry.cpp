@@ -1,5 +1,6 @@
 #include "engine/tools/registry.h"
 
+#include "engine/tools/files/edit_tools.h"
 #include "engine/tools/files/read_file.h"
 
 namespace zelk::tools {
@@ -7,6 +8,8 @@ namespace zelk::tools {
 std::shared_ptr<const std::vector<Tool>> built_in_tools(const std::string& /*workspace_root*/) {
     auto tools = std::make_shared<std::vector<Tool>>();
     tools->push_back(read_file_tool());
+    tools->push_back(write_file_tool());
+    tools->push_back(edit_file_tool());
     return tools;
 }
 

@@ -1,0 +1,45 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "engine/policy/action.h"
+#include "engine/tools/files/apply_edit.h"
+#include "engine/tools/files/walk.h"
+
+namespace zelk::tools {
+
+struct ChangeRequest {
+    std::string path;  // as the model wrote it
+    bool edit{};
+    std::string content;      // of a whole file
+    std::vector<Edit> edits;  // one after the other
+};
+
+// A change of a file, worked out before anybody is asked, so that what was shown is what is written: bound to
+// the way to the file, to what the file held, and to its new content.
+struct PreparedChange {
+    std::string path;  // absolute, without links
+    std::vector<Place> places;
+    std::optional<Digest> before;  // none: the file is new
+    std::string content;
+    std::shared_ptr<const CommittedFilePresentation> preview;
+    bool unchanged{};
+};
+
+struct ChangeRefusal {
+    std::string message;
+    // When an edit doesn't fit: a message with lines of the file at this path, for those who may read it.
+    std::string quoting, path;
+};
+
+// Reads, writes nothing. Errors are those of the process (out of memory, of descriptors).
+Result<std::variant<PreparedChange, ChangeRefusal>> prepare_change(const std::string& workspace_root,
+                                                                   const ChangeRequest& request);
+
+policy::FileMutation describe_mutation(const PreparedChange& change, const std::string& workspace_root,
+                                       bool edit);
+
+}  // namespace zelk::tools
