@@ -1,6 +1,5 @@
 #include "base/json/json.h"
 
-#include <emmintrin.h>
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -13,6 +12,7 @@
 #include <vector>
 
 #include "base/crypto/secret.h"
+#include "base/json/plain_part.h"
 #include "base/text/utf8.h"
 
 namespace zelk::json {
@@ -103,30 +103,6 @@ struct Tree {
 namespace {
 
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
-
-// The first quote, backslash, control character or end of text. Sets `wide` when it passed a byte above 0x7f.
-inline const char* plain_part(const char* at, const char* end, bool& wide) {
-    const __m128i quote = _mm_set1_epi8('"'), slash = _mm_set1_epi8('\\'), control = _mm_set1_epi8(0x1f);
-    for (; end - at >= 16; at += 16) {
-        __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
-        __m128i stops = _mm_or_si128(_mm_or_si128(_mm_cmpeq_epi8(bytes, quote), _mm_cmpeq_epi8(bytes, slash)),
-                                     _mm_cmpeq_epi8(_mm_min_epu8(bytes, control), bytes));
-        unsigned stop = static_cast<unsigned>(_mm_movemask_epi8(stops));
-        unsigned high = static_cast<unsigned>(_mm_movemask_epi8(bytes));
-        if (stop) {
-            unsigned length = static_cast<unsigned>(__builtin_ctz(stop));
-            wide |= (high & ((1u << length) - 1)) != 0;
-            return at + length;
-        }
-        wide |= high != 0;
-    }
-    for (; at != end; ++at) {
-        unsigned char c = static_cast<unsigned char>(*at);
-        if (c == '"' || c == '\\' || c < 0x20) break;
-        wide |= c >= 0x80;
-    }
-    return at;
-}
 
 // Reads the text of a tree into its nodes. The NUL behind the text ends every loop.
 class Parser {
@@ -332,10 +308,18 @@ private:
 
     Result<void> check_names(uint32_t object) {
         const Tree& tree = tree_;
+        uint32_t end = tree.nodes[object].end, count = tree.nodes[object + 1].start;
+        auto next = [&tree](uint32_t name) { return tree.behind(tree.behind(name)); };
+        if (count <= 16) {
+            for (uint32_t name = object + 2; name != end; name = next(name))
+                for (uint32_t before = object + 2; before != name; before = next(before))
+                    if (tree.string(before) == tree.string(name))
+                        return fail("DuplicateMember", std::string(tree.string(name)));
+            return {};
+        }
         std::vector<std::string_view> names;
-        names.reserve(tree.nodes[object + 1].start);
-        for (uint32_t at = object + 2; at != tree.nodes[object].end; at = tree.behind(tree.behind(at)))
-            names.push_back(tree.string(at));
+        names.reserve(count);
+        for (uint32_t name = object + 2; name != end; name = next(name)) names.push_back(tree.string(name));
         std::sort(names.begin(), names.end());
         auto twice = std::adjacent_find(names.begin(), names.end());
         if (twice != names.end()) return fail("DuplicateMember", std::string(*twice));

@@ -3,12 +3,11 @@
 #include <charconv>
 #include <cmath>
 
+#include "base/json/plain_part.h"
 #include "base/text/utf8.h"
 
 namespace zelk::json {
 namespace {
-
-bool plain(unsigned char c) { return c >= 0x20 && c < 0x80 && c != '"' && c != '\\'; }
 
 void append_control(std::string& out, unsigned char c, Writer::Style style) {
     constexpr char kDigits[] = "0123456789abcdef";
@@ -34,25 +33,19 @@ void append_control(std::string& out, unsigned char c, Writer::Style style) {
 
 void append_quoted(std::string& out, std::string_view text, Writer::Style style) {
     out += '"';
-    for (size_t at = 0; at < text.size();) {
-        size_t end = at;
-        while (end < text.size() && plain(static_cast<unsigned char>(text[end]))) ++end;
-        out.append(text, at, end - at);
-        at = end;
-        if (at == text.size()) break;
-        unsigned char c = static_cast<unsigned char>(text[at]);
-        if (c < 0x80) {
-            append_control(out, c, style);
-            ++at;
-            continue;
-        }
-        Utf8Step step = utf8_step(text, at);
-        if (step.valid) {
-            out.append(text, at, step.size);
+    const char *at = text.data(), *end = at + text.size();
+    for (;;) {
+        bool wide = false;
+        const char* stop = plain_part(at, end, wide);
+        std::string_view part(at, stop);
+        if (!wide || is_utf8(part)) {
+            out += part;
         } else {
-            out += "\xef\xbf\xbd";
+            out += to_valid_utf8(part);
         }
-        at += step.size;
+        if (stop == end) break;
+        append_control(out, static_cast<unsigned char>(*stop), style);
+        at = stop + 1;
     }
     out += '"';
 }
