@@ -7,6 +7,7 @@
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/history.h"
@@ -131,8 +132,8 @@ Result<LoadedSession> OpenSession::load() {
     std::lock_guard lock(state_->mutex);
     SessionState state = state_->session->state();
     LoadedSession loaded;
-    if (std::string language = string_setting(state, SessionSettingKey::language); !language.empty())
-        loaded.language = std::move(language);
+    std::string language = string_setting(state, SessionSettingKey::language);
+    if (std::string_view tag = trim(language); !tag.empty()) loaded.language = tag;
     if (const auto& prefs = state.setting(SessionSettingKey::prefs))
         loaded.model_choice = TRY(read_model_choice(*prefs));
     if (const auto& usage = state.setting(SessionSettingKey::usage))

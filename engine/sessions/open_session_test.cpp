@@ -1,6 +1,9 @@
 #include "engine/sessions/open_session.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "base/crypto/hash.h"
 #include "base/text/utf8.h"
@@ -176,6 +179,7 @@ Turn interrupted_turn() {
 Turn as_saved(Turn turn) {
     for (ToolStep& step : turn.execution.tool_steps) {
         for (ToolResult& result : step.tool_results) {
+            if (!result.created_at_ms) continue;  // a loader's note in place of an answer is never saved
             result.output_handle = "result-" + sha256_hex(result.output) + ".txt";
             result.stored_bytes = result.output.size();
             if (is_utf8(result.output)) result.preview = result.output.substr(0, 4096);
@@ -232,6 +236,182 @@ TEST_F(OpenSessionTest, ReadsBackEveryKindOfItemAsItWas) {
     EXPECT_EQ(loaded.title, "look");
     ASSERT_EQ(loaded.history.size(), turns.size());
     for (size_t i = 0; i < turns.size(); ++i) expect_equal(*loaded.history[i], turns[i]);
+}
+
+Turn first_steps(const Turn& turn, size_t steps) {
+    Turn part = turn;
+    part.execution.tool_steps.resize(steps);
+    part.assistant = {};
+    return part;
+}
+
+// Lets another process write a turn of 20 steps and kills it once it has said so many times that a step is
+// recorded. A step's call is noted as running before its result is there.
+size_t steps_before_the_kill(const std::string& id, const Turn& turn, size_t reports) {
+    int pipe_ends[2];
+    EXPECT_EQ(::pipe(pipe_ends), 0);
+    pid_t child = ::fork();
+    if (child == 0) {
+        auto session = OpenSession::create_or_open({.id = id, .workspace = "/work"});
+        if (!session || !(*session)->begin_turn(turn.user, false)) ::_exit(1);
+        for (size_t step = 0; step <= turn.execution.tool_steps.size(); ++step) {
+            Turn so_far = first_steps(turn, step);
+            if (step < turn.execution.tool_steps.size())
+                so_far.assistant = turn.execution.tool_steps[step].assistant;
+            if (!(*session)->record(so_far) || ::write(pipe_ends[1], "", 1) != 1) ::_exit(1);
+        }
+        for (;;) ::pause();
+    }
+    ::close(pipe_ends[1]);
+    char report;
+    for (size_t i = 0; i < reports; ++i) EXPECT_EQ(::read(pipe_ends[0], &report, 1), 1);
+    ::kill(child, SIGKILL);
+    while (::read(pipe_ends[0], &report, 1) == 1) ++reports;
+    ::close(pipe_ends[0]);
+    ::waitpid(child, nullptr, 0);
+    return reports;
+}
+
+TEST_F(OpenSessionTest, LosesNothingWhenKilledAtAnyMoment) {
+    const Turn turn = plain_turn("work", 20);
+    for (size_t reports : {1, 2, 8, 15, 20, 21}) {
+        std::string id = "killed-" + std::to_string(reports);
+        size_t begun = steps_before_the_kill(id, turn, reports);  // of the last, only the call is known
+        auto session = reopen(id);
+        LoadedSession loaded = load(*session);
+        ASSERT_EQ(loaded.history.size(), 1u) << reports;
+        EXPECT_TRUE(loaded.broken_off);
+        EXPECT_EQ(loaded.crashes, 1u);
+        const Turn& found = std::get<Turn>(*loaded.history[0]);
+        ASSERT_TRUE(found.interruption);
+        const auto& steps = found.execution.tool_steps;
+        ASSERT_GE(steps.size(), std::min<size_t>(begun, 20)) << reports;
+        for (size_t i = 0; i < steps.size(); ++i) {
+            const ToolResult& result = steps[i].tool_results.at(0);
+            EXPECT_EQ(steps[i].assistant, turn.execution.tool_steps[i].assistant) << i;
+            if (i + 1 < begun) {
+                EXPECT_EQ(result.output, turn.execution.tool_steps[i].tool_results[0].output) << i;
+            }
+            EXPECT_EQ(result.failed, result.output.starts_with("zelk stopped while")) << result.output;
+        }
+
+        // And the turn goes on as if nothing had happened.
+        Turn whole = turn;
+        std::copy(steps.begin(), steps.end(), whole.execution.tool_steps.begin());
+        ASSERT_TRUE(session->begin_turn(turn.user, true));
+        ASSERT_TRUE(session->end_turn(whole));
+        session.reset();
+        session = reopen(id);
+        loaded = load(*session);
+        ASSERT_EQ(loaded.history.size(), 1u) << reports;
+        expect_equal(*loaded.history[0], whole);
+    }
+}
+
+TEST_F(OpenSessionTest, WritesATurnThatChangedAnew) {
+    auto session = open({});
+    Turn turn = plain_turn("go", 3);
+    ASSERT_TRUE(session->begin_turn(turn.user, false));
+    ASSERT_TRUE(session->record(first_steps(turn, 2)));
+    turn.execution.tool_steps[1] = step_of("another way", "other", "else");
+    ASSERT_TRUE(session->end_turn(turn));
+    LoadedSession loaded = load(*session);
+    ASSERT_EQ(loaded.history.size(), 1u);
+    expect_equal(*loaded.history[0], turn);
+}
+
+TEST_F(OpenSessionTest, KeepsWhatACompactionKept) {
+    auto session = open({});
+    auto run = [&](const Turn& turn) {
+        ASSERT_TRUE(session->begin_turn(turn.user, false));
+        ASSERT_TRUE(session->end_turn(turn));
+    };
+    auto texts = [&] {
+        std::vector<std::string> found;
+        for (const auto& entry : load(*session).history) {
+            if (auto* summary = std::get_if<CompactedSummary>(entry.get())) {
+                found.push_back(summary->summary);
+                continue;
+            }
+            const Turn& turn = std::get<Turn>(*entry);
+            std::string text = turn.user.text;
+            for (const ToolStep& step : turn.execution.tool_steps) text += "," + step.assistant.text;
+            found.push_back(std::move(text));
+        }
+        return found;
+    };
+    using Texts = std::vector<std::string>;
+    for (const char* prompt : {"a", "b", "c"}) run(plain_turn(prompt, 3));
+
+    // Between turns, with a part of one, and again of the same.
+    ASSERT_TRUE(session->compact({.summary = "S1", .removed_turns = 1, .compaction_count = 1}, 1, 1, 0));
+    EXPECT_EQ(texts(), (Texts{"S1", "b,look 1,look 2", "c,look 0,look 1,look 2"}));
+    ASSERT_TRUE(session->compact({.summary = "S2"}, 0, 1, 0));
+    EXPECT_EQ(texts(), (Texts{"S2", "b,look 2", "c,look 0,look 1,look 2"}));
+
+    // In the middle of a turn, which its owner has without its start from then on.
+    Turn turn = plain_turn("d", 4);
+    ASSERT_TRUE(session->begin_turn(turn.user, false));
+    ASSERT_TRUE(session->record(first_steps(turn, 2)));
+    ASSERT_TRUE(session->compact({.summary = "S3"}, 2, 1, 0));
+    turn.execution.tool_steps.erase(turn.execution.tool_steps.begin());
+    ASSERT_TRUE(session->record(first_steps(turn, 2)));
+    ASSERT_TRUE(session->end_turn(turn));
+    EXPECT_EQ(texts(), (Texts{"S3", "d,look 1,look 2,look 3"}));
+    run(plain_turn("e", 0));
+
+    std::string id = session->id();
+    session.reset();
+    session = reopen(id);
+    EXPECT_EQ(texts(), (Texts{"S3", "d,look 1,look 2,look 3", "e"}));
+    ASSERT_TRUE(session->compact({.summary = "S4"}, 1, 0, 0));
+    EXPECT_EQ(texts(), (Texts{"S4", "e"}));
+}
+
+TEST_F(OpenSessionTest, RemembersSettingsInputsAndChildren) {
+    auto session = open({});
+    ASSERT_TRUE(session->set(
+        SessionSettingKey::prefs,
+        R"({"provider":"codex","model":"m","effort":"high","fast_mode":true,"instructions":"x"})"));
+    ASSERT_TRUE(session->set(SessionSettingKey::language, R"(" en ")"));
+    ASSERT_TRUE(session->accept_input({.text = "one", .input_id = 1}));
+    ASSERT_TRUE(session->accept_input({.text = "two", .input_id = 2}));
+    ASSERT_TRUE(session->accept_input({.text = "three", .input_id = 3}));
+    ASSERT_TRUE(session->withdraw_input(3));
+    Turn turn = plain_turn("one", 1);
+    turn.user.input_id = 1;
+    ASSERT_TRUE(session->begin_turn(turn.user, false));
+    ASSERT_TRUE(session->note_child({.id = "child", .work_id = "w", .spawn_data = "{}"}));
+    ASSERT_TRUE(session->note_child({.id = "child", .work_id = "w", .outcome = "ok"}));
+    ASSERT_TRUE(session->add_usage({.input = 3}));
+    ASSERT_TRUE(session->add_usage({.input = 4, .output = 1}));
+    ASSERT_TRUE(session->end_turn(turn));
+
+    std::string id = session->id();
+    session.reset();
+    session = open({.kind = SessionSelector::Kind::latest_in_workspace});
+    ASSERT_EQ(session->id(), id);
+    LoadedSession loaded = load(*session);
+    EXPECT_EQ(loaded.model_choice, (ModelChoice{{ProviderKind::codex}, "m", "high", true}));
+    EXPECT_EQ(loaded.language, "en");
+    EXPECT_EQ(loaded.usage, (UsageRecord{.input = 7, .output = 1}));
+    ASSERT_EQ(loaded.open_inputs.size(), 1u);
+    EXPECT_EQ(loaded.open_inputs[0].text, "two");
+    ASSERT_EQ(loaded.children.size(), 1u);
+    EXPECT_EQ(loaded.children[0].outcome, "ok");
+    session.reset();
+    EXPECT_EQ(open({.kind = SessionSelector::Kind::continue_last})->id(), id);
+}
+
+TEST_F(OpenSessionTest, SaysWhyNothingOpens) {
+    using enum SessionSelector::Kind;
+    auto why = [](SessionSelector selector) {
+        auto opened = OpenSession::create_or_open(selector);
+        return opened ? "" : std::string(opened.error().name);
+    };
+    EXPECT_EQ(why({latest_in_workspace, "", "/work"}), "NoSavedSessions");
+    EXPECT_EQ(why({continue_last, "", "/work"}), "NoRememberedSession");
+    EXPECT_EQ(why({by_id, "unknown", "/work"}), "SessionNotFound");
 }
 
 }  // namespace

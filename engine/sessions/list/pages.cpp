@@ -42,14 +42,24 @@ CatalogEntry catalog_entry(const IndexEntry& entry) {
     return shown;
 }
 
-Result<IndexTable> listing(SessionStore& store) {
-    IndexTable table = TRY(load_index(store));
-    refresh_index(store, table);
-    return table;
-}
+struct Listing {
+    IndexTable table;
+    std::vector<const IndexEntry*> sessions;  // of the workspace, those that can be read
+    uint64_t unreadable{};
+};
 
-bool is_listed(const IndexEntry& entry, const std::optional<std::string>& workspace) {
-    return !entry.deleted && entry.role == SessionRole::root && (!workspace || entry.workspace == *workspace);
+Result<Listing> read_listing(SessionStore& store, const std::optional<std::string>& workspace) {
+    Listing listing { .table = TRY(load_index(store)) };
+    auto unreadable = refresh_index(store, listing.table);
+    for (const IndexEntry& entry : listing.table.entries()) {
+        if (entry.deleted || entry.role != SessionRole::root || (workspace && entry.workspace != *workspace))
+            continue;
+        if (std::ranges::find(unreadable, entry.id) == unreadable.end())
+            listing.sessions.push_back(&entry);
+        else
+            ++listing.unreadable;
+    }
+    return listing;
 }
 
 }  // namespace
@@ -72,18 +82,17 @@ Result<SessionListCursor> decode_list_cursor(std::string_view text) {
 Result<SessionListPage> list_sessions_page(SessionStore& store, const std::optional<std::string>& workspace,
                                            const std::optional<SessionListCursor>& cursor, size_t limit) {
     if (limit < 1 || limit > 100) return fail("InvalidSessionListLimit");
-    IndexTable table = TRY(listing(store));
-    std::vector<const IndexEntry*> found;
-    for (const IndexEntry& entry : table.entries()) {
-        int64_t updated = static_cast<int64_t>(entry.updated);
-        if (is_listed(entry, workspace) &&
-            (!cursor || comes_before(cursor->updated_at_ms, cursor->id, updated, entry.id)))
-            found.push_back(&entry);
-    }
+    auto listing = TRY(read_listing(store, workspace));
+    std::vector<const IndexEntry*>& found = listing.sessions;
+    if (cursor)
+        std::erase_if(found, [&](const IndexEntry* entry) {
+            return !comes_before(cursor->updated_at_ms, cursor->id, static_cast<int64_t>(entry->updated),
+                                 entry->id);
+        });
     std::ranges::sort(found, [](const IndexEntry* a, const IndexEntry* b) {
         return comes_before(static_cast<int64_t>(a->updated), a->id, static_cast<int64_t>(b->updated), b->id);
     });
-    SessionListPage page{.has_more = found.size() > limit};
+    SessionListPage page{.skipped_invalid = listing.unreadable, .has_more = found.size() > limit};
     if (page.has_more) found.resize(limit);
     for (const IndexEntry* entry : found) page.entries.push_back(catalog_entry(*entry));
     return page;
@@ -92,18 +101,17 @@ Result<SessionListPage> list_sessions_page(SessionStore& store, const std::optio
 Result<std::string> latest_session(SessionStore& store, std::string_view workspace) {
     auto page = TRY(list_sessions_page(store, std::string(workspace), {}, 1));
     if (!page.entries.empty()) return std::move(page.entries.front().id);
-    auto any = TRY(list_sessions_page(store, {}, {}, 1));
-    return fail(any.entries.empty() ? "NoSavedSessions" : "NoReadableSessions");
+    return fail(page.skipped_invalid ? "NoReadableSessions" : "NoSavedSessions");
 }
 
 Result<std::string> session_to_continue(SessionStore& store, std::string_view workspace, SessionHost host) {
-    IndexTable table = TRY(listing(store));
+    auto listing = TRY(read_listing(store, std::string(workspace)));
     const IndexEntry* last = nullptr;
     auto had = [&](const IndexEntry& entry) {  // a new session isn't opened, it is there
         return std::max(entry.opened[static_cast<size_t>(host)], entry.host == host ? entry.updated : 0);
     };
-    for (const IndexEntry& entry : table.entries())
-        if (is_listed(entry, std::string(workspace)) && had(entry) > (last ? had(*last) : 0)) last = &entry;
+    for (const IndexEntry* entry : listing.sessions)
+        if (had(*entry) > (last ? had(*last) : 0)) last = entry;
     if (!last) return fail("NoRememberedSession");
     return last->id;
 }

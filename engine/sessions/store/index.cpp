@@ -143,14 +143,18 @@ Result<IndexTable> load_index(SessionStore& store) {
     return table;
 }
 
-void refresh_index(SessionStore& store, IndexTable& table) {
+std::vector<std::string> refresh_index(SessionStore& store, IndexTable& table) {
+    std::vector<std::string> unreadable;
     std::vector<IndexEntry> old;
     for (const IndexEntry& entry : table.entries())
         if (out_of_date(store, entry)) old.push_back(entry);
     bool writable = true;
     for (const IndexEntry& entry : old) {
         auto fresh = entry_from_log(store, entry);
-        if (!fresh) continue;
+        if (!fresh) {
+            unreadable.push_back(entry.id);
+            continue;
+        }
         IndexRecord record{entry.id, *std::move(fresh)};
         if (writable) {
             auto written = append_to_index(store, record);
@@ -159,6 +163,7 @@ void refresh_index(SessionStore& store, IndexTable& table) {
         }
         table.apply(std::move(record));
     }
+    return unreadable;
 }
 
 Result<void> append_to_index(SessionStore& store, const IndexRecord& record) {

@@ -15,7 +15,8 @@ namespace zelk::sessions {
 Result<IndexTable> load_index(SessionStore& store);
 
 // Brings the entries of all sessions but children up to date with their logs, in the table and in the file.
-void refresh_index(SessionStore& store, IndexTable& table);
+// Answers the ids of those whose log has changed and can't be read.
+std::vector<std::string> refresh_index(SessionStore& store, IndexTable& table);
 
 Result<void> append_to_index(SessionStore& store, const IndexRecord& record);  // Busy, when locked for 2 s
 Result<void> note_opened(SessionStore& store, std::string_view id, SessionHost host);
