@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/json.h"
+#include "base/trace/trace.h"
 #include "engine/config/connection_checks.h"
 #include "engine/conversation/route.h"
 
@@ -52,9 +53,11 @@ private:
         if (same_route(*message.replay, route_, request_.model)) {
             item.replay = message.replay->parts_json;
             out_.has_replay = true;
-        } else if (!message.replacement_text.empty()) {
-            return {.kind = Item::Kind::user, .text = message.replacement_text};
+            return item;
         }
+        trace("provider", "an answer from {} goes out without its provider's record", message.replay->model);
+        if (!message.replacement_text.empty())
+            return {.kind = Item::Kind::user, .text = message.replacement_text};
         return item;
     }
 

@@ -5,6 +5,7 @@
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/trace/trace.h"
+#include "engine/conversation/usage.h"
 
 namespace zelk::sessions {
 namespace {
@@ -54,14 +55,8 @@ Result<void> add_usage(DurableSession& session, const UsageRecord& used) {
         else
             trace("session", "{}: usage starts anew: {}", session.id(), read.error().name);
     }
-    bool any = false;
-    for (const auto& [key, value] : kCounters) {
-        if (!(used.*value)) continue;
-        uint64_t before = (total.*value).value_or(0), more = *(used.*value);
-        total.*value = before > UINT64_MAX - more ? UINT64_MAX : before + more;
-        any = true;
-    }
-    if (!any) return {};
+    if (used == UsageRecord()) return {};
+    conversation::add_usage(total, used);
     TRY(session.append({SettingChanged{SessionSettingKey::usage, usage_json(total), {}}}));
     return {};
 }
