@@ -9,7 +9,21 @@
 
 namespace zelk::agent {
 
-enum class TurnFailureKind : int;
+// What was wrong with a model request, as far as the person or the next try is concerned. Stored by number.
+enum class TurnFailureKind : int {
+    offline = 1,
+    dropped,
+    server,
+    rate_limited,
+    too_long,
+    rejected,
+    sign_in,
+    quota,
+    daily_limit,
+    content_filter,
+    unreadable,
+    refused
+};
 struct PromptBegun {
     enum class How { typed, with_skills, presented, resumed, continued } how{};
     UserContent prompt;

@@ -13,7 +13,8 @@ namespace zelk::agent {
 
 enum class StepBoundary { model, cancelled, finalizing };
 struct SteeringDecision {
-    enum class Kind { none, continue_turn, handoff, interrupt } kind{};
+    // The last two answer a turn that waits for the person: ask the model again; the sign-in was closed.
+    enum class Kind { none, continue_turn, handoff, interrupt, retry, sign_in_closed } kind{};
     std::vector<UserMessage> messages;
 };
 class TurnHost {  // questions: from the turn's thread or a tool's
@@ -25,6 +26,8 @@ public:
     virtual Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest&, const Cancel&) {
         return {};
     }
+    // Whether someone sees what the turn waits for (credits, a sign-in) and can help. Else it fails.
+    virtual bool person_can_help() const { return false; }
     virtual Result<Texts> ask(const std::vector<tools::UserQuestion>&, const Cancel&) { return {}; }
     virtual Result<std::optional<ToolResult>> run_host_tool(const ToolCall&, const Cancel&) { return {}; }
 };
@@ -41,6 +44,7 @@ struct AgentSession {  // what lasts from turn to turn
     Texts system_texts;  // the front end's own
     std::vector<ToolDefinition> host_tools;
     uint64_t max_agent_steps{};                             // 0: no limit
+    std::optional<uint64_t> retry_budget_ms;                // for one trouble with the model; none: no end
     std::shared_ptr<const std::vector<tools::Tool>> tools;  // built in, and from extensions
     std::shared_ptr<sessions::OpenSession> store;           // null: --no-save
     std::shared_ptr<extensions::HookRuntime> hooks;

@@ -8,6 +8,7 @@ namespace zelk::agent {
 struct BatchEnd {
     bool cancelled{};           // every call has its result all the same
     bool all_malformed{};       // no call had readable arguments
+    bool changed_things{};      // a call worked and had effects: what failed before may work now
     std::optional<Ending> end;  // a tool or a hook ended the turn
 };
 

@@ -4,8 +4,7 @@
 
 namespace zelk::agent {
 
-Result<TurnRecord> project_tool_steps(std::span<const ModelMessage> messages) {
-    TurnRecord record;
+Result<void> add_to_record(TurnRecord& record, std::span<const ModelMessage> messages) {
     for (size_t i = 0; i < messages.size();) {
         const auto* assistant = std::get_if<AssistantMessage>(&messages[i++]);
         if (!assistant) continue;
@@ -23,7 +22,7 @@ Result<TurnRecord> project_tool_steps(std::span<const ModelMessage> messages) {
         });
         record.tool_steps.push_back(std::move(step));
     }
-    return record;
+    return {};
 }
 
 }  // namespace zelk::agent

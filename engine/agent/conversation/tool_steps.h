@@ -6,8 +6,9 @@
 
 namespace zelk::agent {
 
-// The stored form of a turn's messages: a step for each assistant message whose calls got results, with those
-// results, and what the file tools did. Fails when a message list could not have come from a turn.
-Result<TurnRecord> project_tool_steps(std::span<const ModelMessage> messages);
+// Adds to a turn's stored form what its next messages brought: a step for each assistant message whose calls
+// got results, with those results, what the file tools did, steering and notes. Fails when the messages could
+// not have come from a turn.
+Result<void> add_to_record(TurnRecord& record, std::span<const ModelMessage> messages);
 
 }  // namespace zelk::agent

@@ -29,25 +29,12 @@ private:
     bool answering_ = false;
 };
 
-providers::ModelRequest request_of(const RunningTurn& turn) {
-    providers::ModelRequest request;
-    request.model = turn.session.model.model;
-    request.system = turn.system;
-    request.messages = turn.earlier;
-    request.messages.insert(request.messages.end(), turn.messages.begin(), turn.messages.end());
-    request.tools = turn.offered;
-    request.effort = turn.effort;
-    request.fast_mode = turn.session.model.fast_mode;
-    request.ultrafast_mode = turn.session.model.ultrafast_mode;
-    return request;
-}
-
 }  // namespace
 
 std::variant<providers::ModelReply, TurnEnd> ask_model(RunningTurn& turn) {
     turn.host.report(TurnPhase::working);
     AnswerStream stream(turn.host);
-    auto reply = turn.provider->send_chat(request_of(turn), turn.credential, std::ref(stream), turn.cancel);
+    auto reply = turn.provider->send_chat(turn.request, turn.credential, std::ref(stream), turn.cancel);
     if (reply) return std::move(*reply);
     if (turn.cancel.requested()) return finish_turn(turn, {TurnEnd::Outcome::interrupted, "interrupted", {}});
     TurnEnd end = fail_turn(turn, reply.error().error);

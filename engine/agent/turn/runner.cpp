@@ -2,6 +2,7 @@
 #include "engine/agent/calls/batch.h"
 #include "engine/agent/context/system_texts.h"
 #include "engine/agent/conversation/history_replay.h"
+#include "engine/agent/conversation/request_items.h"
 #include "engine/agent/conversation/tool_steps.h"
 #include "engine/agent/turn/attempt.h"
 #include "engine/agent/turn/ending.h"
@@ -23,13 +24,21 @@ Result<void> begin(RunningTurn& turn) {
     turn.model = turn.provider->model_info(session.model.model);
     if (session.model.effort != "auto") turn.effort = session.model.effort;
 
-    turn.system = TRY(system_texts(session, turn.cancel));
-    turn.earlier = replay_history(session.history, session.model);
+    providers::ModelRequest& request = turn.request;
+    request.model = session.model.model;
+    request.effort = turn.effort;
+    request.fast_mode = session.model.fast_mode;
+    request.ultrafast_mode = session.model.ultrafast_mode;
+    request.system = TRY(system_texts(session, turn.cancel));
+    request.messages = replay_history(session.history, session.model);
+    if (session.tools)
+        for (const tools::Tool& tool : *session.tools) request.tools.push_back(tool.definition);
     turn.messages = TRY(turn_context(session, turn.cancel));
     turn.prompt_at = turn.messages.size();
     UserMessage prompt;
     prompt.content = turn.prompt;
     turn.messages.emplace_back(std::move(prompt));
+    turn.recorded = turn.messages.size();
     turn.record.user = turn.prompt;
     if (session.store) turn.number = TRY(session.store->begin_turn(turn.prompt, false));
     return {};
@@ -37,9 +46,8 @@ Result<void> begin(RunningTurn& turn) {
 
 // Puts what the step brought into the store, before the next request goes out.
 Result<void> record_step(RunningTurn& turn) {
-    auto body = TRY(project_tool_steps(std::span(turn.messages).subspan(turn.prompt_at)));
-    turn.record.execution.tool_steps = std::move(body.tool_steps);
-    turn.record.execution.files = std::move(body.files);
+    TRY(add_to_record(turn.record.execution, std::span(turn.messages).subspan(turn.recorded)));
+    turn.recorded = turn.messages.size();
     if (turn.session.store) TRY(turn.session.store->record(turn.record));
     return {};
 }
@@ -49,10 +57,7 @@ Result<std::optional<TurnEnd>> step(RunningTurn& turn) {
     if (turn.cancel.requested()) return finish_turn(turn, {TurnEnd::Outcome::interrupted, "interrupted", {}});
     for (ModelMessage& message : turn.queued) turn.messages.push_back(std::move(message));
     turn.queued.clear();
-    turn.offered.clear();
-    if (turn.session.tools)
-        for (const tools::Tool& tool : *turn.session.tools) turn.offered.push_back(tool.definition);
-
+    TRY(prepare_request_items(turn));
     auto asked = ask_model(turn);
     if (auto* end = std::get_if<TurnEnd>(&asked)) return std::move(*end);
     auto& reply = std::get<providers::ModelReply>(asked);

@@ -19,20 +19,21 @@ struct RunningTurn {
     providers::ResolvedCredential credential;
     providers::ModelInfo model;
 
-    // What the model reads, in this order. The turn's own messages begin with those that go ahead of the
-    // prompt.
-    std::vector<SystemMessage> system;
-    std::vector<ModelMessage> earlier;  // the history, replayed
+    // The turn's own messages, as they are stored. They begin with those that go ahead of the prompt.
     std::vector<ModelMessage> messages;
-    std::vector<ModelMessage>
-        queued;  // joins `messages` at the head of the next step: hook context, new rules
+    std::vector<ModelMessage> queued;  // joins them at the head of the next step: hook context, new rules
+
+    // What the model reads. Kept from step to step, so that a step prepares only what is new: its messages
+    // are the replayed history and then the first `in_request` of `messages`.
+    providers::ModelRequest request;
+    size_t in_request{};
 
     UserContent prompt;
-    size_t prompt_at{};                   // its place in `messages`
-    std::optional<Effort> effort;         // in force for this turn
-    std::vector<ToolDefinition> offered;  // this step's tools, in order
+    size_t prompt_at{};            // its place in `messages`
+    std::optional<Effort> effort;  // in force for this turn
 
     conversation::Turn record;  // as stored so far; kept up by record_step
+    size_t recorded{};          // how many of `messages` it has
     TurnSummary summary;
     UsageRecord usage;
     uint64_t number{};  // the turn's, in the store
