@@ -119,6 +119,13 @@ std::string normal_path(std::string_view folder, std::string_view path) {
     return normal.empty() ? "/" : normal;
 }
 
+Result<std::string> current_folder() {
+    char path[PATH_MAX];
+    if (!::getcwd(path, sizeof path)) return fail_errno(errno);
+    if (path[0] != '/') return fail("FileNotFound");  // "(unreachable)…": it lies outside of what we see
+    return path;
+}
+
 Result<std::string> expand_home(std::string_view path) {
     if (!path.starts_with('~')) return std::string(path);
     if (path.size() > 1 && path[1] != '/') return fail("InvalidPath");

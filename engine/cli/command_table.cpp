@@ -6,6 +6,7 @@
 #include "base/text/nearest_name.h"
 #include "engine/cli/ask/command.h"
 #include "engine/cli/help.h"
+#include "engine/cli/sessions/saved_list.h"
 #include "engine/config/early_settings.h"
 
 namespace zelk::cli {
@@ -451,6 +452,7 @@ constexpr CommandSpec kCommands[] = {
      .usage = "sessions [ls] [--all] [--limit <1-100>] [--cursor <cursor>] [--json] | sessions [ls] --live "
               "[--all] [--json] | sessions convert [--json]",
      .summary = "List saved sessions for the current workspace",
+     .run = run_sessions,
      .flags = kSessionsFlags,
      .subcommands = kSessions,
      .notes = kSessionsNotes},

@@ -1,0 +1,48 @@
+#include "engine/cli/sessions/arguments.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <optional>
+
+#include "base/files/folder.h"
+#include "base/files/path.h"
+#include "base/text/cut.h"
+#include "engine/sessions/store/store.h"
+
+namespace zelk::cli {
+namespace {
+
+std::optional<std::string> real_path(const std::string& path) {
+    char resolved[PATH_MAX];
+    if (!::realpath(path.c_str(), resolved)) return {};
+    return resolved;
+}
+
+// Folders of other layouts stand beside those of the current one: their names count too.
+bool is_folder_id(std::string_view name) {
+    auto fits = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
+               c == '.' || c == '_';
+    };
+    return !name.empty() && name.size() <= 255 && name != "." && name != ".." &&
+           !equal_ignoring_case(name, "v2") && std::ranges::all_of(name, fits);
+}
+
+}  // namespace
+
+Result<std::string> session_of_folder(const std::string& path) {
+    auto store = sessions::SessionStore::of_home();
+    std::string_view tidy = path;
+    while (tidy.size() > 1 && (tidy.ends_with('/') || tidy.ends_with("/.")))
+        tidy.remove_suffix(tidy.ends_with('/') ? 1 : 2);
+    std::string name(file_name(tidy));
+    auto root = real_path(store->path()), parent = real_path(std::string(parent_path(tidy)));
+    if (!root || !parent || *root != *parent || !is_folder_id(name)) return fail("NotSessionFolder");
+    const Folder* sessions = TRY(store->root());
+    auto status = sessions->status(name);
+    if (!status || !S_ISDIR(status->st_mode)) return fail("NotSessionFolder");
+    return name;
+}
+
+}  // namespace zelk::cli

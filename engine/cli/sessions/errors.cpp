@@ -1,0 +1,94 @@
+#include "engine/cli/sessions/errors.h"
+
+#include <string>
+
+#include "base/trace/trace.h"
+#include "engine/cli/console.h"
+#include "engine/cli/usage_error.h"
+
+namespace zelk::cli {
+namespace {
+
+struct Mapped {
+    std::string_view store, command;
+};
+constexpr Mapped kNames[] = {{"FileTooBig", "SessionStoreUnavailable"},
+                             {"NoSpaceLeft", "SessionStoreUnavailable"},
+                             {"AccessDenied", "SessionStoreUnavailable"},
+                             {"ReadOnlyFileSystem", "SessionStoreUnavailable"},
+                             {"Io", "SessionStoreUnavailable"},
+                             {"DurablePathUnsafe", "DurablePathUnsafe"},
+                             {"PrivateStatePermissionsUnsupported", "DurablePathUnsafe"},
+                             {"SessionPathUnsafe", "DurablePathUnsafe"},
+                             {"OutOfMemory", "OutOfMemory"},
+                             {"HomeNotSet", "HomeNotSet"},
+                             {"SessionRecoveryNotNeeded", "SessionRecoveryNotNeeded"},
+                             {"InvalidArgument", "InvalidSessionId"},
+                             {"InvalidSessionId", "InvalidSessionId"},
+                             {"NotFound", "SessionNotFound"},
+                             {"ChildSession", "SessionNotFound"},
+                             {"SessionNotFound", "SessionNotFound"},
+                             {"Busy", "SessionBusy"},
+                             {"SessionBusy", "SessionBusy"},
+                             {"Corrupt", "InvalidSessionFormat"},
+                             {"UnsupportedVersion", "UnsupportedSessionSchema"},
+                             {"SessionRecoveryUnsupportedSchema", "UnsupportedSessionSchema"},
+                             {"InvalidForkPoint", "SessionRecoveryBoundaryInvalid"},
+                             {"SessionRecoveryBoundaryInvalid", "SessionRecoveryBoundaryInvalid"},
+                             {"SessionRecoveryRequiresCurrentSchema", "SessionRecoveryBoundaryInvalid"}};
+
+struct Words {
+    std::string_view name, text;
+};
+constexpr Words kWords[] = {
+    {"DurablePathUnsafe",
+     "durable session storage is unsafe or does not support required private permissions"},
+    {"SessionStoreUnavailable", "durable session store is unavailable"},
+    {"InvalidSessionId", "invalid session id"},
+    {"SessionNotFound", "record not found"},
+    {"InvalidSessionFormat", "record is corrupt; run `zelk doctor sessions` for recovery guidance"},
+    {"UnsupportedSessionSchema", "record uses an unsupported session version"},
+    {"NoSavedSessions", "no saved sessions for this workspace"},
+    {"NoReadableSessions", "saved sessions are unreadable; run `zelk doctor sessions` for recovery guidance"},
+    {"SessionBusy", "session is busy or the filesystem cannot provide the required lock"},
+    {"SessionRecoveryBoundaryInvalid",
+     "no exact trustworthy recovery boundary was found; the source was left unchanged"},
+    {"SessionRecoveryNotNeeded",
+     "recovery was refused because the session has a valid commit boundary; resume it normally"},
+    {"NotInZelkSession",
+     "ZELK_SESSION_ID is not set, so this command does not run in an zelk session; use zelk session last or "
+     "zelk session <id>"}};
+
+}  // namespace
+
+Error session_command_error(const Error& store_error) {
+    std::string_view name = "InvalidSessionFormat";
+    bool known = false;
+    for (const Mapped& mapped : kNames) {
+        if (store_error != mapped.store) continue;
+        name = mapped.command;
+        known = true;
+    }
+    if (!known || name == "SessionStoreUnavailable")
+        trace("session", "the store failed: {}", store_error.name);
+    return {name, store_error.text};
+}
+
+Result<int> report_session_error(std::string_view command, const Error& error, bool json) {
+    std::string line;
+    if (error == "HomeNotSet") {
+        constexpr std::string_view kText = "HOME is not set to an absolute path";
+        line = json ? json_error_line(command, kText, error.name)
+                    : "zelk " + std::string(command) + ": " + std::string(kText) + "\n";
+    }
+    for (const Words& words : kWords) {
+        if (error != words.name) continue;
+        line = json ? json_error_line(command, words.text, words.name)
+                    : "zelk session: " + std::string(words.text) + "\n";
+    }
+    if (line.empty()) return std::unexpected(error);
+    TRY(write_out(line));
+    return 1;
+}
+
+}  // namespace zelk::cli
