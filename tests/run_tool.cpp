@@ -3,10 +3,11 @@
 namespace zelk::test {
 
 tools::ToolOutput run_tool(const tools::Tool& tool, const std::string& workspace_root,
-                           const std::string& arguments_json) {
+                           const std::string& arguments_json, sessions::OpenSession* session) {
     tools::ToolContext context;
     context.workspace_root = context.cwd = workspace_root;
     context.call_id = "call-1";
+    context.session = session;
     context.cancel = context.steer = &Cancel::never();
     auto failed = [](std::string text) {
         tools::ToolOutput output;

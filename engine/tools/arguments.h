@@ -24,6 +24,7 @@ public:
     uint64_t count(std::string_view field, uint64_t standard);         // absent or 0: the standard
     bool flag(std::string_view field, bool standard = false);
     json::Value operator[](std::string_view field) const { return fields_[field]; }
+    json::Value object() const { return fields_; }
     // The same for an object inside; the refusal is its own.
     Arguments inner(json::Value object) const { return {tool_, object}; }
 

@@ -2,6 +2,7 @@
 
 #include "engine/tools/files/edit_tools.h"
 #include "engine/tools/files/read_file.h"
+#include "engine/tools/results/read_result.h"
 
 namespace zelk::tools {
 
@@ -10,6 +11,7 @@ std::shared_ptr<const std::vector<Tool>> built_in_tools(const std::string& /*wor
     tools->push_back(read_file_tool());
     tools->push_back(write_file_tool());
     tools->push_back(edit_file_tool());
+    tools->push_back(read_tool_result_tool());
     return tools;
 }
 

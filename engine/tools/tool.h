@@ -44,6 +44,7 @@ using Prepared = std::variant<std::unique_ptr<ToolRun>, std::string>;  // or a r
 struct Tool {                                                          // built in, MCP's or the host's
     ToolDefinition definition;
     std::string verb_now, verb_done, subject;                      // "Reading", "Read", the argument shown
+    std::string noun;                                              // shown where that is missing: "file"
     enum class Group { none, read_only, subagent, host } group{};  // runs beside its like
     std::function<Result<Prepared>(const ToolCall&, const ToolContext&)> prepare;
 };

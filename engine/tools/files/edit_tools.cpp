@@ -139,6 +139,7 @@ Tool write_file_tool() {
             .verb_now = "Writing",
             .verb_done = "Wrote",
             .subject = "path",
+            .noun = "file",
             .prepare = prepare_write};
 }
 
@@ -160,6 +161,7 @@ Tool edit_file_tool() {
             .verb_now = "Editing",
             .verb_done = "Edited",
             .subject = "path",
+            .noun = "file",
             .prepare = prepare_edit};
 }
 

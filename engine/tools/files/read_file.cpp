@@ -247,6 +247,7 @@ Tool read_file_tool() {
         .verb_now = "Reading",
         .verb_done = "Read",
         .subject = "path",
+        .noun = "file",
         .group = Tool::Group::read_only,
         .prepare = prepare};
 }

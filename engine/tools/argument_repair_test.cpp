@@ -1,0 +1,53 @@
+#include "engine/tools/argument_repair.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/tools/registry.h"
+
+namespace zelk::tools {
+namespace {
+
+Tool tool_named(std::string_view name) {
+    auto tools = built_in_tools("/");
+    for (const Tool& tool : *tools)
+        if (tool.definition.name == name) return tool;
+    Tool strict{
+        .definition = {.name = "strict",
+                       .parameters =
+                           R"({"type":"object","properties":{"action":{"type":"string","enum":["go"]},)"
+                           R"("head_limit":{"type":"integer"},"names":{"type":"array","items":)"
+                           R"({"type":"string"}}},"additionalProperties":false,"required":["action"]})"}};
+    return strict;
+}
+
+TEST(ArgumentRepair, ReadsArgumentsAsTheyWereMeant) {
+    struct Case {
+        std::string_view tool;
+        std::string arguments, repaired;  // empty: left alone
+    };
+    for (const Case& c : {
+             Case{"read_file", R"({"path":"a","other":1})", ""},
+             Case{"read_file", R"("{\"path\":\"a\"}")", R"({"path":"a"})"},
+             Case{"read_file", R"({"arguments":"{\"path\":\"a\"}"})", R"({"path":"a"})"},
+             Case{"read_file", R"({"args":{"file_path":"a"}})", R"({"path":"a"})"},
+             Case{"read_file", R"({"path":null,"file_path":"a","limit":"20"})",
+                  R"({"path":"a","line_count":20})"},
+             Case{"read_file", R"({"file_path":"a","filePath":"b"})", ""},  // which one?
+             Case{"read_file", R"({"path":"a","start_line":"3.0","line_count":null})",
+                  R"({"path":"a","start_line":3})"},
+             Case{"read_file", R"({"path":"a","start_line":2.5})", ""},
+             Case{"read_file", R"_({"path":"src/[main.c](http://main.c)"})_", R"({"path":"src/main.c"})"},
+             Case{"read_file", R"({"path":"a"}})", ""},  // broken JSON is not guessed at
+             Case{"edit_file",
+                  R"({"path":"a","edits":[{"old_str":"x","newText":"y","replaceAll":" true "}]})",
+                  R"({"path":"a","edits":[{"old_string":"x","new_string":"y","replace_all":true}]})"},
+             Case{"strict", R"({"action":"go","reason":"because","names":"one"})",
+                  R"({"action":"go","names":["one"]})"},
+             Case{"strict", R"({"action":"go","notes":"kept"})", ""},
+             Case{"strict", R"({"request":{"action":"go","names":{}}})", R"({"action":"go","names":[]})"},
+         })
+        EXPECT_EQ(repair_arguments(tool_named(c.tool), c.arguments).value_or(""), c.repaired) << c.arguments;
+}
+
+}  // namespace
+}  // namespace zelk::tools
