@@ -36,10 +36,12 @@ struct AgentSession {  // what lasts from turn to turn
     std::optional<uint64_t> agent_id;  // a subagent's
     Surface surface{};
     ModelChoice model;
-    std::optional<CredentialSource> credential;  // pinned, with account_id
+    std::shared_ptr<providers::Provider> provider;  // of that model; null: selected by each turn
+    std::optional<CredentialSource> credential;     // pinned, with account_id
     std::string account_id;
     PermissionMode mode{};
     History history;
+    unsigned crashes{};  // of the history's last turn, when it took its process with it
     policy::Permissions permissions;
     Texts system_texts;  // the front end's own
     std::vector<ToolDefinition> host_tools;

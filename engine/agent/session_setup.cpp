@@ -1,6 +1,9 @@
 #include "engine/agent/session_setup.h"
 
+#include <cstdlib>
+
 #include "engine/config/model_choice.h"
+#include "engine/config/words.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
@@ -43,6 +46,14 @@ policy::Permissions permissions_of(const config::Settings& settings, const std::
     return permissions;
 }
 
+// A run without a person gives up some time. Tests don't wait that long.
+uint64_t unattended_retry_budget() {
+    constexpr uint64_t kBudget = 300000;
+    const char* text = std::getenv("ZELK_TEST_RECOVERY_RETRY_BUDGET_MS");
+    auto budget = text ? config::parse_count(text) : std::nullopt;
+    return budget && *budget >= 100 && *budget <= kBudget ? *budget : kBudget;
+}
+
 }  // namespace
 
 Result<PreparedSession> prepare_session(config::Settings settings, const SessionRequest& request,
@@ -57,10 +68,12 @@ Result<PreparedSession> prepare_session(config::Settings settings, const Session
         session.store = TRY(sessions::OpenSession::create_or_open(*request.resume));
         prepared.loaded = TRY(session.store->load());
         session.history = std::move(prepared.loaded.history);
+        session.crashes = prepared.loaded.crashes;
         before = prepared.loaded.model_choice;
     }
     session.model = TRY(choose(settings, request.overrides, before));
-    if (!providers::select_provider(session.model.provider)) return fail("ProviderNotConfigured");
+    session.provider = providers::select_provider(session.model.provider);
+    if (!session.provider) return fail("ProviderNotConfigured");
 
     if (request.save && !session.store) {
         auto opened =
@@ -84,6 +97,7 @@ Result<PreparedSession> prepare_session(config::Settings settings, const Session
     session.mode = settings.permission_mode;
     session.permissions = permissions_of(settings, request.workspace);
     session.max_agent_steps = settings.max_agent_steps;
+    if (request.surface == Surface::ask) session.retry_budget_ms = unattended_retry_budget();
     session.tools = tools::built_in_tools(request.workspace);
     if (session.store && session.model != before) {
         auto chosen = TRY(sessions::model_choice_json(session.model));

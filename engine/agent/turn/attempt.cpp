@@ -1,45 +1,322 @@
 #include "engine/agent/turn/attempt.h"
 
-#include "engine/agent/turn/ending.h"
+#include <algorithm>
+#include <charconv>
+#include <cstdlib>
+
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/agent/conversation/request_items.h"
+#include "engine/agent/retry/provider_failure.h"
+#include "engine/agent/retry/supervisor.h"
+#include "engine/agent/turn/answer_check.h"
+#include "engine/agent/turn/output_limit.h"
+#include "engine/conversation/usage.h"
+#include "engine/providers/call_record.h"
+#include "engine/providers/errors.h"
 
 namespace zelk::agent {
 namespace {
 
-// Hands the answer on to the host as it streams.
-class AnswerStream {
-public:
-    explicit AnswerStream(TurnHost& host) : host_(host) {}
+using providers::ModelFailure;
+using providers::ModelReply;
+using Answer = std::variant<ModelReply, Ending>;
+using Next = std::optional<Answer>;  // nothing: ask again
+struct GaveUp {};
+using Retried = std::variant<GaveUp, Next>;
 
-    void operator()(const providers::StreamEvent& event) {
-        using Kind = providers::StreamEvent::Kind;
-        if (event.kind == Kind::text_delta) {
-            if (!std::exchange(answering_, true))
-                host_.report(SessionText{SessionText::Kind::answer_started, {}, {}, {}});
-            host_.report(SessionText{SessionText::Kind::answer, std::string(event.text), {}, {}});
-        } else if (event.kind == Kind::reasoning_delta) {
-            host_.report(SessionText{SessionText::Kind::thought, std::string(event.text), {}, {}});
-        }
+// What the model is told about the answer that broke off before this one.
+enum class Recovery { retry_request, regenerate_tool, repeat_read_only_tool };
+std::string_view recovery_note(Recovery recovery) {
+    switch (recovery) {
+        case Recovery::retry_request: break;
+        case Recovery::regenerate_tool:
+            return "The previous response ended during an incomplete tool call. zelk did not execute that "
+                   "call. "
+                   "Recreate it only if it is still needed.";
+        case Recovery::repeat_read_only_tool:
+            return "The previous response ended while a search was running at the provider, and zelk did not "
+                   "run "
+                   "any other call from it. Use a search result shown above, or search again if you still "
+                   "need "
+                   "one.";
     }
-    ~AnswerStream() {
-        if (answering_) host_.report(SessionText{SessionText::Kind::answer_ended, {}, {}, {}});
+    return {};
+}
+
+UserMessage recovery_message(std::string_view text) {
+    UserMessage message;
+    message.content.text = text;
+    message.kind = UserMessage::Kind::recovery;
+    return message;
+}
+
+uint64_t input_limit() {
+    const char* text = std::getenv("ZELK_TURN_INPUT_LIMIT");
+    if (!text) return 0;
+    const std::string_view digits = text;
+    uint64_t limit = 0;
+    auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), limit);
+    return error == std::errc() && end == digits.data() + digits.size() ? limit : 0;
+}
+
+// The tries of one step.
+class Tries {
+public:
+    Tries(RunningTurn& turn, StepMemory& memory)
+        : turn_(turn),
+          memory_(memory),
+          output_(memory.output),
+          retry_(turn.session, turn.host, turn.cancel) {}
+
+    Result<Answer> run() {
+        for (;;) {
+            if (turn_.cancel.requested()) return interrupted();
+            TRY(prepare_request_items(turn_));
+            if (over_input_limit())
+                return Ending{.outcome = TurnEnd::Outcome::completed,
+                              .finish_reason = "input_limit",
+                              .notice =
+                                  "Estimated input limit reached. Reduce the context or adjust the limit in "
+                                  "Agent & Runtime."};
+            output_.begin();
+            started_ms_ = monotonic_ms();
+            providers::ModelResult result = send();
+            record(result);
+            if (turn_.cancel.requested()) return interrupted();
+            Next next = TRY(result ? look_at(std::move(*result)) : after_failure(std::move(result).error()));
+            if (next) return std::move(*next);
+        }
     }
 
 private:
-    TurnHost& host_;
-    bool answering_ = false;
+    providers::ModelResult send() {
+        auto& messages = turn_.request.messages;
+        const size_t own = messages.size();
+        if (std::string_view note = recovery_note(recovery_); !note.empty())
+            messages.emplace_back(recovery_message(note));
+        auto take = [this](const providers::StreamEvent& event) {
+            retry_.answer_began();
+            output_.take(event);
+        };
+        auto result = turn_.provider->send_chat(turn_.request, turn_.credential, take, turn_.cancel);
+        messages.resize(own);
+        return result;
+    }
+
+    void record(const providers::ModelResult& result) {
+        ModelCallRecord call =
+            providers::record_call(turn_.session.model.provider, turn_.request.model, started_ms_, result);
+        call.after_tool_step_count = turn_.record.execution.tool_steps.size();
+        call.after_steering_count = turn_.record.execution.steering.size();
+        call.showed_text = !output_.text().empty();
+        if (result && retry_.try_number() > 1) call.recovered_on_try = retry_.try_number();
+        if (turn_.cancel.requested()) call.outcome = ModelCallRecord::Outcome::cancelled;
+        turn_.host.report(call);
+        turn_.record.execution.model_calls.push_back(std::move(call));
+    }
+
+    bool over_input_limit() {
+        static const uint64_t limit = input_limit();
+        if (limit == 0) return false;
+        auto body = turn_.provider->request_body(turn_.request);
+        const uint64_t estimate = body ? body->size() / 4 : 0;
+        if (estimate > limit - std::min(limit, memory_.input_used)) return true;
+        memory_.input_used += estimate;
+        return false;
+    }
+
+    Ending interrupted() {
+        turn_.final_text = output_.text();
+        output_.close_announced(ToolActivity::Stage::cancelled, "Cancelled");
+        return {.outcome = TurnEnd::Outcome::interrupted, .finish_reason = "interrupted"};
+    }
+
+    Ending failed(ModelFailure failure) {
+        if (failure.first_response_limit_ms && turn_.session.model.provider.kind == ProviderKind::connection)
+            failure.error.text = providers::first_response_notice(turn_.session.model.provider.connection,
+                                                                  *failure.first_response_limit_ms);
+        if (failure.error_class) turn_.host.report(refusal_notice(failure));
+        turn_.final_text = output_.text();
+        output_.close_announced(ToolActivity::Stage::failed, "Failed");
+        Ending ending{.outcome = TurnEnd::Outcome::failed, .finish_reason = "http_error"};
+        ending.error = failure.error;
+        ending.model_failure = std::move(failure);
+        return ending;
+    }
+
+    Ending broken(std::string_view error, std::string_view reason, std::string text = {}) {
+        trace("agent", "answer not usable: {} ({})", error, reason);
+        turn_.final_text = output_.text();
+        output_.close_announced(ToolActivity::Stage::failed, "Failed");
+        Ending ending{.outcome = TurnEnd::Outcome::failed, .finish_reason = std::string(reason)};
+        ending.error = Error{error, std::move(text)};
+        return ending;
+    }
+
+    // Waits as the rules want. Gives up when another try makes no sense.
+    Retried retry(const RetryFailure& failure) {
+        using Kind = RetrySupervisor::Next::Kind;
+        const bool in_call = output_.in_tool_call(), searching = output_.in_provider_tool();
+        RetrySupervisor::Next next = retry_.failed(failure);
+        for (UserMessage& message : next.input) {
+            turn_.messages.emplace_back(std::move(message));
+            recovery_ = Recovery::retry_request;  // the new message says what to do
+        }
+        switch (next.kind) {
+            case Kind::give_up: return GaveUp();
+            case Kind::cancelled:
+            case Kind::interrupted: return Next(interrupted());
+            case Kind::handoff: {
+                Ending ending = interrupted();
+                ending.finish_reason = "steering_handoff";
+                return Next(std::move(ending));
+            }
+            case Kind::again: break;
+        }
+        output_.withdraw();
+        if (next.options.without_fast) turn_.request.fast_mode = false;
+        if (next.options.without_effort_change)
+            for (ModelMessage& message : turn_.request.messages)
+                if (auto* user = std::get_if<UserMessage>(&message)) user->effort.reset();
+        if (next.input.empty())
+            recovery_ = searching ? Recovery::repeat_read_only_tool
+                        : in_call ? Recovery::regenerate_tool
+                                  : Recovery::retry_request;
+        return Next();
+    }
+
+    bool changes_effort() const {
+        return std::ranges::any_of(turn_.request.messages, [](const ModelMessage& message) {
+            const auto* user = std::get_if<UserMessage>(&message);
+            return user && user->effort;
+        });
+    }
+
+    // A refused credential may have been renewed since, here or by another process.
+    Result<bool> renew_credential() {
+        using providers::RefreshPolicy;
+        for (RefreshPolicy policy : {RefreshPolicy::reload, RefreshPolicy::force}) {
+            auto fresh =
+                providers::resolve_provider_credential(turn_.session.model.provider, turn_.credential.source,
+                                                       policy, &turn_.credential.token, turn_.cancel);
+            if (!fresh || !*fresh) return false;
+            if ((*fresh)->token.reveal() == turn_.credential.token.reveal()) continue;
+            if ((*fresh)->account_id != turn_.credential.account_id)
+                return fail("CredentialAuthorityChanged");
+            turn_.credential = std::move(**fresh);
+            return true;
+        }
+        return false;
+    }
+
+    Result<Next> after_failure(ModelFailure failure) {
+        using providers::ProviderErrorClass;
+        if (is_context_overflow(failure)) {
+            trace("context_compaction", "overflow_without_compaction");
+            Ending ending = failed(std::move(failure));
+            ending.error = Error{"ContextCapacityExceeded", {}};
+            return Next(std::move(ending));
+        }
+        if (!prefill_recovered_ && refuses_prefill(failure) && !turn_.messages.empty() &&
+            std::holds_alternative<ToolResult>(turn_.messages.back())) {
+            prefill_recovered_ = true;
+            turn_.messages.emplace_back(recovery_message("Continue from the preceding tool result."));
+            return Next();
+        }
+        if (failure.error_class == ProviderErrorClass::unauthorized && !std::exchange(replayed_, true)) {
+            const bool renewed = TRY(renew_credential());
+            if (renewed || failure.retry_now) return Next();
+        }
+        auto kind = failure_kind(failure, turn_.credential.source);
+        if (!kind) return Next(failed(std::move(failure)));
+        RetryFailure about{.kind = *kind,
+                           .changed_effort = *kind == TurnFailureKind::rejected &&
+                                             is_effort_update_unsupported(failure.details) &&
+                                             changes_effort()};
+        if (failure.retry_after_s && *failure.retry_after_s <= UINT32_MAX / 1000)
+            about.retry_after_ms = *failure.retry_after_s * 1000;
+        Retried retried = retry(about);
+        if (auto* next = std::get_if<Next>(&retried)) return std::move(*next);
+        return Next(failed(std::move(failure)));
+    }
+
+    // The provider began to answer and then failed.
+    Result<Next> after_bad_end(const ModelReply& reply, Completion completion) {
+        using Failure = ModelReply::Failure;
+        const bool filtered = reply.stop_reason == ModelReply::Stop::content_filter;
+        if (reply.stop_reason == ModelReply::Stop::provider_error &&
+            reply.stop_reason_text == "MALFORMED_FUNCTION_CALL")
+            return after_unreadable_call(reply);
+        if (reply.failure != Failure::non_retryable) {
+            TurnFailureKind kind = TurnFailureKind::server;
+            if (filtered)
+                kind = TurnFailureKind::content_filter;
+            else if (reply.failure == Failure::rate_limited)
+                kind = TurnFailureKind::rate_limited;
+            else if (completion == Completion::cut_off && reply.failure == Failure::none)
+                kind = TurnFailureKind::dropped;
+            Retried retried = retry({.kind = kind});
+            if (auto* next = std::get_if<Next>(&retried)) return std::move(*next);
+        }
+        if (completion == Completion::cut_off)
+            return Next(broken("StreamInterrupted", "stream_interrupted", reply.error_text));
+        return Next(broken("ModelError", filtered ? "content_filter" : "provider_error", reply.error_text));
+    }
+
+    Result<Next> after_unreadable_call(const ModelReply& reply) {
+        output_.withdraw();
+        const std::string tool =
+            reply.message.tool_calls.empty() ? std::string() : reply.message.tool_calls.back().name;
+        if (++unreadable_calls_ > 2)
+            return Next(
+                Ending{.outcome = TurnEnd::Outcome::completed,
+                       .finish_reason = "malformed_tool_call",
+                       .notice = "The model's tool call could not be read 3 times in a row (provider reason: "
+                                 "MALFORMED_FUNCTION_CALL). Continue with a follow-up prompt if needed."});
+        turn_.host.report(SessionText{SessionText::Kind::notice,
+                                      "The model's tool call could not be read (provider reason: "
+                                      "MALFORMED_FUNCTION_CALL). Asking it to try again.",
+                                      {},
+                                      {}});
+        turn_.messages.emplace_back(recovery_message(unreadable_call_message(unreadable_calls_, tool)));
+        recovery_ = Recovery::retry_request;
+        return Next();
+    }
+
+    Result<Next> look_at(ModelReply reply) {
+        add_usage(turn_.usage, reply.usage);
+        if (turn_.session.store)
+            if (auto added = turn_.session.store->add_usage(reply.usage); !added)
+                trace("agent", "usage not stored: {}", added.error().name);
+        const Completion completion = classify_completion(reply);
+        if (completion == Completion::cut_off || completion == Completion::refused ||
+            reply.failure != ModelReply::Failure::none)
+            return after_bad_end(reply, completion);
+        retry_.answered();
+        if (completion == Completion::invalid)
+            return Next(broken("ModelError", "invalid_tool_finish", reply.error_text));
+        if (completion == Completion::usable && !reply.message.tool_calls.empty())
+            if (auto defect = find_call_defect(reply)) {
+                trace("agent", "calls not admitted: {} {}", defect->finish_reason, defect->detail);
+                return Next(broken(defect->error, defect->finish_reason));
+            }
+        output_.end();
+        return Next(std::move(reply));
+    }
+
+    RunningTurn& turn_;
+    StepMemory& memory_;
+    AnswerOutput& output_;
+    RetrySupervisor retry_;
+    Recovery recovery_{};
+    int64_t started_ms_{};
+    bool prefill_recovered_{}, replayed_{};
+    unsigned unreadable_calls_{};
 };
 
 }  // namespace
 
-std::variant<providers::ModelReply, TurnEnd> ask_model(RunningTurn& turn) {
-    turn.host.report(TurnPhase::working);
-    AnswerStream stream(turn.host);
-    auto reply = turn.provider->send_chat(turn.request, turn.credential, std::ref(stream), turn.cancel);
-    if (reply) return std::move(*reply);
-    if (turn.cancel.requested()) return finish_turn(turn, {TurnEnd::Outcome::interrupted, "interrupted", {}});
-    TurnEnd end = fail_turn(turn, reply.error().error);
-    end.model_failure = std::move(reply).error();
-    return end;
-}
+Result<Answer> ask_model(RunningTurn& turn, StepMemory& memory) { return Tries(turn, memory).run(); }
 
 }  // namespace zelk::agent

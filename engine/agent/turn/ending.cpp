@@ -1,39 +1,70 @@
 #include "engine/agent/turn/ending.h"
 
-#include "base/sync/deadline.h"
+#include "base/trace/trace.h"
+#include "engine/agent/conversation/tool_steps.h"
 
 namespace zelk::agent {
+namespace {
 
-TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
-    turn.record.assistant.text = turn.final_text;
-    turn.summary.completed_at_ms = wall_ms();
-    turn.summary.turn_duration_ms = turn.summary.completed_at_ms - turn.summary.started_at_ms;
-    turn.record.execution.turn_summary = turn.summary;
-    if (ending.outcome == TurnEnd::Outcome::interrupted) turn.record.interruption.emplace();
-    if (turn.session.store && turn.number) {
-        if (auto saved = turn.session.store->end_turn(turn.record); !saved) turn.save_error = saved.error();
-    }
-    auto entry = std::make_shared<const HistoryEntry>(turn.record);
-    turn.session.history.push_back(entry);
-    TurnEnd end{.outcome = ending.outcome,
-                .finish_reason = std::move(ending.finish_reason),
-                .turn = std::move(entry),
-                .usage = turn.usage,
-                .steps = turn.steps,
-                .save_error = turn.save_error};
-    turn.host.report(end);
-    return end;
+// Who finished before the turn was stopped.
+Interruption interruption(const RunningTurn& turn, const Ending& ending) {
+    Interruption how;
+    how.failed = ending.outcome == TurnEnd::Outcome::failed;
+    if (!turn.record.execution.tool_steps.empty())
+        for (const ToolResult& result : turn.record.execution.tool_steps.back().tool_results)
+            if (!result.failed) how.completed_tools.push_back(result.tool_name);
+    return how;
 }
 
-TurnEnd fail_turn(RunningTurn& turn, Error error) {
-    turn.record.interruption.emplace().failed = true;
-    if (turn.session.store && turn.number) {
-        if (auto saved = turn.session.store->end_turn(turn.record); !saved) turn.save_error = saved.error();
+}  // namespace
+
+std::string join_texts(std::string_view first, std::string_view second, std::string_view between) {
+    std::string joined(first);
+    if (!first.empty() && !second.empty()) joined += between;
+    return joined += second;
+}
+
+TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
+    const bool cut_short =
+        ending.outcome == TurnEnd::Outcome::interrupted || ending.outcome == TurnEnd::Outcome::failed;
+    if (!ending.notice.empty()) {
+        turn.host.report(SessionText{SessionText::Kind::notice, ending.notice, {}, {}});
+        turn.final_text = join_texts(turn.final_text, ending.notice);
     }
-    TurnEnd end{.outcome = TurnEnd::Outcome::failed,
-                .finish_reason = "error",
-                .error = std::move(error),
-                .save_error = turn.save_error};
+    // What is left of the messages: steering, and steps that a failure kept from being recorded.
+    if (auto rest =
+            add_to_record(turn.record.execution,
+                          std::span(turn.messages).subspan(std::min(turn.recorded, turn.messages.size())));
+        !rest)
+        trace("agent", "the turn's last messages are not recorded: {}", rest.error().name);
+    turn.recorded = turn.messages.size();
+
+    AssistantMessage& answer = turn.record.assistant;
+    if (answer.text != turn.final_text) answer = {.text = std::move(turn.final_text)};
+    answer.tool_calls.clear();
+    if (cut_short) turn.record.interruption = interruption(turn, ending);
+
+    turn.summary.completed_at_ms = wall_ms();
+    turn.summary.turn_duration_ms = static_cast<uint64_t>(
+        std::max<int64_t>(0, turn.summary.completed_at_ms - turn.summary.started_at_ms));
+    turn.summary.token_progress.input_tokens = turn.usage.input.value_or(0);
+    turn.summary.token_progress.output_tokens = turn.usage.output.value_or(0);
+    turn.record.execution.turn_summary = turn.summary;
+
+    TurnEnd end{.outcome = ending.outcome,
+                .finish_reason = std::move(ending.finish_reason),
+                .usage = turn.usage,
+                .steps = turn.steps,
+                .model_failure = std::move(ending.model_failure),
+                .error = std::move(ending.error)};
+    if (turn.begun) {
+        if (turn.session.store)
+            if (auto saved = turn.session.store->end_turn(turn.record); !saved)
+                end.save_error = saved.error();
+        end.turn = std::make_shared<const HistoryEntry>(std::move(turn.record));
+        turn.session.history.push_back(end.turn);
+    }
+    trace("agent", "prompt_finish {} after {} steps", end.finish_reason, end.steps);
     turn.host.report(end);
     return end;
 }

@@ -3,9 +3,11 @@
 
 namespace zelk::agent {
 
-// Ends the turn exactly once: open calls get their "Cancelled", the rest is stored and synced, the session's
-// history grows by the turn, and the host hears of the end last.
+// Ends the turn: the rest is stored and synced, the session's history grows by the turn, and the host hears
+// of the end last. Called once for each turn.
 TurnEnd finish_turn(RunningTurn& turn, Ending ending);
-TurnEnd fail_turn(RunningTurn& turn, Error error);
+
+// Both, with `between` where both say something.
+std::string join_texts(std::string_view first, std::string_view second, std::string_view between = "\n");
 
 }  // namespace zelk::agent

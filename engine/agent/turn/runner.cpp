@@ -1,94 +1,193 @@
-#include "base/sync/deadline.h"
+#include <algorithm>
+#include <new>
+#include <unordered_set>
+
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
 #include "engine/agent/calls/batch.h"
-#include "engine/agent/context/system_texts.h"
-#include "engine/agent/conversation/history_replay.h"
-#include "engine/agent/conversation/request_items.h"
 #include "engine/agent/conversation/tool_steps.h"
 #include "engine/agent/turn/attempt.h"
 #include "engine/agent/turn/ending.h"
+#include "engine/agent/turn/final_answer.h"
+#include "engine/agent/turn/start.h"
 
 namespace zelk::agent {
 namespace {
 
-// All that must be there before the first request.
-Result<void> begin(RunningTurn& turn) {
-    AgentSession& session = turn.session;
-    turn.summary.started_at_ms = wall_ms();
-    turn.provider = providers::select_provider(session.model.provider);
-    if (!turn.provider) return fail("ProviderNotConfigured");
-    auto credential = TRY(providers::resolve_provider_credential(session.model.provider, session.credential,
-                                                                 providers::RefreshPolicy::if_needed, nullptr,
-                                                                 turn.cancel));
-    if (!credential) return fail("MissingCredential");
-    turn.credential = std::move(*credential);
-    turn.model = turn.provider->model_info(session.model.model);
-    if (session.model.effort != "auto") turn.effort = session.model.effort;
+using providers::ModelReply;
+using MaybeEnding = std::optional<Ending>;  // nothing: the next step
 
-    providers::ModelRequest& request = turn.request;
-    request.model = session.model.model;
-    request.effort = turn.effort;
-    request.fast_mode = session.model.fast_mode;
-    request.ultrafast_mode = session.model.ultrafast_mode;
-    request.system = TRY(system_texts(session, turn.cancel));
-    request.messages = replay_history(session.history, session.model);
-    if (session.tools)
-        for (const tools::Tool& tool : *session.tools) request.tools.push_back(tool.definition);
-    turn.messages = TRY(turn_context(session, turn.cancel));
-    turn.prompt_at = turn.messages.size();
-    UserMessage prompt;
-    prompt.content = turn.prompt;
-    turn.messages.emplace_back(std::move(prompt));
-    turn.recorded = turn.messages.size();
-    turn.record.user = turn.prompt;
-    if (session.store) turn.number = TRY(session.store->begin_turn(turn.prompt, false));
-    return {};
-}
+// The steps of a turn: ask the model, run its calls, ask again.
+class Steps {
+public:
+    explicit Steps(RunningTurn& turn) : turn_(turn), memory_(turn.host) {}
 
-// Puts what the step brought into the store, before the next request goes out.
-Result<void> record_step(RunningTurn& turn) {
-    TRY(add_to_record(turn.record.execution, std::span(turn.messages).subspan(turn.recorded)));
-    turn.recorded = turn.messages.size();
-    if (turn.session.store) TRY(turn.session.store->record(turn.record));
-    return {};
-}
-
-// One request and what comes of it; nothing when the turn goes on.
-Result<std::optional<TurnEnd>> step(RunningTurn& turn) {
-    if (turn.cancel.requested()) return finish_turn(turn, {TurnEnd::Outcome::interrupted, "interrupted", {}});
-    for (ModelMessage& message : turn.queued) turn.messages.push_back(std::move(message));
-    turn.queued.clear();
-    TRY(prepare_request_items(turn));
-    auto asked = ask_model(turn);
-    if (auto* end = std::get_if<TurnEnd>(&asked)) return std::move(*end);
-    auto& reply = std::get<providers::ModelReply>(asked);
-    std::vector<ToolCall> calls = reply.message.tool_calls;
-    turn.messages.emplace_back(std::move(reply.message));
-    if (calls.empty()) {
-        turn.final_text = std::get<AssistantMessage>(turn.messages.back()).text;
-        turn.messages.pop_back();
-        return finish_turn(turn, {TurnEnd::Outcome::completed, "assistant", {}});
+    Result<Ending> run() {
+        for (;;) {
+            MaybeEnding ending = TRY(step());
+            if (ending) return std::move(*ending);
+        }
     }
-    BatchEnd batch = TRY(run_tool_calls(turn, calls));
-    TRY(record_step(turn));
-    if (batch.cancelled) return finish_turn(turn, {TurnEnd::Outcome::interrupted, "interrupted", {}});
-    if (batch.end) return finish_turn(turn, std::move(*batch.end));
-    ++turn.steps;
-    if (turn.session.max_agent_steps && turn.steps >= turn.session.max_agent_steps)
-        return finish_turn(turn, {TurnEnd::Outcome::paused, "step_limit", {}});
-    return std::nullopt;
+
+    ~Steps() { turn_.summary.thinking_duration_ms = static_cast<uint64_t>(memory_.output.thinking_ms()); }
+
+private:
+    static Ending interrupted(std::string_view reason = "interrupted") {
+        return {.outcome = TurnEnd::Outcome::interrupted, .finish_reason = std::string(reason)};
+    }
+
+    MaybeEnding take_input() {
+        for (ModelMessage& message : turn_.queued) turn_.messages.push_back(std::move(message));
+        turn_.queued.clear();
+        SteeringDecision decision = turn_.host.next_input(StepBoundary::model, Deadline::in_ms(0));
+        for (UserMessage& message : decision.messages) turn_.messages.emplace_back(std::move(message));
+        if (decision.kind == SteeringDecision::Kind::handoff) return interrupted("steering_handoff");
+        if (decision.kind == SteeringDecision::Kind::interrupt || turn_.cancel.requested())
+            return interrupted();
+        return std::nullopt;
+    }
+
+    Result<MaybeEnding> step() {
+        if (turn_.cancel.requested()) return interrupted();
+        if (auto ending = take_input()) return ending;
+        ++turn_.steps;
+
+        auto effort = turn_.request.effort;
+        if (memory_.next_effort) turn_.request.effort = std::exchange(memory_.next_effort, {});
+        auto answer = TRY(ask_model(turn_, memory_));
+        turn_.request.effort = std::move(effort);
+        if (auto* ending = std::get_if<Ending>(&answer)) return std::move(*ending);
+        return take_in(std::move(std::get<ModelReply>(answer)));
+    }
+
+    // Says what the user should know of the answer besides its text.
+    void report(const ModelReply& reply) {
+        const auto& asked = turn_.request.model;
+        if (!reply.served_model.empty())
+            turn_.host.report(SessionText{SessionText::Kind::notice,
+                                          "requested model \"" + asked +
+                                              "\", but the server answered with \"" + reply.served_model +
+                                              "\"",
+                                          "served model",
+                                          {}});
+        if (turn_.request.ultrafast_mode && reply.service_tier != "ultrafast" &&
+            !std::exchange(memory_.ultrafast_noted, true))
+            turn_.host.report(
+                SessionText{SessionText::Kind::notice,
+                            "Ultrafast was requested, but Gateway did not confirm it was served; this "
+                            "response may have used a standard or lower tier.",
+                            {},
+                            {}});
+        TokenUpdate tokens{.tokens = {.input_tokens = turn_.usage.input.value_or(0),
+                                      .output_tokens = turn_.usage.output.value_or(0)},
+                           .context_window = turn_.model.context_window};
+        if (reply.usage.input) tokens.context_tokens = *reply.usage.input + reply.usage.output.value_or(0);
+        turn_.host.report(tokens);
+    }
+
+    // A provider that searched before the answer broke off may tell of it again.
+    void drop_repeated_results(ModelReply& reply) {
+        auto& calls = reply.message.tool_calls;
+        if (std::ranges::none_of(calls, &ToolCall::provider_executed)) return;
+        std::unordered_set<std::string_view> known;
+        for (const ModelMessage& message : turn_.request.messages)
+            if (const auto* result = std::get_if<ToolResult>(&message)) known.insert(result->call_id);
+        auto dropped = std::erase_if(
+            calls, [&](const ToolCall& call) { return call.provider_executed && known.contains(call.id); });
+        if (dropped == 0) return;
+        trace("agent", "provider_tool_recovery_duplicate_suppressed {}", dropped);
+        reply.message.replay.reset();
+        if (calls.empty() && reply.stop_reason == ModelReply::Stop::tool_calls)
+            reply.stop_reason =
+                trim(reply.message.text).empty() ? ModelReply::Stop::other : ModelReply::Stop::stop;
+    }
+
+    Result<MaybeEnding> take_in(ModelReply reply) {
+        report(reply);
+        drop_repeated_results(reply);
+        std::string go_on;
+        if (reply.stop_reason == ModelReply::Stop::length) {
+            ++memory_.cuts_in_a_row;
+            CutAnswer cut = TRY(after_cut_answer(turn_, memory_, reply));
+            if (!cut.run_calls) return std::move(cut.end);
+            go_on = std::move(cut.go_on);
+        } else {
+            memory_.cuts_in_a_row = 0;
+        }
+        if (reply.message.tool_calls.empty()) return after_final_answer(turn_, memory_, std::move(reply));
+        return run_calls(std::move(reply), std::move(go_on));
+    }
+
+    Result<MaybeEnding> run_calls(ModelReply reply, std::string go_on) {
+        memory_.empty_reply_nudged = false;
+        memory_.silent_tool_steps = trim(reply.message.text).empty() ? memory_.silent_tool_steps + 1 : 0;
+        const std::vector<ToolCall> calls = reply.message.tool_calls;
+        const bool final = reply.stop_reason == ModelReply::Stop::stop && !trim(reply.message.text).empty();
+
+        // The calls are on record before one runs: when the process dies now, the next one knows of them.
+        turn_.record.assistant = reply.message;
+        if (turn_.session.store) TRY(turn_.session.store->record(turn_.record));
+        turn_.messages.emplace_back(std::move(reply.message));
+        const size_t results_at = turn_.messages.size();
+        memory_.output.report(TurnPhase::running);
+        BatchEnd batch = TRY(run_tool_calls(turn_, calls));
+        auto results = std::span(turn_.messages).subspan(results_at);
+        auto guarded = memory_.guards.after_step(calls, results, batch.all_malformed, batch.changed_things);
+        if (!go_on.empty()) add_recovery_message(turn_, std::move(go_on));
+        TRY(record_step());
+
+        if (batch.cancelled) return interrupted();
+        if (batch.end) return std::move(batch.end);
+        if (guarded && !(steps_left(turn_) && continue_with_input(turn_))) return guarded;
+        if (final) {  // all its calls were the provider's own
+            ModelReply answer;
+            answer.stop_reason = ModelReply::Stop::stop;
+            answer.message.text = std::get<AssistantMessage>(turn_.messages[results_at - 1]).text;
+            return after_final_answer(turn_, memory_, std::move(answer));
+        }
+        if (!steps_left(turn_))
+            return Ending{.outcome = TurnEnd::Outcome::paused,
+                          .finish_reason = "step_limit",
+                          .notice = "Agent step limit reached; continue with a follow-up prompt if needed."};
+        return std::nullopt;
+    }
+
+    // Puts what the step brought into the store, before the next request goes out.
+    Result<void> record_step() {
+        turn_.record.assistant = {};
+        TRY(add_to_record(turn_.record.execution, std::span(turn_.messages).subspan(turn_.recorded)));
+        turn_.recorded = turn_.messages.size();
+        if (turn_.session.store) TRY(turn_.session.store->record(turn_.record));
+        return {};
+    }
+
+    RunningTurn& turn_;
+    StepMemory memory_;
+};
+
+Result<Ending> run(RunningTurn& turn, PromptBegun::How how) {
+    try {
+        std::optional<Ending> over = TRY(start_turn(turn, how));
+        if (over) return std::move(*over);
+        return Steps(turn).run();
+    } catch (const std::bad_alloc&) {
+        return fail("OutOfMemory");
+    }
 }
 
 }  // namespace
 
 TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& host, const Cancel& cancel) {
     RunningTurn turn{.session = session, .host = host, .cancel = cancel, .prompt = begun.prompt};
+    turn.summary.started_at_ms = wall_ms();
     host.report(begun);
-    if (auto ready = begin(turn); !ready) return fail_turn(turn, std::move(ready).error());
-    for (;;) {
-        auto next = step(turn);
-        if (!next) return fail_turn(turn, std::move(next).error());
-        if (*next) return std::move(**next);
-    }
+    auto ending = run(turn, begun.how);
+    if (ending) return finish_turn(turn, std::move(*ending));
+    if (ending.error() == "Cancelled" && cancel.requested())
+        return finish_turn(turn, {.outcome = TurnEnd::Outcome::interrupted, .finish_reason = "interrupted"});
+    Ending failed{.outcome = TurnEnd::Outcome::failed, .finish_reason = "error"};
+    failed.error = std::move(ending).error();
+    return finish_turn(turn, std::move(failed));
 }
 
 }  // namespace zelk::agent

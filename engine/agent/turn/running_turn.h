@@ -36,10 +36,10 @@ struct RunningTurn {
     size_t recorded{};          // how many of `messages` it has
     TurnSummary summary;
     UsageRecord usage;
-    uint64_t number{};  // the turn's, in the store
-    uint64_t steps{};   // counted so far
-    std::string final_text;
-    std::optional<Error> save_error;
+    bool begun{};            // the prompt is stored: from here on the turn belongs to the history
+    uint64_t number{};       // the turn's, in the store
+    uint64_t steps{};        // with the one that runs
+    std::string final_text;  // what the user read last of the model
 
     // Waits and questions of the turn end with it; so does what it started.
     PermissionMode mode() const { return host.permission_mode(session.mode); }
@@ -49,7 +49,10 @@ struct RunningTurn {
 struct Ending {
     TurnEnd::Outcome outcome{};
     std::string finish_reason;  // "assistant", "interrupted", "step_limit"…
-    std::string notice;         // shown to the user, where there is one
+    std::string notice;         // for the user, and below the answer in the history
+    // Of a failed turn:
+    std::optional<Error> error;
+    std::optional<providers::ModelFailure> model_failure;
 };
 
 }  // namespace zelk::agent

@@ -1,0 +1,141 @@
+#include "engine/agent/retry/provider_failure.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/json/json.h"
+#include "base/text/cut.h"
+#include "base/text/utf8.h"
+#include "engine/providers/errors.h"
+
+namespace zelk::agent {
+
+using providers::ModelFailure;
+using providers::ProviderErrorClass;
+
+bool is_context_overflow(const ModelFailure& failure) {
+    if (failure.error_class == ProviderErrorClass::request_too_large) return true;
+    if (failure.error_class != ProviderErrorClass::invalid_request) return false;
+    constexpr std::array<std::string_view, 8> kWords{
+        "context_length_exceeded", "exceeds the context window", "exceeded the context window",
+        "maximum context length",  "maximum prompt length",      "input is too long",
+        "prompt is too long",      "too many input tokens"};
+    const std::string text = lower_ascii(failure.details);
+    return std::ranges::any_of(kWords, [&](std::string_view words) { return text.contains(words); });
+}
+
+bool is_quota_error(std::string_view body) {
+    auto parsed = json::Document::parse(std::string(body));
+    if (!parsed) return false;
+    json::Value error = parsed->root()["error"];
+    std::string_view code = error["code"].string().value_or(error["type"].text());
+    return code == "insufficient_quota" || code == "credit_card_required";
+}
+
+bool is_effort_update_unsupported(std::string_view body) {
+    auto parsed = json::Document::parse(std::string(body));
+    if (!parsed) return false;
+    json::Value error = parsed->root()["error"];
+    return error["type"].text() == "AI_UnsupportedFunctionalityError" &&
+           (error["message"].text() == "Configuration updates are only supported by GPT-6 and later models" ||
+            error["param"]["functionality"].text() == "Message-level reasoningEffortUpdate");
+}
+
+bool refuses_prefill(const ModelFailure& failure) {
+    return failure.http_status == 400u &&
+           failure.details.contains("does not support assistant message prefill") &&
+           failure.details.contains("must end with a user message");
+}
+
+int failure_status(const ModelFailure& failure) {
+    if (failure.http_status) return static_cast<int>(*failure.http_status);
+    auto error_class = failure.error_class.value_or(ProviderErrorClass::provider_error);
+    return error_class == ProviderErrorClass::provider_error ? 502 : providers::class_status(error_class);
+}
+
+namespace {
+
+bool signs_in(CredentialSource source) {
+    return source == CredentialSource::zelk_login || source == CredentialSource::chatgpt_subscription ||
+           source == CredentialSource::grok_subscription || source == CredentialSource::google_subscription;
+}
+
+std::optional<TurnFailureKind> transport_kind(ModelFailure::Transport transport) {
+    using enum ModelFailure::Transport;
+    switch (transport) {
+        case none: return {};
+        case unreachable: return TurnFailureKind::offline;
+        case malformed_stream: return TurnFailureKind::unreadable;
+        case interrupted:
+        case stalled:
+        case unexpected: break;
+    }
+    return TurnFailureKind::dropped;
+}
+
+}  // namespace
+
+std::optional<TurnFailureKind> failure_kind(const ModelFailure& failure, CredentialSource source) {
+    if (!failure.error_class) return transport_kind(failure.transport);
+    using enum ProviderErrorClass;
+    if (failure.error_class == quota_exhausted || is_quota_error(failure.details))
+        return TurnFailureKind::quota;
+    if (is_context_overflow(failure)) return TurnFailureKind::too_long;
+    switch (*failure.error_class) {
+        case rate_limited: return TurnFailureKind::rate_limited;
+        case server_error:
+        case bad_gateway:
+        case unavailable:
+        case gateway_timeout: return TurnFailureKind::server;
+        case unauthorized: return signs_in(source) ? std::optional(TurnFailureKind::sign_in) : std::nullopt;
+        default: return TurnFailureKind::rejected;
+    }
+}
+
+namespace {
+
+constexpr size_t kNoticeBytes = 1024;
+
+std::string plan_hint(std::string_view message) {
+    const std::string text = lower_ascii(message);
+    if (text.contains("quillet credits are used up"))
+        return "\n└ This API key spends only Quillet credit. Wait for the next billing period, or use a "
+               "standard "
+               "API key or /login.";
+    if (text.contains("scoped to brantel quillet"))
+        return "\n└ This API key works only with Quillet models at standard speed. Choose one under Quillet "
+               "in "
+               "/models, or use a standard API key.";
+    if (text.contains("requires an active brantel quillet"))
+        return "\n├ Subscribe to Quillet\n└ Or switch to the team that has Quillet: /login";
+    return {};
+}
+
+}  // namespace
+
+SessionText refusal_notice(const ModelFailure& failure) {
+    const int status = failure_status(failure);
+    SessionText notice{.kind = SessionText::Kind::error, .detail = fmt::format("HTTP {}", status)};
+    const std::string evidence(utf8_prefix(trim(failure.details), 4096));
+    const std::string title = status == 401 || status == 403 ? "API access denied" : "API request failed";
+
+    auto parsed = json::Document::parse(evidence);
+    json::Value error = parsed ? parsed->root()["error"] : json::Value();
+    std::string_view message = error["message"].text();
+    if (error.is(json::Kind::object)) {
+        notice.text = cut_end(message.empty() ? std::string_view(title) : message, kNoticeBytes);
+        if (auto found = providers::find_error_code(parsed->root()))
+            notice.detail.append(" · ").append(found->code);
+        if (auto provider = error["provider"].string())
+            notice.detail.append(" · Provider: ").append(*provider);
+    } else {
+        notice.text = cut_end(evidence.empty() ? title : evidence, kNoticeBytes);
+    }
+    if (status == 403) notice.text += plan_hint(message);
+    notice.detail = cut_end(notice.detail, kNoticeBytes);
+    return notice;
+}
+
+}  // namespace zelk::agent

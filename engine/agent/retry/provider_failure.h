@@ -1,0 +1,23 @@
+#pragma once
+#include <optional>
+#include <string_view>
+
+#include "engine/agent/events.h"
+
+namespace zelk::agent {
+
+// What a provider's refusal asks for. Each of these reads one failure and answers one question.
+bool is_context_overflow(const providers::ModelFailure& failure);
+bool is_quota_error(std::string_view body);                    // no credits, or no card
+bool is_effort_update_unsupported(std::string_view body);      // of a change amid the conversation
+bool refuses_prefill(const providers::ModelFailure& failure);  // a conversation must end with the user
+
+int failure_status(const providers::ModelFailure& failure);  // the HTTP status, or one that says as much
+
+// How the retry rules see the failure. Nothing: asking again is pointless, and the person can't help either.
+std::optional<TurnFailureKind> failure_kind(const providers::ModelFailure& failure, CredentialSource source);
+
+// What people read about a refusal: the provider's words, a hint, and the figures behind it.
+SessionText refusal_notice(const providers::ModelFailure& failure);
+
+}  // namespace zelk::agent

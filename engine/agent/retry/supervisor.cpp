@@ -1,0 +1,171 @@
+#include "engine/agent/retry/supervisor.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/json/writer.h"
+#include "base/trace/trace.h"
+
+namespace zelk::agent {
+namespace {
+
+using Kind = RetrySupervisor::Next::Kind;
+
+uint64_t now_ms() { return static_cast<uint64_t>(std::max<int64_t>(0, monotonic_ms())); }
+
+// Sleeps until then, or until the turn is cancelled.
+void rest(Deadline until, const Cancel& cancel) {
+    std::mutex mutex;
+    std::condition_variable never;
+    std::unique_lock lock(mutex);
+    (void)wait_until(lock, never, until, cancel, [] { return false; });
+}
+
+std::string_view state_word(TurnState::State state) {
+    constexpr std::string_view kWords[] = {"waiting", "retrying",    "need_user", "recovered",
+                                           "failed",  "interrupted", "recovered"};
+    return kWords[static_cast<size_t>(state)];
+}
+
+}  // namespace
+
+std::string stopped_notice(TurnFailureKind kind, uint64_t attempts) {
+    auto title = [&]() -> std::string_view {
+        switch (kind) {
+            case TurnFailureKind::offline: return "Connection lost";
+            case TurnFailureKind::dropped: return "Network interrupted";
+            case TurnFailureKind::unreadable: return "Response ended early";
+            case TurnFailureKind::rate_limited: return "Rate limited";
+            case TurnFailureKind::sign_in:
+            case TurnFailureKind::refused: return "Authentication expired";
+            case TurnFailureKind::too_long: return "Provider request limit reached";
+            default: return "Provider unavailable";
+        }
+    };
+    return fmt::format("⚠ {} · stopped after {} attempt{}", title(), attempts, attempts == 1 ? "" : "s");
+}
+
+std::string turn_state_json(const TurnState& state) {
+    std::string json;
+    json::Writer writer(json, json::Writer::Style::store);
+    writer.begin_object().member("state", state_word(state.state)).member("attempt", state.attempt);
+    if (state.cause) writer.member("cause", failure_word(*state.cause));
+    if (state.need) writer.member("need", failure_word(*state.need));
+    if (!state.message.empty()) writer.member("message", state.message);
+    writer.end_object();
+    return json;
+}
+
+RetrySupervisor::RetrySupervisor(AgentSession& session, TurnHost& host, const Cancel& cancel)
+    : session_(session), host_(host), cancel_(cancel) {
+    machine_.start({.budget_ms = session.retry_budget_ms, .fast_mode = session.model.fast_mode}, now_ms());
+}
+
+void RetrySupervisor::report(TurnState state) {
+    host_.report(state);
+    const auto before = std::exchange(told_, std::pair(state.state, state.attempt));
+    if (before == told_ || !session_.store) return;
+    TurnState kept = state;
+    if (state.state != TurnState::State::failed) kept.message.clear();
+    if (auto noted = session_.store->note("model_recovery", turn_state_json(kept)); !noted)
+        trace("recovery", "{} not noted: {}", state_word(state.state), noted.error().name);
+}
+
+void RetrySupervisor::tell(const StatusLine& line) {
+    TurnState state{.attempt = machine_.try_number(),
+                    .cause = last_failure_,
+                    .need = as_failure(line.need),
+                    .message = line.text,
+                    .short_message = line.short_text};
+    switch (line.phase) {
+        case StatusLine::Phase::clear: state.state = TurnState::State::cleared; break;
+        case StatusLine::Phase::waiting: state.state = TurnState::State::waiting; break;
+        case StatusLine::Phase::retrying: state.state = TurnState::State::retrying; break;
+        case StatusLine::Phase::need_user: state.state = TurnState::State::need_user; break;
+    }
+    report(std::move(state));
+}
+
+void RetrySupervisor::answer_began() {
+    if (auto step = machine_.responding(now_ms()); step.line)
+        report({.state = TurnState::State::recovered, .attempt = machine_.try_number()});
+}
+
+void RetrySupervisor::answered() {
+    if (auto step = machine_.succeeded(); step.line) tell(*step.line);
+}
+
+// What the person's answer changes. Whether the wait is over.
+bool RetrySupervisor::answer(const SteeringDecision& decision, Next& next, RetryStep& step) {
+    const uint64_t now = now_ms();
+    switch (decision.kind) {
+        case SteeringDecision::Kind::none: return false;
+        case SteeringDecision::Kind::handoff:
+        case SteeringDecision::Kind::interrupt:
+            next.kind = decision.kind == SteeringDecision::Kind::handoff ? Kind::handoff : Kind::interrupted;
+            step = machine_.user_cancel();
+            return true;
+        case SteeringDecision::Kind::retry: step = machine_.user_continue(now); return false;
+        case SteeringDecision::Kind::sign_in_closed: step = machine_.sign_in_closed(now); return false;
+        case SteeringDecision::Kind::continue_turn: break;
+    }
+    std::ranges::copy(decision.messages, std::back_inserter(next.input));
+    // A new message is worth a try of its own.
+    step = machine_.phase() == RetryMachine::Phase::backing_off
+               ? machine_.tick(std::max(now, machine_.next_try_at()))
+               : machine_.user_continue(now);
+    return false;
+}
+
+RetrySupervisor::Next RetrySupervisor::follow(RetryStep step) {
+    Next next;
+    for (;;) {
+        if (step.line && step.outcome != RetryStep::Outcome::failed) tell(*step.line);
+        if (step.outcome == RetryStep::Outcome::failed) {
+            next.kind = Kind::give_up;
+            return next;
+        }
+        if (next.kind != Kind::again) return next;
+        if (step.try_now) {
+            next.options = step.options;
+            return next;
+        }
+        if (cancel_.requested()) {
+            next.kind = Kind::cancelled;
+            step = machine_.user_cancel();
+            continue;
+        }
+        const bool waits_for_user = machine_.phase() == RetryMachine::Phase::need_user;
+        if (waits_for_user && !host_.person_can_help()) {
+            machine_.user_cancel();
+            next.kind = Kind::give_up;
+            return next;
+        }
+        // The line on the screen counts seconds.
+        int64_t wait = 1000;
+        if (!waits_for_user || machine_.need() == NeedUser::sign_in)
+            wait = std::clamp<int64_t>(
+                static_cast<int64_t>(machine_.next_try_at()) - static_cast<int64_t>(now_ms()), 1, wait);
+        const Deadline until = Deadline::in_ms(wait);
+        const SteeringDecision decision = host_.next_input(StepBoundary::model, until);
+        step = {};
+        if (answer(decision, next, step) || step.try_now || step.line) continue;
+        rest(until, cancel_);  // hosts without input answer at once
+        if (!cancel_.requested()) step = machine_.tick(now_ms());
+    }
+}
+
+RetrySupervisor::Next RetrySupervisor::failed(const RetryFailure& failure) {
+    last_failure_ = failure.kind;
+    const unsigned tries = machine_.try_number();
+    Next next = follow(machine_.failed(failure, now_ms()));
+    if (next.kind == Kind::give_up)
+        report({.state = TurnState::State::failed,
+                .attempt = tries,
+                .cause = failure.kind,
+                .message = stopped_notice(failure.kind, tries)});
+    return next;
+}
+
+}  // namespace zelk::agent

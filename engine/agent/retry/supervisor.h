@@ -1,0 +1,51 @@
+#pragma once
+#include <vector>
+
+#include "engine/agent/host.h"
+#include "engine/agent/retry/machine.h"
+
+namespace zelk::agent {
+
+// Leads one model request of a turn through its tries: it feeds the retry machine, waits between the tries
+// and tells the host what goes on. Its waits end at once when the turn is cancelled or the person steers it.
+class RetrySupervisor {
+public:
+    RetrySupervisor(AgentSession& session, TurnHost& host, const Cancel& cancel);
+
+    void answer_began();
+    void answered();
+
+    struct Next {
+        enum class Kind {
+            again,
+            give_up,
+            cancelled,
+            interrupted,  // the person stopped the turn
+            handoff       // the host takes the turn over
+        } kind{};
+        RetryOptions options;            // of the next try
+        std::vector<UserMessage> input;  // that came while it waited
+    };
+    Next failed(const RetryFailure& failure);
+
+    unsigned try_number() const { return machine_.try_number(); }
+
+private:
+    Next follow(RetryStep step);
+    void tell(const StatusLine& line);
+    void report(TurnState state);
+    bool answer(const SteeringDecision& decision, Next& next, RetryStep& step);
+
+    AgentSession& session_;
+    TurnHost& host_;
+    const Cancel& cancel_;
+    RetryMachine machine_;
+    std::optional<TurnFailureKind> last_failure_;
+    std::optional<std::pair<TurnState::State, uint64_t>> told_;  // countdowns aren't stored again and again
+};
+
+// "⚠ Rate limited · stopped after 3 attempts"
+std::string stopped_notice(TurnFailureKind kind, uint64_t attempts);
+std::string turn_state_json(const TurnState& state);
+
+}  // namespace zelk::agent

@@ -1,0 +1,45 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "engine/agent/host.h"
+
+namespace zelk::agent {
+
+// Hands the model's answers on to the host as they stream, with one blank line between two of them, and
+// remembers how far the last one came.
+class AnswerOutput {
+public:
+    explicit AnswerOutput(TurnHost& host) : host_(host) {}
+
+    void begin();  // ahead of each request
+    void take(const providers::StreamEvent& event);
+    void end();       // the answer stands
+    void withdraw();  // it is thrown away: the model is asked again
+
+    const std::string& text() const { return text_; }
+    bool in_tool_call() const { return in_call_; }                 // one had begun and not ended
+    bool in_provider_tool() const { return provider_tools_ > 0; }  // a search ran at the provider
+    int64_t thinking_ms() const { return thinking_ms_; }           // of all answers
+
+    void report(TurnPhase phase);  // once for each change
+
+    // Announced calls whose cards are still open; whoever goes on with the calls takes them over.
+    void close_announced(ToolActivity::Stage stage, std::string_view text);
+
+private:
+    void add_text(std::string_view text);
+    void stop_thinking();
+
+    TurnHost& host_;
+    std::string text_;  // of this answer
+    std::vector<ToolCall> announced_;
+    std::optional<TurnPhase> phase_;
+    bool answering_{}, in_call_{};
+    int provider_tools_ = 0;
+    bool shown_any_{};    // in this turn
+    int line_feeds_ = 0;  // at the end of what was shown, at most 2
+    int64_t thinking_since_ = -1, thinking_ms_ = 0;
+};
+
+}  // namespace zelk::agent

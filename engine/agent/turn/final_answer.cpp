@@ -1,0 +1,157 @@
+#include "engine/agent/turn/final_answer.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/agent/turn/output_limit.h"
+#include "engine/agent/turn/request_options.h"
+
+namespace zelk::agent {
+namespace {
+
+using providers::ModelReply;
+
+bool is_blank(std::string_view text) { return trim(text).empty(); }
+
+void notice(RunningTurn& turn, std::string text) {
+    turn.host.report(SessionText{SessionText::Kind::notice, std::move(text), {}, {}});
+}
+
+std::string no_reply_notice(const ModelReply& reply, std::string_view suffix) {
+    if (reply.stop_reason_text.empty())
+        return fmt::format("The model stopped without a reply (finish reason: other). {}", suffix);
+    return fmt::format("The model stopped without a reply (provider reason: {}). {}",
+                       cut_end(reply.stop_reason_text, 48, ""), suffix);
+}
+
+// An answer without text may still hold what the provider wants to see again.
+void keep_replay(RunningTurn& turn, ModelReply& reply) {
+    if (reply.message.replay) turn.messages.emplace_back(std::move(reply.message));
+}
+
+}  // namespace
+
+bool steps_left(const RunningTurn& turn) {
+    return turn.session.max_agent_steps == 0 || turn.steps < turn.session.max_agent_steps;
+}
+
+void add_recovery_message(RunningTurn& turn, std::string text) {
+    UserMessage message;
+    message.content.text = std::move(text);
+    message.kind = UserMessage::Kind::recovery;
+    turn.messages.emplace_back(std::move(message));
+}
+
+bool continue_with_input(RunningTurn& turn, Deadline until) {
+    SteeringDecision decision = turn.host.next_input(StepBoundary::finalizing, until);
+    if (decision.kind != SteeringDecision::Kind::continue_turn) return false;
+    for (UserMessage& message : decision.messages) turn.messages.emplace_back(std::move(message));
+    return true;
+}
+
+Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& memory, ModelReply reply) {
+    const bool joined = !memory.carried_text.empty();
+    std::string text = std::exchange(memory.carried_text, {}) + reply.message.text;
+    const bool blank = is_blank(text), other = reply.stop_reason == ModelReply::Stop::other;
+    const bool more_steps = steps_left(turn);
+
+    if (blank && !other && memory.silent_tool_steps >= 2 && !memory.summary_requested && more_steps) {
+        memory.summary_requested = true;
+        keep_replay(turn, reply);
+        add_recovery_message(turn, "Summarize what you just did.");
+        return std::nullopt;
+    }
+    // Mail that is on its way may be the reason for the silence.
+    const bool empty = blank && other;
+    const bool nudge = empty && !memory.empty_reply_nudged && more_steps;
+    if (!empty) memory.empty_reply_nudged = false;
+    if (more_steps) {
+        const size_t at = turn.messages.size();
+        if (continue_with_input(turn, Deadline::in_ms(nudge ? 1000 : 0))) {
+            if (!blank || reply.message.replay) {
+                if (joined) reply.message = {.text = text};
+                turn.messages.insert(turn.messages.begin() + static_cast<ptrdiff_t>(at),
+                                     std::move(reply.message));
+            }
+            return std::nullopt;
+        }
+    }
+    if (nudge) {
+        memory.empty_reply_nudged = true;
+        keep_replay(turn, reply);
+        notice(turn, no_reply_notice(reply, "Asking it to continue."));
+        add_recovery_message(turn,
+                             "Your last reply had no text and no tool call. Continue the task: call the next "
+                             "tool you need, or give your final answer.");
+        return std::nullopt;
+    }
+    if (empty)
+        return Ending{.outcome = TurnEnd::Outcome::completed,
+                      .finish_reason = "empty_reply",
+                      .notice = no_reply_notice(reply, "Continue with a follow-up prompt if needed.")};
+    if (blank) {
+        text = "Done.";
+        turn.host.report(SessionText{SessionText::Kind::answer, text, {}, {}});
+        turn.host.report(SessionText{SessionText::Kind::answer_ended, {}, {}, {}});
+    }
+    // As it came, with what the provider wants to see again; a text put together from several can't have
+    // that.
+    if (!joined && !blank) turn.record.assistant = std::move(reply.message);
+    turn.final_text = std::move(text);
+    return Ending{.outcome = TurnEnd::Outcome::completed, .finish_reason = "assistant"};
+}
+
+Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelReply& reply) {
+    OutputCut cut =
+        read_output_cut(reply, turn.request.max_output_tokens, memory.cuts_in_a_row, steps_left(turn));
+    using Recovery = OutputCut::Recovery;
+    trace("agent", "output_limit_cut action={} complete_calls={} cut_calls={} text={} in_a_row={}",
+          recovery_word(cut.recovery), cut.complete_calls, cut.cut_call, reply.message.text.size(),
+          cut.in_a_row);
+    CutAnswer after;
+    if (cut.recovery == Recovery::stop) {
+        notice(turn, "The response hit the provider's length limit and may be incomplete.");
+        std::string text = std::exchange(memory.carried_text, {}) + reply.message.text;
+        if (steps_left(turn) && continue_with_input(turn)) return after;
+        turn.final_text = std::move(text);
+        after.end = Ending{.outcome = TurnEnd::Outcome::completed,
+                           .finish_reason = "provider_length",
+                           .notice = cut_notice(cut)};
+        return after;
+    }
+    if (!memory.limit_raised)
+        if (auto raised = raised_output_limit(turn.model, cut.limit)) {
+            memory.limit_raised = true;
+            cut.raised_to = turn.request.max_output_tokens = raised;
+        }
+    if (cut.recovery == Recovery::ask_smaller_steps || cut.recovery == Recovery::act_now) {
+        memory.next_effort = lower_effort(turn);
+        cut.low_effort = memory.next_effort.has_value();
+    }
+    notice(turn, cut_notice(cut));
+
+    // A half call can be neither run nor shown to the model again.
+    AssistantMessage& message = reply.message;
+    for (const ToolCall& call : message.tool_calls)
+        if (call.argument_integrity != ToolCall::Arguments::valid)
+            turn.host.report(ToolActivity{ToolActivity::Stage::failed,
+                                          call,
+                                          {},
+                                          "Cut off at the output limit before " + call.name + " ran",
+                                          nullptr});
+    std::erase_if(message.tool_calls,
+                  [](const ToolCall& call) { return call.argument_integrity != ToolCall::Arguments::valid; });
+    message.replay.reset();
+    after.go_on = cut_message(cut);
+    after.run_calls = cut.recovery == Recovery::run_complete_calls;
+    if (after.run_calls) return after;
+    if (cut.recovery == Recovery::continue_text) memory.carried_text += message.text;
+    if (!message.text.empty()) turn.messages.emplace_back(std::move(message));
+    add_recovery_message(turn, std::move(after.go_on));
+    return after;
+}
+
+}  // namespace zelk::agent

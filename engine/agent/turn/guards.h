@@ -1,0 +1,26 @@
+#pragma once
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "engine/agent/turn/running_turn.h"
+
+namespace zelk::agent {
+
+// Watches the tool steps of a turn for a loop that leads nowhere: calls that can't be read, or shell calls
+// that are refused or fail again and again in the same way.
+class LoopGuards {
+public:
+    // After each step that ran tools: how the turn should end when the same happened too often. A turn that
+    // goes on all the same is asked again soon.
+    std::optional<Ending> after_step(std::span<const ToolCall> calls, std::span<const ModelMessage> results,
+                                     bool all_malformed, bool changed_things);
+
+private:
+    unsigned malformed_steps_ = 0;
+    std::map<std::string, unsigned> refused_;  // the answers of the last step
+    std::map<std::string, unsigned> failed_;   // a command's arguments, and in how many steps in a row
+};
+
+}  // namespace zelk::agent

@@ -1,0 +1,92 @@
+#include "engine/agent/turn/request_options.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/agent/turn/effort.h"
+
+namespace zelk::agent {
+namespace {
+
+// Everything but an explicit "no" leaves it on.
+bool is_on(const char* variable) {
+    const char* value = std::getenv(variable);
+    if (!value) return true;
+    constexpr std::string_view kNo[] = {"0", "off", "false", "no"};
+    return std::ranges::none_of(kNo, [&](std::string_view no) { return equal_ignoring_case(value, no); });
+}
+
+// What is known without the network may not do: a list of efforts, or whether there is a fast mode.
+Result<bool> complete_model_info(RunningTurn& turn) {
+    const ModelChoice& choice = turn.session.model;
+    const bool effort_known =
+        !turn.effort || std::ranges::find(turn.model.efforts, *turn.effort) != turn.model.efforts.end();
+    if (effort_known && (!choice.fast_mode || turn.model.fast)) return true;
+    auto models = turn.provider->load_models(turn.credential, turn.cancel);
+    if (!models) {
+        if (turn.cancel.requested()) return std::unexpected(models.error());
+        trace("agent", "no model catalogue: {}", models.error().name);
+        return false;
+    }
+    auto found = std::ranges::find(*models, choice.model, &providers::ModelInfo::id);
+    if (found != models->end()) turn.model = std::move(*found);
+    return true;
+}
+
+void tell_fast_mode_is_off(RunningTurn& turn, bool catalogue_reached) {
+    std::string text = "Fast mode is unavailable for this model right now; continuing at standard speed.";
+    if (!catalogue_reached) {
+        const bool gateway = turn.session.model.provider.kind == ProviderKind::gateway;
+        text = std::string("zelk couldn't connect to ") + (gateway ? "Sorvane" : "the model provider") +
+               " to load the model catalog, so fast mode is off until it loads. Check your network "
+               "connection or "
+               "firewall.";
+    }
+    turn.host.report(SessionText{SessionText::Kind::notice, std::move(text), {}, {}});
+}
+
+std::optional<uint32_t> output_limit(const providers::ModelInfo& model) {
+    if (!model.max_output_tokens || !model.context_window) return model.max_output_tokens;
+    if (*model.max_output_tokens < *model.context_window) return model.max_output_tokens;
+    return std::min<uint32_t>(*model.context_window / 8, 65536);
+}
+
+}  // namespace
+
+Result<void> settle_request_options(RunningTurn& turn) {
+    const ModelChoice& choice = turn.session.model;
+    providers::ModelRequest& request = turn.request;
+    const bool catalogue_reached = TRY(complete_model_info(turn));
+
+    request.model = choice.model;
+    if (turn.effort) request.effort = closest_effort(turn.model.efforts, *turn.effort);
+    request.max_output_tokens = output_limit(turn.model);
+    request.cache = is_on("ZELK_PROMPT_CACHING");
+    if (choice.ultrafast_mode) {
+        if (choice.provider.kind != ProviderKind::gateway || !choice.model.starts_with("openai/") ||
+            !turn.model.ultrafast.value_or(false))
+            return fail("UltrafastUnavailable");
+        request.ultrafast_mode = true;
+    } else if (choice.fast_mode) {
+        request.fast_mode = turn.model.fast.value_or(false);
+        if (!turn.model.fast) tell_fast_mode_is_off(turn, catalogue_reached);
+    }
+    trace("agent", "provider_options model={} fast={} effort={}", request.model, request.fast_mode,
+          request.effort.value_or("auto"));
+    return {};
+}
+
+std::optional<Effort> lower_effort(const RunningTurn& turn) {
+    const auto& offered = turn.model.efforts;
+    auto low = closest_effort(offered, "low");
+    if (!low) return {};
+    if (turn.request.effort) {
+        auto now = std::ranges::find(offered, *turn.request.effort);
+        if (now != offered.end() && now <= std::ranges::find(offered, *low)) return {};
+    }
+    return low;
+}
+
+}  // namespace zelk::agent

@@ -1,0 +1,28 @@
+#pragma once
+#include "engine/agent/turn/answer_output.h"
+#include "engine/agent/turn/guards.h"
+
+namespace zelk::agent {
+
+// What the steps of a turn remember of each other.
+struct StepMemory {
+    explicit StepMemory(TurnHost& host) : output(host) {}
+
+    AnswerOutput output;
+    LoopGuards guards;
+
+    // Answers cut at the output limit.
+    std::string carried_text;  // shown already; the next answer goes on with it
+    unsigned cuts_in_a_row{};
+    bool limit_raised{};
+    std::optional<Effort> next_effort;  // for one request
+
+    // Answers that leave the user without a word.
+    unsigned silent_tool_steps{};  // in a row
+    bool summary_requested{}, empty_reply_nudged{};
+
+    bool first_answer_checked{}, ultrafast_noted{};
+    uint64_t input_used{};  // tokens of all requests, for a turn with an input limit
+};
+
+}  // namespace zelk::agent

@@ -1,0 +1,291 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "engine/config/settings.h"
+#include "engine/providers/errors.h"
+#include "engine/tools/answer.h"
+#include "tests/scripted_turn.h"
+#include "tests/temp_folder.h"
+
+namespace zelk::agent {
+namespace {
+
+using providers::ModelFailure;
+using providers::ModelReply;
+using test::call_tool;
+using test::ModelStep;
+using test::steer;
+
+std::string text_of(const ModelMessage& message) {
+    if (const auto* user = std::get_if<UserMessage>(&message)) return user->content.text;
+    if (const auto* answer = std::get_if<AssistantMessage>(&message)) return answer->text;
+    if (const auto* result = std::get_if<ToolResult>(&message)) return result->output;
+    return {};
+}
+
+// A session with a scripted model and two tools: "note" works, "shell" fails.
+class TurnTest : public testing::Test {
+protected:
+    TurnTest() {
+        config::Connection local;
+        local.id = "local";
+        config::Settings settings;
+        settings.connections.push_back(local);
+        providers::use_settings(settings);
+        session.model.provider = *config::bind_provider({ProviderKind::connection, "local", {}}, {local});
+        session.model.model = "tiny";
+        session.mode = PermissionMode::full_access;
+        auto tool = [&](std::string name, bool fails) {
+            tools::Tool made;
+            made.definition.name = name;
+            made.prepare = [this, name, fails](const ToolCall& call, const tools::ToolContext&) {
+                policy::Action action{
+                    .call_id = call.id, .tool = name, .arguments_json = call.arguments_json};
+                return Result<tools::Prepared>(tools::make_run(action, [this, fails, call](auto&) {
+                    if (during_tool) during_tool(call);
+                    return fails ? tools::failure("exit 1") : tools::answer("noted " + call.id);
+                }));
+            };
+            return made;
+        };
+        session.tools = std::make_shared<const std::vector<tools::Tool>>(
+            std::vector{tool("note", false), tool("shell", true)});
+    }
+
+    TurnEnd run(std::vector<ModelStep> steps, std::string prompt = "do it") {
+        model = std::make_shared<test::ScriptedProvider>(std::move(steps));
+        session.provider = model;
+        PromptBegun begun;
+        begun.prompt.text = std::move(prompt);
+        TurnEnd end = run_prompt(session, begun, host, cancel);
+        EXPECT_EQ(host.ends, 1);
+        host.ends = 0;
+        return end;
+    }
+    // The last thing that the model read in its n-th request.
+    std::string last_read(size_t request) const { return text_of(model->requests.at(request).back()); }
+    static const conversation::Turn& turn(const TurnEnd& end) {
+        return std::get<conversation::Turn>(*end.turn);
+    }
+
+    AgentSession session;
+    test::ScriptedHost host;
+    Cancel cancel;
+    std::shared_ptr<test::ScriptedProvider> model;
+    std::function<void(const ToolCall&)> during_tool;
+};
+
+ModelFailure refusal(uint32_t status, std::string details,
+                     std::optional<providers::ProviderErrorClass> kind) {
+    return {.error = {"ProviderError", {}}, .error_class = kind, .http_status = status, .details = details};
+}
+ModelStep fail_with(ModelFailure failure, std::string text = {}) {
+    ModelStep step;
+    step.text = std::move(text);
+    step.failure = std::move(failure);
+    return step;
+}
+
+TEST_F(TurnTest, AsksRunsAndAnswers) {
+    ModelStep first = call_tool("note", "a");
+    first.text = "Looking.\n";
+    TurnEnd end = run({first, {.text = "\nAll done."}});
+    EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed);
+    EXPECT_EQ(end.finish_reason, "assistant");
+    EXPECT_EQ(end.steps, 2u);
+    EXPECT_EQ(end.usage.input, 200u);
+    EXPECT_EQ(host.answer, "Looking.\n\nAll done.") << "one blank line between answers";
+    EXPECT_EQ(last_read(1), "noted a");
+    EXPECT_EQ(turn(end).assistant.text, "\nAll done.");
+    ASSERT_EQ(turn(end).execution.tool_steps.size(), 1u);
+    EXPECT_EQ(turn(end).execution.model_calls.size(), 2u);
+
+    run({{.text = "Yes."}}, "really?");
+    EXPECT_EQ(model->requests[0].size(), 5u) << "the earlier turn is part of the conversation";
+}
+
+TEST_F(TurnTest, StopsWhereItIsCancelled) {
+    during_tool = [&](const ToolCall& call) {
+        if (call.id == "b") cancel.request();
+    };
+    ModelStep batch = call_tool("note", "a");
+    batch.calls.push_back({.id = "b", .name = "note"});
+    batch.calls.push_back({.id = "c", .name = "note"});
+    TurnEnd end = run({batch});
+    EXPECT_EQ(end.outcome, TurnEnd::Outcome::interrupted);
+    EXPECT_EQ(end.finish_reason, "interrupted");
+    EXPECT_EQ(model->requests.size(), 1u);
+    ASSERT_EQ(turn(end).execution.tool_steps.size(), 1u);
+    EXPECT_EQ(turn(end).execution.tool_steps[0].tool_results.size(), 3u) << "each call has its result";
+    EXPECT_TRUE(turn(end).interruption && !turn(end).interruption->failed);
+
+    cancel = Cancel();
+    ModelStep half{.text = "Half an ans"};
+    half.before = [&](auto&) { cancel.request(); };
+    end = run({half});
+    EXPECT_EQ(turn(end).assistant.text, "Half an ans");
+}
+
+TEST_F(TurnTest, TakesSteeringBetweenStepsAndAtTheEnd) {
+    int asked = 0;
+    host.input = [&](StepBoundary boundary) {
+        ++asked;
+        if (asked == 2) return steer("use tabs");
+        if (boundary == StepBoundary::finalizing && asked == 3) return steer("and test it");
+        return SteeringDecision();
+    };
+    TurnEnd end = run({call_tool("note", "a"), {.text = "With tabs."}, {.text = "Tested."}});
+    EXPECT_EQ(last_read(1), "use tabs");
+    EXPECT_EQ(last_read(2), "and test it");
+    EXPECT_EQ(text_of(model->requests[2].end()[-2]), "With tabs.");
+    EXPECT_EQ(turn(end).assistant.text, "Tested.");
+}
+
+TEST_F(TurnTest, RetriesAndASteeringMessageEndsTheWait) {
+    int waits = 0;
+    host.input = [&](StepBoundary) {
+        return host.heard.empty() || waits++ ? SteeringDecision() : steer("now");
+    };
+    TurnEnd end = run(
+        {fail_with({.error = {"ReadFailed", {}}, .transport = ModelFailure::Transport::interrupted}, "Half"),
+         {.text = "Whole."}});
+    EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed);
+    EXPECT_EQ(host.answer, "Half<withdrawn>Whole.");
+    EXPECT_EQ(last_read(1), "now");
+    ASSERT_EQ(host.heard.size(), 2u);
+    EXPECT_EQ(host.heard[0], "Connection lost · retrying in 1s (try 2)");
+    EXPECT_EQ(turn(end).execution.model_calls[0].outcome, ModelCallRecord::Outcome::failed);
+    EXPECT_EQ(turn(end).execution.model_calls[1].recovered_on_try, 2u);
+}
+
+TEST_F(TurnTest, FailsWhereAskingAgainIsPointless) {
+    using enum providers::ProviderErrorClass;
+    struct Case {
+        ModelFailure failure;
+        std::string_view error, heard;
+    };
+    for (const Case& c :
+         {Case{refusal(401, R"({"error":{"message":"Bad key","code":"no_key"}})", unauthorized),
+               "ProviderError", "Bad key"},
+          Case{refusal(429, R"({"error":{"type":"insufficient_quota"}})", quota_exhausted), "ProviderError",
+               "API request failed"},
+          Case{refusal(400, "This model's maximum context length is 10", invalid_request),
+               "ContextCapacityExceeded", "This model's maximum context length is 10"}}) {
+        host.heard.clear();
+        TurnEnd end = run({fail_with(c.failure)});
+        EXPECT_EQ(end.outcome, TurnEnd::Outcome::failed) << c.error;
+        ASSERT_TRUE(end.error && end.model_failure);
+        EXPECT_EQ(end.error->name, c.error);
+        EXPECT_EQ(std::ranges::count(host.heard, c.heard), 1) << c.heard;
+        EXPECT_EQ(model->requests.size(), 1u);
+    }
+    session.retry_budget_ms = 10;
+    TurnEnd end = run({fail_with(refusal(503, "", unavailable))});
+    EXPECT_EQ(host.heard[host.heard.size() - 2], "⚠ Provider unavailable · stopped after 1 attempt");
+    EXPECT_TRUE(turn(end).interruption && turn(end).interruption->failed);
+}
+
+TEST_F(TurnTest, RefusesAnswersThatMakeNoSense) {
+    ModelStep twins = call_tool("note", "a");
+    twins.calls.push_back(twins.calls[0]);
+    ModelStep stopped = call_tool("note", "a");
+    stopped.stop = ModelReply::Stop::stop;
+    ModelStep nameless = call_tool("", "a");
+    session.retry_budget_ms = 10;
+    struct Case {
+        ModelStep step;
+        std::string_view error, reason;
+    };
+    for (const Case& c :
+         {Case{twins, "MalformedAuthoritativeToolIdentity", "duplicate_tool_identity"},
+          Case{nameless, "MalformedAuthoritativeToolIdentity", "unstorable_tool_identity"},
+          Case{stopped, "ModelError", "invalid_tool_finish"},
+          Case{{.text = "and then", .no_finish = true}, "StreamInterrupted", "stream_interrupted"},
+          Case{{.stop = ModelReply::Stop::provider_error}, "ModelError", "provider_error"}}) {
+        TurnEnd end = run({c.step});
+        EXPECT_EQ(end.error ? end.error->name : "", c.error) << c.reason;
+        EXPECT_EQ(end.finish_reason, c.reason);
+        EXPECT_TRUE(turn(end).execution.tool_steps.empty()) << "nothing ran";
+    }
+}
+
+TEST_F(TurnTest, GoesOnAfterAnswersCutAtTheOutputLimit) {
+    const auto length = ModelReply::Stop::length;
+    ModelStep calls = call_tool("note", "a");
+    calls.stop = length;
+    calls.calls.push_back({.id = "b",
+                           .name = "write_file",
+                           .arguments_json = R"({"path":)",
+                           .argument_integrity = ToolCall::Arguments::malformed_json});
+    TurnEnd end = run({calls, {.text = "One, "}, {.text = "end"}});
+    EXPECT_TRUE(
+        last_read(1).starts_with("Your last reply reached its output limit and was cut off. zelk ran its 1 "
+                                 "complete tool call, and the results are above. The call to write_file "))
+        << last_read(1);
+    EXPECT_EQ(text_of(model->requests[1].end()[-2]), "noted a");
+
+    end = run({{.text = "One, ", .stop = length}, {.text = "two."}});
+    EXPECT_TRUE(last_read(1).contains("Continue exactly where it stopped")) << last_read(1);
+    EXPECT_EQ(turn(end).assistant.text, "One, two.");
+    EXPECT_TRUE(host.heard.back().ends_with("The next requests allow 65536 output tokens."));
+
+    end = run({{.text = "1", .stop = length}, {.text = "2", .stop = length}, {.text = "3", .stop = length}});
+    EXPECT_EQ(end.finish_reason, "provider_length");
+    EXPECT_TRUE(
+        turn(end).assistant.text.starts_with("123\nThe reply reached the output limit of 65536 tokens 3 "
+                                             "times in a row before it was complete"))
+        << turn(end).assistant.text;
+}
+
+TEST_F(TurnTest, HelpsAModelThatSaysNothing) {
+    TurnEnd end = run({call_tool("note", "a"), call_tool("note", "b"), {}, {}});
+    EXPECT_EQ(last_read(3), "Summarize what you just did.");
+    EXPECT_EQ(turn(end).assistant.text, "Done.");
+
+    const ModelStep silent{.stop = ModelReply::Stop::other, .stop_text = "RECITATION"};
+    end = run({silent, silent});
+    EXPECT_TRUE(last_read(1).starts_with("Your last reply had no text and no tool call."));
+    EXPECT_EQ(end.finish_reason, "empty_reply");
+    EXPECT_EQ(host.heard.back(),
+              "The model stopped without a reply (provider reason: RECITATION). Continue with a "
+              "follow-up prompt if needed.");
+
+    const ModelStep unreadable{.stop = ModelReply::Stop::provider_error,
+                               .stop_text = "MALFORMED_FUNCTION_CALL"};
+    end = run({unreadable, unreadable, unreadable});
+    EXPECT_TRUE(last_read(2).starts_with("Your tool call could not be read again"));
+    EXPECT_EQ(end.finish_reason, "malformed_tool_call");
+}
+
+TEST_F(TurnTest, EndsLoopsThatLeadNowhere) {
+    auto shell = [](std::string id) { return call_tool("shell", std::move(id), R"({"command":"make"})"); };
+    TurnEnd end = run({shell("a"), shell("b"), call_tool("note", "c"), shell("d"), shell("e"), shell("f")});
+    EXPECT_EQ(end.finish_reason, "repeated_shell_execution_failure");
+    EXPECT_EQ(model->requests.size(), 6u) << "a step without the failure starts the count anew";
+
+    session.max_agent_steps = 2;
+    end = run({call_tool("note", "a"), call_tool("note", "b"), {.text = "more"}});
+    EXPECT_EQ(end.outcome, TurnEnd::Outcome::paused);
+    EXPECT_EQ(end.finish_reason, "step_limit");
+    EXPECT_EQ(model->requests.size(), 2u);
+}
+
+TEST_F(TurnTest, StoresEachStepBeforeTheNextRequest) {
+    test::TempFolder home;
+    test::TempEnvironment zelk_home("ZELK_HOME", (home / "state").c_str());
+    auto store = sessions::OpenSession::create_or_open({.workspace = home.path()});
+    ASSERT_TRUE(store);
+    session.store = std::move(*store);
+    ModelStep second = call_tool("note", "b");
+    std::string log;
+    auto read_log = [&](auto&) {
+        log = home.read("state/sessions/v2/" + session.store->id() + "/log.jsonl");
+    };
+    second.before = read_log;
+    run({call_tool("note", "a"), second, {.text = "Done it."}});
+    EXPECT_TRUE(log.contains("noted a"));
+}
+
+}  // namespace
+}  // namespace zelk::agent

@@ -1,0 +1,72 @@
+#include "tests/scripted_turn.h"
+
+#include <algorithm>
+
+namespace zelk::test {
+
+ModelStep call_tool(std::string name, std::string id, std::string arguments) {
+    ModelStep step;
+    step.calls.push_back(
+        {.id = std::move(id), .name = std::move(name), .arguments_json = std::move(arguments)});
+    return step;
+}
+
+providers::ModelResult ScriptedProvider::send_chat(
+    const providers::ModelRequest& request, const providers::ResolvedCredential&,
+    const std::function<void(const providers::StreamEvent&)>& sink, const Cancel& cancel) {
+    using Kind = providers::StreamEvent::Kind;
+    using Stop = providers::ModelReply::Stop;
+    const size_t at = requests.size();
+    requests.push_back(request.messages);
+    ModelStep step = at < steps_.size() ? steps_[at] : ModelStep{.text = "end of script"};
+    if (step.before) step.before(request);
+    if (!step.text.empty()) sink({.kind = Kind::text_delta, .text = step.text});
+    for (const ToolCall& call : step.calls) {
+        sink({.kind = Kind::tool_call_started, .call_id = call.id, .tool_name = call.name});
+        if (!step.failure) sink({.kind = Kind::tool_call_done, .call_id = call.id, .call = &call});
+    }
+    if (cancel.requested()) return std::unexpected(providers::ModelFailure{.error = {"Cancelled", {}}});
+    if (step.failure) return std::unexpected(*step.failure);
+    providers::ModelReply reply;
+    reply.message.text = std::move(step.text);
+    reply.message.tool_calls = std::move(step.calls);
+    reply.usage = step.usage;
+    reply.stop_reason_text = std::move(step.stop_text);
+    if (!step.no_finish)
+        reply.stop_reason =
+            step.stop.value_or(reply.message.tool_calls.empty() ? Stop::stop : Stop::tool_calls);
+    return reply;
+}
+
+void ScriptedHost::report(const agent::SessionEvent& event) {
+    using Text = agent::SessionText::Kind;
+    std::lock_guard lock(mutex_);
+    if (const auto* text = std::get_if<agent::SessionText>(&event)) {
+        if (text->kind == Text::answer) answer += text->text;
+        if (text->kind == Text::answer_withdrawn) answer += "<withdrawn>";
+        if (text->kind == Text::notice || text->kind == Text::error) heard.push_back(text->text);
+    } else if (const auto* activity = std::get_if<agent::ToolActivity>(&event)) {
+        activities.push_back(*activity);
+    } else if (const auto* state = std::get_if<agent::TurnState>(&event)) {
+        if (!state->message.empty()) heard.push_back(state->message);
+    } else if (std::holds_alternative<agent::TurnEnd>(event)) {
+        ++ends;
+    }
+}
+
+agent::SteeringDecision ScriptedHost::next_input(agent::StepBoundary boundary, Deadline) {
+    return input ? input(boundary) : agent::SteeringDecision();
+}
+
+Result<policy::ApprovalAnswer> ScriptedHost::approve(const policy::ApprovalRequest&, const Cancel&) {
+    return approval;
+}
+
+agent::SteeringDecision steer(std::string text) {
+    UserMessage message;
+    message.content.text = std::move(text);
+    message.kind = UserMessage::Kind::steering;
+    return {agent::SteeringDecision::Kind::continue_turn, {std::move(message)}};
+}
+
+}  // namespace zelk::test

@@ -1,0 +1,78 @@
+#pragma once
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "engine/agent/host.h"
+
+namespace zelk::test {
+
+// What the model does with one request.
+struct ModelStep {
+    std::string text;
+    std::vector<ToolCall> calls;
+    std::optional<providers::ModelReply::Stop> stop;  // none: as the calls want it
+    std::optional<providers::ModelFailure> failure;   // after the text
+    std::function<void(const providers::ModelRequest&)> before;
+    bool no_finish{};  // the stream ends before the answer does
+    std::string stop_text;
+    UsageRecord usage{.input = 100, .output = 10};
+};
+ModelStep call_tool(std::string name, std::string id, std::string arguments = "{}");
+
+// A provider that answers from a list, and "end of script" after it.
+class ScriptedProvider : public providers::Provider {
+public:
+    explicit ScriptedProvider(std::vector<ModelStep> steps) : steps_(std::move(steps)) {}
+
+    const providers::ProviderIdentity& identity() const override { return identity_; }
+    providers::ModelInfo model_info(std::string_view) const override { return info; }
+    Result<std::vector<providers::ModelInfo>> load_models(const providers::ResolvedCredential&,
+                                                          const Cancel&) override {
+        return std::vector{info};
+    }
+    Result<std::string> request_body(const providers::ModelRequest&) const override { return std::string(); }
+    providers::ModelResult send_chat(const providers::ModelRequest& request,
+                                     const providers::ResolvedCredential&,
+                                     const std::function<void(const providers::StreamEvent&)>& sink,
+                                     const Cancel& cancel) override;
+    Result<std::optional<ProviderReplay>> check_provider_state(const ProviderReplay& state,
+                                                               std::span<const ToolCall>, bool,
+                                                               bool) const override {
+        return state;
+    }
+
+    providers::ModelInfo info{.id = "tiny", .fast = true};
+    std::vector<std::vector<ModelMessage>> requests;  // the messages of each
+
+private:
+    std::vector<ModelStep> steps_;
+    providers::ProviderIdentity identity_;
+};
+
+// A front end that answers from a list and writes down what it hears.
+class ScriptedHost : public agent::TurnHost {
+public:
+    void report(const agent::SessionEvent& event) override;
+    agent::SteeringDecision next_input(agent::StepBoundary boundary, Deadline until) override;
+    Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request, const Cancel&) override;
+    bool person_can_help() const override { return person; }
+
+    // Texts by kind, in their order: "notice: …", "waiting: …". Answers are in `answer`.
+    std::vector<std::string> heard;
+    std::string answer;
+    std::vector<agent::ToolActivity> activities;
+    int ends{};
+
+    std::function<agent::SteeringDecision(agent::StepBoundary)> input;  // none: the user says nothing
+    policy::ApprovalAnswer approval;
+    bool person{};
+
+private:
+    std::mutex mutex_;
+};
+
+agent::SteeringDecision steer(std::string text);
+
+}  // namespace zelk::test
