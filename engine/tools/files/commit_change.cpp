@@ -135,11 +135,14 @@ private:
         return {};
     }
 
+    // Who may write to the folder could replace any file in it, also those that are not for him to change.
+    bool may_write() const {
+        errno = EACCES;
+        return (old_.st_mode & 0222) != 0 && ::faccessat(folder_.get(), name_.c_str(), W_OK, AT_EACCESS) == 0;
+    }
+
     Step stage() {
-        if (change_.before && (old_.st_mode & 0222) == 0) {
-            errno = EACCES;
-            return system_failure("writing a read-only file");
-        }
+        if (change_.before && !may_write()) return system_failure("writing over the file");
         staged_name_ = ".zelk-stage-" + random_hex(16);
         mode_t mode = change_.before ? old_.st_mode & 0777 : 0666;
         staged_ =

@@ -1,0 +1,16 @@
+#include <cstdint>
+#include <cstdlib>
+
+#include "base/files/first_frame.h"
+#include "base/files/image_type.h"
+
+// What comes out is an image of the same type that is still, and its size can be asked for.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    std::string_view image(reinterpret_cast<const char*>(data), size);
+    zelk::FirstFrame frame = zelk::first_frame(image);
+    if (frame.image.empty()) return 0;
+    if (!frame.animated || zelk::image_type(frame.image) != zelk::image_type(image)) std::abort();
+    if (zelk::first_frame(frame.image).animated) std::abort();
+    zelk::image_size(frame.image);
+    return 0;
+}
