@@ -11,6 +11,18 @@
 namespace zelk::sessions {
 namespace {
 
+// Every call has its result, and no other has one.
+bool is_answered(const ToolStep& step) {
+    const auto& calls = step.assistant.tool_calls;
+    const auto& results = step.tool_results;
+    if (calls.size() != results.size()) return false;
+    return std::ranges::all_of(calls, [&](const ToolCall& call) {
+        auto result = std::ranges::find(results, call.id, &ToolResult::call_id);
+        return result != results.end() && result->tool_name == call.name &&
+               std::ranges::count(calls, call.id, &ToolCall::id) == 1;
+    });
+}
+
 // Collects a turn's items in the order in which a reader puts it together again.
 class Items {
 public:
@@ -170,6 +182,8 @@ private:
     Result<void> step(size_t at) {
         const ToolStep& step = record_.tool_steps[at];
         const auto& calls = step.assistant.tool_calls;
+        // A reader could make nothing of it, and of the whole session with it.
+        if (!is_answered(step)) return fail("InvalidConversationFrame", "a call without its one result");
         bool after_text = at > 0 && record_.tool_steps[at - 1].assistant.tool_calls.empty();
         if (!step.assistant.text.empty() || step.assistant.replay || calls.empty() || after_text) {
             AssistantMessage message{.text = step.assistant.text, .replay = step.assistant.replay};

@@ -5,6 +5,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/file.h"
+#include "base/files/image_type.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/store/saved_outputs.h"
 
@@ -24,6 +25,7 @@ UserContent with_kept_images(DurableSession& session, const UserContent& prompt)
                 trace("session", "image {} can't be read: {}", image.id, bytes.error().name);
                 continue;
             }
+            if (std::string_view type = image_type(*bytes); !type.empty()) image.media_type = type;
             image.snapshot_sha256 = sha256_hex(*bytes);
             image.bytes = std::make_shared<const std::string>(std::move(*bytes));
         }
