@@ -30,10 +30,26 @@ struct ModelRequest {
     bool fast_mode{}, ultrafast_mode{}, cache{}, compact{};      // compact: at the provider
     std::string format_name, format_description, format_schema;  // a schema asks for JSON
     std::optional<uint32_t> max_output_tokens;
-    std::string body;  // from request_body(): sent as it is
+    std::string body;                           // from request_body(): sent as it is
+    std::string session_id, parent_session_id;  // for providers that keep a session's requests together
     std::optional<Deadline> deadline;
 };
-enum class ProviderResultDefect : int;
+// The first thing wrong with the tool calls of an answer, where they can't be trusted as a whole.
+enum class ProviderResultDefect : int {
+    absent,  // this and the next four: the id of a provider's own tool result
+    empty,
+    wrong_type,
+    unmatched,
+    ambiguous,
+    missing_result,
+    incomplete_streamed_input,
+    invalid_tool_input,
+    conflicting_tool_name,
+    malformed_provider_executed,
+    provenance_contradiction,
+    malformed_preliminary,
+    duplicate_result
+};
 struct ModelReply {
     AssistantMessage message;
     std::string response_id, served_by, served_model, service_tier;  // served_model: if not as asked

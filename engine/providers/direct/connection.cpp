@@ -5,7 +5,7 @@
 #include "base/trace/trace.h"
 #include "engine/config/environment.h"
 #include "engine/providers/direct/connection_request.h"
-#include "engine/providers/errors.h"
+#include "engine/providers/exchange.h"
 #include "engine/providers/wire/format.h"
 
 namespace zelk::providers {
@@ -38,91 +38,6 @@ Result<void> check_credential(const Connection& connection, const ResolvedCreden
     if (!needs_token && !credential.token.empty()) return fail("UnexpectedConfiguredProviderCredential");
     return {};
 }
-
-// One streamed exchange: what comes goes to the decoder, or is the text of a refusal.
-class Exchange {
-public:
-    Exchange(const Connection& connection, ConnectionRequest request, wire::Decoder& decoder)
-        : connection_(connection), request_(std::move(request)), decoder_(decoder) {}
-
-    ModelResult run(std::string_view body, std::optional<Deadline> deadline, const Cancel& cancel) {
-        http::Request& http = request_.http;
-        http.method = "POST";
-        http.body = body;
-        http.limits = {.connect = milliseconds(connection_.connect_ms.value_or(30'000)),
-                       .first_byte = milliseconds(first_response_ms()),
-                       .stall = milliseconds(connection_.stall_ms.value_or(deadline ? 0 : 600'000)),
-                       .total = deadline.value_or(Deadline())};
-        http.sent = [this] { sent_ = true; };
-        http::BodySink sink{[this](const http::Response& head) { return start(head); },
-                            [this](std::string_view piece) { return take(piece); }};
-        auto response = http::Client::shared().send(http, cancel, &sink);
-        if (!response && response.error().error != "Stopped")
-            return std::unexpected(broken(response.error()));
-        if (status_ != 200) return std::unexpected(refused());
-        ModelResult result = decoder_.finish();
-        if (!result) result.error().body_sent = true;
-        return result;
-    }
-
-private:
-    static constexpr size_t kMaxRefusal = 65536;
-
-    uint32_t first_response_ms() const { return connection_.first_response_ms.value_or(120'000); }
-
-    bool start(const http::Response& head) {
-        status_ = static_cast<uint32_t>(head.status);
-        retry_after_s_ = retry_after_seconds(head.header("Retry-After"));
-        // A refusal has no reason to be slow. The client looks at the limit before each wait.
-        if (status_ != 200) request_.http.limits.stall = milliseconds(30'000);
-        return true;
-    }
-
-    bool take(std::string_view piece) {
-        if (status_ == 200) return decoder_.add(piece);
-        refusal_ += piece;
-        return refusal_.size() <= kMaxRefusal;
-    }
-
-    ModelFailure refused() {
-        ModelFailure failure{.error = {"ProviderError"},
-                             .http_status = status_,
-                             .retry_after_s = retry_after_s_,
-                             .details = refusal_.size() > kMaxRefusal
-                                            ? "Provider error response exceeded the local limit"
-                                            : readable_error_body(refusal_, request_.secrets),
-                             .body_sent = true};
-        auto error_class = classify_status(static_cast<int>(status_));
-        failure.error_class =
-            refine_rate_limit(error_class.value_or(ProviderErrorClass::provider_error), failure.details);
-        if (status_ == 401) failure.retry_now = refuse_helper_token(connection_, request_);
-        return failure;
-    }
-
-    ModelFailure broken(const http::Failure& reason) {
-        using Phase = http::Failure::Phase;
-        ModelFailure failure{.error = reason.error, .body_sent = sent_};
-        if (failure.error == "ConnectionSetupTimedOut") failure.error.name = "Timeout";
-        failure.transport = transport_failure(reason.error.name);
-        if (failure.error != "Timeout" && failure.error != "StreamStalled") return failure;
-        bool first_response = reason.phase == Phase::first_byte || reason.phase == Phase::send;
-        trace("provider", "connection {}: {} by timeouts.{}", connection_.id, failure.error.name,
-              reason.phase == Phase::connect ? "connect_ms"
-              : first_response               ? "first_response_ms"
-                                             : "stall_ms");
-        if (failure.error == "Timeout" && first_response && !request_.http.limits.total.passed())
-            failure.first_response_limit_ms = first_response_ms();
-        return failure;
-    }
-
-    const Connection& connection_;
-    ConnectionRequest request_;
-    wire::Decoder& decoder_;
-    uint32_t status_ = 0;
-    std::optional<uint32_t> retry_after_s_;
-    std::string refusal_;
-    bool sent_ = false;
-};
 
 class ConnectionProvider final : public Provider {
 public:
@@ -199,11 +114,18 @@ public:
                                            credential.token, cancel, request.deadline.value_or(Deadline()));
         if (!prepared) return failed(prepared.error());
         prepared->http.headers.push_back({"content-type", "application/json"});
-        std::vector<Secret> secrets = prepared->secrets;
-        auto decoder =
-            wire::make_decoder(connection_.protocol, {request, identity_.provider, sink, cancel, secrets});
-        return Exchange(connection_, std::move(*prepared), *decoder)
-            .run(request.body.empty() ? written : request.body, request.deadline, cancel);
+        prepared->http.body = request.body.empty() ? written : request.body;
+        prepared->http.limits = {
+            .connect = milliseconds(connection_.connect_ms.value_or(30'000)),
+            .first_byte = milliseconds(connection_.first_response_ms.value_or(120'000)),
+            .stall = milliseconds(connection_.stall_ms.value_or(request.deadline ? 0 : 600'000)),
+            .total = request.deadline.value_or(Deadline())};
+        auto decoder = wire::make_decoder(connection_.protocol,
+                                          {request, identity_.provider, sink, cancel, prepared->secrets});
+        auto reply = exchange(connection_.id, prepared->http, prepared->secrets, *decoder, cancel);
+        if (!reply && reply.error().http_status == 401u)
+            reply.error().retry_now = refuse_helper_token(connection_, *prepared);
+        return reply;
     }
 
     Result<std::optional<ProviderReplay>> check_provider_state(const ProviderReplay& stored,

@@ -117,6 +117,8 @@ json::Value inner_request(json::Value input, json::Document& holder) {
     return holder.root();
 }
 
+}  // namespace
+
 bool same_arguments(std::string_view a, std::string_view b) {
     if (a == b) return true;
     json::Document left, right, left_inner, right_inner;
@@ -127,7 +129,10 @@ bool same_arguments(std::string_view a, std::string_view b) {
     return same_value(one ? one : left.root(), other ? other : right.root());
 }
 
-}  // namespace
+void ReceivedIds::keep(std::string_view provider_id) {
+    gather();
+    if (is_identity(provider_id)) used_.emplace(provider_id);
+}
 
 std::string ReceivedIds::claim(std::string_view provider_id) {
     gather();

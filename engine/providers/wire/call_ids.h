@@ -32,6 +32,8 @@ public:
 
     // The provider's id when it is usable and new, else "zelk_call_" and a number.
     std::string claim(std::string_view provider_id);
+    // For calls that the provider ran itself: their id stays, whatever it is.
+    void keep(std::string_view provider_id);
     // Whether the call repeats an earlier one, so that its id may stand though it was used. Says so once.
     bool repeats_earlier(std::string_view provider_id, std::string_view name, std::string_view arguments);
 
@@ -44,5 +46,8 @@ private:
     std::unordered_map<std::string_view, std::vector<const ToolCall*>> earlier_;
     uint64_t next_ = 1;
 };
+
+// Whether two calls ask for the same: equal values, in whatever order and spelling.
+bool same_arguments(std::string_view a, std::string_view b);
 
 }  // namespace zelk::providers::wire

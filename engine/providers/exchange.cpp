@@ -1,0 +1,96 @@
+#include "engine/providers/exchange.h"
+
+#include "base/trace/trace.h"
+#include "engine/providers/errors.h"
+
+namespace zelk::providers {
+namespace {
+
+using std::chrono::milliseconds;
+
+class Exchange {
+public:
+    Exchange(std::string_view who, http::Request& request, std::span<const Secret> secrets,
+             wire::Decoder& decoder)
+        : who_(who), request_(request), secrets_(secrets), decoder_(decoder) {}
+
+    ModelResult run(const Cancel& cancel) {
+        request_.method = "POST";
+        request_.sent = [this] { sent_ = true; };
+        http::BodySink sink{[this](const http::Response& head) { return start(head); },
+                            [this](std::string_view piece) { return take(piece); }};
+        const auto first_byte = request_.limits.first_byte;
+        auto response = http::Client::shared().send(request_, cancel, &sink);
+        if (!response && response.error().error != "Stopped")
+            return std::unexpected(broken(response.error(), first_byte));
+        if (status_ != 200) return std::unexpected(refused());
+        ModelResult result = decoder_.finish();
+        if (!result) result.error().body_sent = true;
+        return result;
+    }
+
+private:
+    static constexpr size_t kMaxRefusal = 65536;
+
+    bool start(const http::Response& head) {
+        status_ = static_cast<uint32_t>(head.status);
+        retry_after_s_ = retry_after_seconds(head.header("Retry-After"));
+        // A refusal has no reason to be slow. The client looks at the limit before each wait.
+        if (status_ != 200) request_.limits.stall = milliseconds(30'000);
+        return true;
+    }
+
+    bool take(std::string_view piece) {
+        if (status_ == 200) return decoder_.add(piece);
+        refusal_ += piece;
+        return refusal_.size() <= kMaxRefusal;
+    }
+
+    ModelFailure refused() {
+        ModelFailure failure{.error = {"ProviderError"},
+                             .http_status = status_,
+                             .retry_after_s = retry_after_s_,
+                             .details = refusal_.size() > kMaxRefusal
+                                            ? "Provider error response exceeded the local limit"
+                                            : readable_error_body(refusal_, secrets_),
+                             .body_sent = true};
+        auto error_class = classify_status(static_cast<int>(status_));
+        failure.error_class =
+            refine_rate_limit(error_class.value_or(ProviderErrorClass::provider_error), failure.details);
+        return failure;
+    }
+
+    ModelFailure broken(const http::Failure& reason, milliseconds first_byte) {
+        using Phase = http::Failure::Phase;
+        ModelFailure failure{.error = reason.error, .body_sent = sent_};
+        if (failure.error == "ConnectionSetupTimedOut") failure.error.name = "Timeout";
+        failure.transport = transport_failure(reason.error.name);
+        if (failure.error != "Timeout" && failure.error != "StreamStalled") return failure;
+        bool first_response = reason.phase == Phase::first_byte || reason.phase == Phase::send;
+        trace("provider", "{}: {} by timeouts.{}", who_, failure.error.name,
+              reason.phase == Phase::connect ? "connect_ms"
+              : first_response               ? "first_response_ms"
+                                             : "stall_ms");
+        if (failure.error == "Timeout" && first_response && !request_.limits.total.passed())
+            failure.first_response_limit_ms = static_cast<uint32_t>(first_byte.count());
+        return failure;
+    }
+
+    std::string_view who_;
+    http::Request& request_;
+    std::span<const Secret> secrets_;
+    wire::Decoder& decoder_;
+    uint32_t status_ = 0;
+    std::optional<uint32_t> retry_after_s_;
+    std::string refusal_;
+    bool sent_ = false;
+};
+
+}  // namespace
+
+ModelResult exchange(std::string_view who, http::Request& request, std::span<const Secret> secrets,
+                     wire::Decoder& decoder, const Cancel& cancel) {
+    return Exchange(who, request, secrets, decoder).run(cancel);
+}
+
+}  // namespace zelk::providers

@@ -1,0 +1,19 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "engine/providers/provider.h"
+
+namespace zelk::providers {
+
+// Whom the gateway may ask, from the settings.
+struct GatewayRouting {
+    std::vector<std::string> providers;  // the user's order of preference
+    bool only_these{};
+};
+
+// The body of a request to the gateway. InvalidProviderPrompt, InvalidGatewayHistory, InvalidProviderState,
+// ProviderStateTooLarge, InvalidStructuredResponseSchema, UltrafastProviderRestricted, ImageUnavailable.
+Result<std::string> write_gateway_body(const ModelRequest& request, const GatewayRouting& routing);
+
+}  // namespace zelk::providers

@@ -1,0 +1,61 @@
+#include "engine/providers/gateway/endpoint.h"
+
+#include <cstdlib>
+
+#include "base/net/loopback_url.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/providers/active_settings.h"
+#include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/gateway/service.h"
+
+namespace zelk::providers {
+namespace {
+
+constexpr std::string_view kChatPath = "/v4/ai/language-model";
+
+// Addresses from the environment are for gateways on this machine; what else stands there is left alone.
+std::string local_url(const char* variable) {
+    const char* value = std::getenv(variable);
+    if (!value || trim(value).empty()) return {};
+    if (auto good = check_loopback_url(value); !good) {
+        trace("gateway", "{} is ignored: {}", variable, good.error().name);
+        return {};
+    }
+    return value;
+}
+
+std::string without_slashes(std::string url) {
+    while (url.ends_with('/')) url.pop_back();
+    return url;
+}
+
+}  // namespace
+
+std::string gateway_base_url() {
+    if (std::string url = local_url("ZELK_GATEWAY_BASE_URL"); !url.empty()) return without_slashes(url);
+    auto settings = active_settings();
+    const auto& endpoint = settings->gateway_endpoint;
+    return endpoint && endpoint->error.empty() ? endpoint->base_url : std::string(kGatewayOrigin);
+}
+
+Result<std::string> gateway_chat_url() {
+    for (const char* variable : {"ZELK_TEST_GATEWAY_CHAT_URL", "ZELK_GATEWAY_CHAT_URL"})
+        if (std::string url = local_url(variable); !url.empty()) return url;
+    auto settings = active_settings();
+    if (const auto& endpoint = settings->gateway_endpoint; endpoint && !endpoint->error.empty())
+        return std::unexpected(credential_error(endpoint->error));
+    return gateway_base_url().append(kChatPath);
+}
+
+std::string unreachable_endpoint_text(std::string_view url) {
+    auto settings = active_settings();
+    std::string base = gateway_base_url();
+    if (!settings->gateway_endpoint || !url.starts_with(base)) return {};
+    std::string_view rest = url.substr(base.size());
+    if (!rest.empty() && rest.front() != '/') return {};
+    size_t end = base.find_first_of("/?#", base.find("://") + 3);
+    return "Gateway endpoint at " + base.substr(0, end) + " is not answering";
+}
+
+}  // namespace zelk::providers

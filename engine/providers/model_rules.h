@@ -1,0 +1,29 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+// What a model's id alone tells about it. Ids read "anthropic/claude-opus-4.6" at the gateway, and without
+// the maker elsewhere.
+namespace zelk::providers {
+
+struct ModelVersion {
+    uint32_t major{}, minor{};
+    auto operator<=>(const ModelVersion&) const = default;
+};
+// "5.6-luna": 5.6.
+std::optional<ModelVersion> dotted_version(std::string_view text);
+// As it follows "claude-": "opus-4-6" and "4.6" are 4.6, "sonnet-4-20250929" is 4.0.
+std::optional<ModelVersion> dashed_version(std::string_view text);
+
+std::optional<uint32_t> context_window_of(std::string_view gateway_id);
+bool is_fast_variant(std::string_view id);          // "xai/grok-4-fast"
+bool is_recent_claude_or_gpt(std::string_view id);  // Claude from 4.6 on, GPT after 5
+bool is_gpt_after_5(std::string_view gateway_id);
+bool is_anthropic_or_openai_model(std::string_view id);
+
+// In which form the model takes marks in a prompt up to which it may be cached.
+enum class CacheMarks { none, anthropic, openai, bedrock };
+CacheMarks cache_marks_of(std::string_view gateway_id);
+
+}  // namespace zelk::providers
