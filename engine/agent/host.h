@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/agent/events.h"
+#include "engine/config/context_limits.h"
 #include "engine/extensions/hooks/hooks.h"
 #include "engine/sessions/open_session.h"
 #include "engine/tools/tool.h"
@@ -43,13 +44,17 @@ struct AgentSession {  // what lasts from turn to turn
     History history;
     unsigned crashes{};  // of the history's last turn, when it took its process with it
     policy::Permissions permissions;
-    Texts system_texts;  // the front end's own
+    Texts system_texts;                // the front end's own
+    bool project_instructions = true;  // AGENTS.md and its like
+    config::ContextLimits context_limits;
+    uint64_t max_tool_result_bytes = 32768;
     std::vector<ToolDefinition> host_tools;
     uint64_t max_agent_steps{};                             // 0: no limit
     std::optional<uint64_t> retry_budget_ms;                // for one trouble with the model; none: no end
     std::shared_ptr<const std::vector<tools::Tool>> tools;  // built in, and from extensions
     std::shared_ptr<sessions::OpenSession> store;           // null: --no-save
     std::shared_ptr<extensions::HookRuntime> hooks;
+    std::shared_ptr<struct ContextMemory> context;  // what the context keeps from turn to turn; begins empty
 };
 TurnEnd run_prompt(AgentSession&, const PromptBegun&, TurnHost&, const Cancel&);
 

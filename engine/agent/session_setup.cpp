@@ -98,6 +98,9 @@ Result<PreparedSession> prepare_session(config::Settings settings, const Session
     session.permissions = permissions_of(settings, request.workspace);
     session.max_agent_steps = settings.max_agent_steps;
     if (request.surface == Surface::ask) session.retry_budget_ms = unattended_retry_budget();
+    session.max_tool_result_bytes = settings.max_tool_result_bytes;
+    session.project_instructions = settings.project_instructions;
+    session.context_limits = settings.context_limits;
     session.tools = tools::built_in_tools(request.workspace);
     if (session.store && session.model != before) {
         auto chosen = TRY(sessions::model_choice_json(session.model));

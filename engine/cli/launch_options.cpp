@@ -92,6 +92,7 @@ Result<void> set_context_limit(LaunchFlags& flags, std::string_view text) {
         return fail("InvalidContextLimitValue",
                     "--context-limit takes a whole number of bytes or off after its limit's name");
     }
+    bytes->from = config::ContextLimit::From::command_line;
     flags.context_limits[static_cast<size_t>(*limit)] = *bytes;
     return {};
 }

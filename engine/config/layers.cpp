@@ -194,7 +194,9 @@ private:
 
     Result<void> tools() {
         if (json::Value limits = object_["context_limits"]) {
-            out_.context_limits = TRY(parse_context_limits(limits, out_.context_limits));
+            using enum ContextLimit::From;
+            out_.context_limits = TRY(parse_context_limits(limits, out_.context_limits,
+                                                           layer_ == Layer::workspace ? workspace : user));
             note("context_limits");
         }
         if (json::Value placement = object_["tool_placement"]) {
@@ -423,7 +425,8 @@ Result<std::vector<PermissionRule>> parse_permission_rules(const json::Value& va
     return rules;
 }
 
-Result<ContextLimits> parse_context_limits(const json::Value& value, const ContextLimits& before) {
+Result<ContextLimits> parse_context_limits(const json::Value& value, const ContextLimits& before,
+                                           ContextLimit::From from) {
     if (!value.is(json::Kind::object)) return fail("InvalidContextLimitsType");
     ContextLimits limits = before;
     for (auto [key, member] : value.members()) {
@@ -436,6 +439,7 @@ Result<ContextLimits> parse_context_limits(const json::Value& value, const Conte
         else if (number && *number >= 0)
             limit = ContextLimit{.bytes = uint64_t(*number)};
         if (!limit) return fail("InvalidContextLimitValue");
+        limit->from = from;
         limits[size_t(*name)] = limit;
     }
     return limits;

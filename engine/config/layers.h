@@ -22,7 +22,8 @@ Result<void> read_layer(const json::Value& object, Layer layer, LoadedSettings& 
 Result<void> apply_layer(const json::Value& object, Layer layer, LoadedSettings& loaded);
 
 Result<std::vector<PermissionRule>> parse_permission_rules(const json::Value& value);
-Result<ContextLimits> parse_context_limits(const json::Value& value, const ContextLimits& before = {});
+Result<ContextLimits> parse_context_limits(const json::Value& value, const ContextLimits& before = {},
+                                           ContextLimit::From from = ContextLimit::From::user);
 Result<std::vector<std::string>> parse_symlink_authorities(const json::Value& value);
 Result<std::vector<std::string>> read_provider_order(const json::Value& value);
 GatewayEndpoint parse_gateway_endpoint(const json::Value& value);

@@ -1,5 +1,4 @@
 #pragma once
-#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -8,6 +7,7 @@
 
 #include "base/error.h"
 #include "engine/config/connections.h"
+#include "engine/config/context_limits.h"
 #include "engine/conversation/choices.h"
 
 // What the user's files and environment say, as one record that every room reads.
@@ -22,25 +22,6 @@ struct PermissionRule {
     enum class Decision { allow, ask, deny } decision{};
     bool workspace{};  // from this workspace's entry, not for all
 };
-struct ContextLimit {
-    bool off{};
-    uint64_t bytes{};
-};
-enum class ContextLimitName {
-    skill_description_bytes,
-    skill_catalog_bytes,
-    skill_chunk_bytes,
-    skill_file_bytes,
-    mcp_description_bytes,
-    mcp_search_result_bytes,
-    mcp_server_instructions_bytes,
-    mcp_selected_schema_bytes,
-    project_instruction_file_bytes,
-    project_instructions_total_bytes,
-    image_adapter_output_bytes
-};
-using ContextLimits = std::array<std::optional<ContextLimit>, 11>;  // by ContextLimitName
-
 struct AdditionalDirectory {
     std::string path;     // resolved
     std::string written;  // as it stands in the settings or on the command line

@@ -26,18 +26,6 @@ constexpr std::array<std::string_view, 4> kProviders{"gateway", "codex", "grok",
 constexpr std::array<std::string_view, 10> kCredentialSources{
     "brantel_oidc_token", "sorvane_api_key", "zelk_login",          "stored_key",   "chatgpt_subscription",
     "grok_subscription",  "gemini_api_key",  "google_subscription", "host_managed", "configured"};
-constexpr std::array<std::string_view, 11> kContextLimits{"skill_description_bytes",
-                                                          "skill_catalog_bytes",
-                                                          "skill_chunk_bytes",
-                                                          "skill_file_bytes",
-                                                          "mcp_description_bytes",
-                                                          "mcp_search_result_bytes",
-                                                          "mcp_server_instructions_bytes",
-                                                          "mcp_selected_schema_bytes",
-                                                          "project_instruction_file_bytes",
-                                                          "project_instructions_total_bytes",
-                                                          "image_adapter_output_bytes"};
-
 }  // namespace
 
 std::optional<PermissionMode> parse_permission_mode(std::string_view text) {
@@ -181,12 +169,10 @@ void place_tool(Settings& settings, std::string_view tool, bool on_demand) {
 }
 
 std::optional<ContextLimitName> parse_context_limit_name(std::string_view text) {
-    auto found = std::ranges::find(kContextLimits, text);
-    if (found == kContextLimits.end()) return std::nullopt;
-    return ContextLimitName(found - kContextLimits.begin());
+    for (size_t i = 0; i < ContextLimits().size(); ++i)
+        if (context_limit_word(ContextLimitName(i)) == text) return ContextLimitName(i);
+    return std::nullopt;
 }
-
-std::string_view context_limit_word(ContextLimitName name) { return kContextLimits[size_t(name)]; }
 
 std::optional<ContextLimit> parse_context_limit(std::string_view text) {
     if (equal_ignoring_case(text, "off")) return ContextLimit{.off = true};

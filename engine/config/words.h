@@ -63,7 +63,6 @@ void place_tool(Settings& settings, std::string_view tool, bool on_demand);
 bool is_on_demand(const Settings& settings, std::string_view tool);
 
 std::optional<ContextLimitName> parse_context_limit_name(std::string_view text);
-std::string_view context_limit_word(ContextLimitName name);
 std::optional<ContextLimit> parse_context_limit(std::string_view text);  // a count of bytes, or "off"
 
 }  // namespace zelk::config

@@ -1,16 +1,43 @@
 #include "engine/agent/context/system_texts.h"
 
-namespace zelk::agent {
+#include <algorithm>
 
-Result<std::vector<SystemMessage>> system_texts(const AgentSession& session, const Cancel&) {
-    std::vector<SystemMessage> texts;
-    for (const std::string& text : session.system_texts) texts.push_back({.text = text});
-    if (!texts.empty()) texts.back().cache_breakpoint = true;
-    return texts;
+#include "engine/agent/context/base_prompt.h"
+#include "engine/agent/context/context_memory.h"
+
+namespace zelk::agent {
+namespace {
+
+const std::string& project_instructions(AgentSession& session, Texts& notices) {
+    if (!session.context) session.context = std::make_shared<ContextMemory>();
+    ContextMemory& memory = *session.context;
+    if (memory.instructions.examined.empty() || !still_current(memory.instructions)) {
+        memory.instructions = session_instructions(
+            {.workspace_root = session.workspace_root, .limits = session.context_limits});
+        for (const std::string& notice : memory.instructions.notices) {
+            if (std::ranges::find(memory.told, notice) != memory.told.end()) continue;
+            memory.told.push_back(notice);
+            notices.push_back(notice);
+        }
+    }
+    return memory.instructions.text;
 }
 
-Result<std::vector<ModelMessage>> turn_context(const AgentSession&, const Cancel&) {
-    return std::vector<ModelMessage>{};
+}  // namespace
+
+std::vector<SystemMessage> system_texts(AgentSession& session, const Texts& runtime_context, Texts& notices) {
+    std::vector<SystemMessage> messages;
+    auto add = [&](std::string_view text) {
+        if (!text.empty()) messages.push_back({.text = std::string(text)});
+    };
+    for (const std::string& text : runtime_context) add(text);
+    bool has_client = session.surface == Surface::acp || session.surface == Surface::libzelk;
+    add(has_client ? client_base_prompt() : terminal_base_prompt());
+    messages.back().cache_breakpoint = true;  // all sessions here begin like this
+    for (const std::string& text : session.system_texts) add(text);
+    if (session.project_instructions) add(project_instructions(session, notices));
+    messages.back().cache_breakpoint = true;
+    return messages;
 }
 
 }  // namespace zelk::agent

@@ -5,11 +5,9 @@
 
 namespace zelk::agent {
 
-// The request's system messages in their order, with the marks for the provider's prompt cache: the base
-// prompt, the front end's own texts, project instructions, the session's context from hooks.
-Result<std::vector<SystemMessage>> system_texts(const AgentSession& session, const Cancel& cancel);
-
-// What the model should know of this moment (folder, date, git, shell…), as a message ahead of the prompt.
-Result<std::vector<ModelMessage>> turn_context(const AgentSession& session, const Cancel& cancel);
+// The request's system messages in their order, with the marks for the provider's prompt cache: the runtime
+// context as the conversation began, the base prompt, the front end's own texts, project instructions. What
+// the user should know of the last is added to `notices`, once in a session.
+std::vector<SystemMessage> system_texts(AgentSession& session, const Texts& runtime_context, Texts& notices);
 
 }  // namespace zelk::agent

@@ -1,11 +1,103 @@
 #include "engine/agent/conversation/request_items.h"
 
+#include "engine/agent/context/runtime_context.h"
+#include "engine/agent/context/system_texts.h"
+#include "engine/agent/conversation/history_replay.h"
+#include "engine/agent/conversation/injected_frames.h"
+#include "engine/conversation/reserved_tags.h"
+
 namespace zelk::agent {
+namespace {
+
+bool is_steering(const ModelMessage& message) {
+    auto* user = std::get_if<UserMessage>(&message);
+    return user && user->kind == UserMessage::Kind::steering;
+}
+
+// Behind everything that the model has answered, but before steering at the end, which is to be the last that
+// it reads, with the answer that the steering interrupted.
+size_t place_of_notes(const std::vector<ModelMessage>& messages, size_t floor) {
+    size_t at = messages.size();
+    while (at > floor && is_steering(messages[at - 1])) {
+        --at;
+        if (at == floor) break;
+        auto* assistant = std::get_if<AssistantMessage>(&messages[at - 1]);
+        if (assistant && !assistant->replay && !assistant->standalone) --at;
+    }
+    return at;
+}
+
+// Tells the model what changed around it since it was told last.
+void add_context_news(RunningTurn& turn) {
+    std::string news = turn.told.news(runtime_context(turn.session, turn.mode()));
+    if (news.empty()) return;
+    size_t floor = std::max({turn.in_request, turn.recorded, turn.prompt_at + 1});
+    size_t at = place_of_notes(turn.messages, std::min(floor, turn.messages.size()));
+    turn.messages.insert(turn.messages.begin() + static_cast<ptrdiff_t>(at),
+                         SystemMessage{.text = std::move(news), .in_place = true});
+}
+
+class Sender {
+public:
+    explicit Sender(std::vector<ModelMessage>& sent) : sent_(sent) {}
+
+    void add(ModelMessage message) {
+        if (auto* user = std::get_if<UserMessage>(&message)) {
+            if (user->kind == UserMessage::Kind::note && append(user->content.text)) return;
+            if (user->kind == UserMessage::Kind::steering) user->content.text = framed_steering(*user);
+        } else if (auto* result = std::get_if<ToolResult>(&message)) {
+            if (result->output.find('<') != std::string::npos)
+                result->output = escape_reserved_tags(result->output);
+        }
+        sent_.push_back(std::move(message));
+    }
+
+private:
+    // A note belongs to what stands before it, but for an answer of the model.
+    bool append(std::string_view note) {
+        if (sent_.empty()) return false;
+        std::string* text = nullptr;
+        if (auto* result = std::get_if<ToolResult>(&sent_.back())) text = &result->output;
+        if (auto* user = std::get_if<UserMessage>(&sent_.back())) text = &user->content.text;
+        if (text) text->append("\n\n").append(note);
+        return text;
+    }
+
+    std::vector<ModelMessage>& sent_;
+};
+
+}  // namespace
+
+void begin_request(RunningTurn& turn, bool goes_on) {
+    AgentSession& session = turn.session;
+    turn.told = told_context(session.history);
+    if (!turn.told.at_start) turn.told.at_start = runtime_context(session, turn.mode());
+    turn.record.execution.runtime_context = *turn.told.at_start;
+    Texts notices;
+    turn.request.system = system_texts(session, *turn.told.at_start, notices);
+    for (std::string& notice : notices)
+        turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), "context", {}});
+
+    Sender sender(turn.request.messages);
+    goes_on |= turn.prompt.text == kUnfinishedTurn;
+    for (ModelMessage& message : replay_history(session.history, goes_on)) sender.add(std::move(message));
+    if (goes_on && turn.prompt.text != kUnfinishedTurn)
+        sender.add(UserMessage{.content = {.text = std::string(resume_notice(session.history))}});
+}
 
 Result<void> prepare_request_items(RunningTurn& turn) {
-    auto& sent = turn.request.messages;
-    for (; turn.in_request < turn.messages.size(); ++turn.in_request)
-        sent.push_back(turn.messages[turn.in_request]);
+    add_context_news(turn);
+    Sender sender(turn.request.messages);
+    for (; turn.in_request < turn.messages.size(); ++turn.in_request) {
+        ModelMessage message = turn.messages[turn.in_request];
+        auto* user = std::get_if<UserMessage>(&message);
+        if (user && user->content.text == kUnfinishedTurn)
+            user->content.text = resume_notice(turn.session.history);
+        sender.add(std::move(message));
+    }
+    if (std::holds_alternative<AssistantMessage>(turn.request.messages.back()))
+        turn.request.messages.push_back(
+            UserMessage{.content = {.text = "Continue from the conversation above."}});
     return {};
 }
 

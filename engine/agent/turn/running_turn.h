@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/agent/host.h"
+#include "engine/agent/context/runtime_context.h"
 
 namespace zelk::agent {
 
@@ -27,6 +27,8 @@ struct RunningTurn {
     // are the replayed history and then the first `in_request` of `messages`.
     providers::ModelRequest request;
     size_t in_request{};
+
+    ToldContext told;  // what the model knows of its surroundings
 
     UserContent prompt;
     size_t prompt_at{};            // its place in `messages`

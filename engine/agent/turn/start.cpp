@@ -2,8 +2,7 @@
 
 #include <set>
 
-#include "engine/agent/context/system_texts.h"
-#include "engine/agent/conversation/history_replay.h"
+#include "engine/agent/conversation/request_items.h"
 #include "engine/agent/turn/effort.h"
 #include "engine/agent/turn/request_options.h"
 #include "engine/conversation/image.h"
@@ -66,22 +65,21 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
     TRY(check_images(turn.prompt, before != nullptr));
     TRY(select_model(turn));
 
-    providers::ModelRequest& request = turn.request;
-    request.system = TRY(system_texts(session, turn.cancel));
-    if (std::string_view pace = effort_instruction(turn.effort.value_or("")); !pace.empty())
-        request.system.push_back({.text = std::string(pace)});
-    request.messages = replay_history(session.history, session.model);
-    if (session.tools)
-        for (const tools::Tool& tool : *session.tools) request.tools.push_back(tool.definition);
-
-    turn.messages = TRY(turn_context(session, turn.cancel));
-    turn.prompt_at = turn.messages.size();
     if (before) {
         // The replayed history ends with what it had done; its record goes on here.
         turn.record = *before;
         turn.record.interruption.reset();
         turn.record.assistant = {};
-    } else {
+    }
+    begin_request(turn, before != nullptr);
+    providers::ModelRequest& request = turn.request;
+    if (std::string_view pace = effort_instruction(turn.effort.value_or("")); !pace.empty())
+        request.system.push_back({.text = std::string(pace)});
+    if (session.tools)
+        for (const tools::Tool& tool : *session.tools) request.tools.push_back(tool.definition);
+
+    turn.prompt_at = turn.messages.size();
+    if (!before) {
         UserMessage prompt;
         prompt.content = turn.prompt;
         turn.messages.emplace_back(std::move(prompt));

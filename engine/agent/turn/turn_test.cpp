@@ -36,6 +36,7 @@ protected:
         session.model.provider = *config::bind_provider({ProviderKind::connection, "local", {}}, {local});
         session.model.model = "tiny";
         session.mode = PermissionMode::full_access;
+        session.project_instructions = false;
         auto tool = [&](std::string name, bool fails) {
             tools::Tool made;
             made.definition.name = name;
@@ -136,8 +137,8 @@ TEST_F(TurnTest, TakesSteeringBetweenStepsAndAtTheEnd) {
         return SteeringDecision();
     };
     TurnEnd end = run({call_tool("note", "a"), {.text = "With tabs."}, {.text = "Tested."}});
-    EXPECT_EQ(last_read(1), "use tabs");
-    EXPECT_EQ(last_read(2), "and test it");
+    EXPECT_TRUE(last_read(1).ends_with("\n\nuse tabs\n</user_steering>"));
+    EXPECT_TRUE(last_read(2).ends_with("\n\nand test it\n</user_steering>"));
     EXPECT_EQ(text_of(model->requests[2].end()[-2]), "With tabs.");
     EXPECT_EQ(turn(end).assistant.text, "Tested.");
 }
@@ -152,7 +153,7 @@ TEST_F(TurnTest, RetriesAndASteeringMessageEndsTheWait) {
          {.text = "Whole."}});
     EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed);
     EXPECT_EQ(host.answer, "Half<withdrawn>Whole.");
-    EXPECT_EQ(last_read(1), "now");
+    EXPECT_TRUE(last_read(1).ends_with("\n\nnow\n</user_steering>"));
     ASSERT_EQ(host.heard.size(), 2u);
     EXPECT_EQ(host.heard[0], "Connection lost · retrying in 1s (try 2)");
     EXPECT_EQ(turn(end).execution.model_calls[0].outcome, ModelCallRecord::Outcome::failed);

@@ -1,0 +1,164 @@
+#include "engine/agent/compaction/state.h"
+
+#include "base/json/json.h"
+#include "base/trace/trace.h"
+
+namespace zelk::agent {
+namespace {
+
+constexpr uint64_t kMostRecords = 1 << 30;
+
+// Reads members by name. What is missing keeps its default; what is wrong, or missing though it must be
+// there, makes the whole text no state.
+class Reader {
+public:
+    explicit Reader(json::Value object, bool& good) : object_(object), good_(good) {
+        if (!object.is(json::Kind::object)) good_ = false;
+    }
+
+    Reader& required(std::string_view name, auto& value) {
+        if (!object_[name]) good_ = false;
+        return member(name, value);
+    }
+    Reader& member(std::string_view name, auto& value) {
+        if (json::Value found = object_[name]) read(found, value);
+        return *this;
+    }
+
+private:
+    void read(json::Value found, std::string& value) {
+        if (auto text = found.string())
+            value = *text;
+        else
+            good_ = false;
+    }
+    void read(json::Value found, uint64_t& value) {
+        if (auto number = found.unsigned_())
+            value = *number;
+        else
+            good_ = false;
+    }
+    void read(json::Value found, bool& value) {
+        if (auto yes = found.boolean())
+            value = *yes;
+        else
+            good_ = false;
+    }
+    template <typename T>
+    void read(json::Value found, std::vector<T>& values) {
+        if (!found.is(json::Kind::array)) good_ = false;
+        for (json::Value item : found.items()) read(item, values.emplace_back());
+    }
+    template <typename T>
+    void read(json::Value found, std::optional<T>& value) {
+        if (!found.is(json::Kind::null)) read(found, value.emplace());
+    }
+    void read(json::Value found, std::array<uint64_t, 5>& numbers) {
+        if (!found.is(json::Kind::array) || found.size() != numbers.size()) {
+            good_ = false;
+            return;
+        }
+        size_t i = 0;
+        for (json::Value item : found.items()) read(item, numbers[i++]);
+    }
+    void read(json::Value found, NotesEntry& entry) {
+        Reader(found, good_).required("id", entry.id).required("text", entry.text);
+    }
+    void read(json::Value found, UsedCapability& used) {
+        std::string kind;
+        Reader(found, good_)
+            .required("kind", kind)
+            .required("name", used.name)
+            .member("calls", used.calls)
+            .member("first_tool", used.first_tool)
+            .member("last_tool", used.last_tool);
+        used.mcp = kind == "mcp";
+        if (!used.mcp && kind != "skill") good_ = false;
+    }
+    void read(json::Value found, ToolNote& note) {
+        Reader(found, good_)
+            .required("number", note.number)
+            .required("line", note.line)
+            .member("why", note.why);
+    }
+    void read(json::Value found, CompactedTurn& turn) {
+        Reader(found, good_)
+            .member("number", turn.number)
+            .member("users", turn.users)
+            .member("work", turn.work)
+            .member("final", turn.final)
+            .member("first_tool", turn.first_tool)
+            .member("last_tool", turn.last_tool)
+            .member("tools", turn.tools);
+    }
+    void read(json::Value found, OpenTurnNotes& turn) {
+        Reader(found, good_)
+            .member("users", turn.users)
+            .member("work", turn.work)
+            .member("text", turn.text)
+            .member("last_part", turn.last_part)
+            .member("first_tool", turn.first_tool)
+            .member("last_tool", turn.last_tool)
+            .member("tools", turn.tools);
+    }
+    void read(json::Value found, ProviderCompaction& provider) {
+        std::optional<std::string> anchor;
+        Reader(found, good_)
+            .required("provider", provider.provider)
+            .required("model", provider.model)
+            .required("parts_json", provider.parts_json)
+            .member("text", provider.text)
+            .member("kept_turns", provider.kept_turns)
+            .member("runtime_context", provider.runtime_context)
+            .member("reasoning_anchor", anchor);
+        provider.reasoning_anchor = anchor.value_or("");
+    }
+
+    json::Value object_;
+    bool& good_;
+};
+
+}  // namespace
+
+bool is_handoff(std::string_view summary) {
+    return summary.starts_with(kCompactorMarker) || summary.starts_with("<context_handoff>");
+}
+
+std::optional<CompactionState> read_compaction_state(std::string_view summary) {
+    if (!summary.starts_with(kCompactorMarker)) return std::nullopt;
+    auto document = json::Document::parse(std::string(summary.substr(kCompactorMarker.size())),
+                                          {.refuse_duplicates = true});
+    if (!document) {
+        trace("context_compaction", "state of {} bytes unreadable: {}", summary.size(),
+              document.error().name);
+        return std::nullopt;
+    }
+    CompactionState state;
+    bool good = true;
+    json::Value menu = (*document)["toolbox_menu"];
+    Reader(document->root(), good)
+        .member("entries", state.entries)
+        .member("used", state.used)
+        .member("earlier", state.earlier)
+        .member("turns", state.turns)
+        .member("open", state.open)
+        .member("turn_count", state.turn_count)
+        .member("tool_count", state.tool_count)
+        .member("ledger_count", state.ledger_count)
+        .member("highest", state.highest)
+        .member("saved", state.saved)
+        .member("provider", state.provider)
+        .member("runtime_context", state.runtime_context);
+    if (menu && !menu.is(json::Kind::null))
+        Reader(menu, good)
+            .required("text", state.toolbox_menu)
+            .required("entries_hash", state.toolbox_menu_hash);
+    if (state.turn_count > kMostRecords || state.tool_count > kMostRecords ||
+        state.ledger_count > kMostRecords)
+        good = false;
+    if (good) return state;
+    trace("context_compaction", "state of {} bytes isn't what it should be", summary.size());
+    return std::nullopt;
+}
+
+}  // namespace zelk::agent

@@ -1,0 +1,69 @@
+#pragma once
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/conversation/choices.h"
+
+namespace zelk::agent {
+
+// What a compaction keeps of the conversation that it takes the place of.
+
+struct NotesEntry {
+    std::string id, text;  // R rule, F fact, D decision, S status, O open: "R3"
+};
+struct UsedCapability {  // a skill or an MCP tool
+    bool mcp{};
+    std::string name;
+    uint64_t calls = 1, first_tool{}, last_tool{};
+};
+struct ToolNote {
+    uint64_t number{};
+    std::string line, why;  // what the call was, what it showed
+};
+struct CompactedTurn {
+    uint64_t number{};  // 0: none
+    Texts users;        // the prompt, and messages that came while the assistant worked
+    std::string work, final;
+    uint64_t first_tool{}, last_tool{};
+    std::vector<ToolNote> tools;
+};
+struct OpenTurnNotes {
+    Texts users;
+    std::string work, text;  // text: the turn's prompt
+    uint64_t last_part{}, first_tool{}, last_tool{};
+    std::vector<ToolNote> tools;
+};
+struct ProviderCompaction {  // made by the provider itself
+    std::string provider, model, text, parts_json;
+    uint64_t kept_turns{};
+    Texts runtime_context;
+    std::string reasoning_anchor;
+};
+struct CompactionState {
+    std::vector<NotesEntry> entries;
+    std::vector<UsedCapability> used;
+    std::string earlier;  // summary of earlier compactions
+    std::vector<CompactedTurn> turns;
+    std::optional<OpenTurnNotes> open;
+    uint64_t turn_count{}, tool_count{}, ledger_count{};  // numbers that saved records have taken: M, T, L
+    std::array<uint64_t, 5> highest{};                    // entry numbers taken: R, F, D, S, O
+    bool saved = true;                                    // turns and calls are kept word for word
+    std::optional<ProviderCompaction> provider;
+    Texts runtime_context;
+    std::string toolbox_menu;
+    std::optional<uint64_t> toolbox_menu_hash;
+};
+
+inline constexpr std::string_view kCompactorMarker = "zelk-compactor-v1\n";
+
+// Whether a summary stands for all that came before it.
+bool is_handoff(std::string_view summary);
+
+// Nothing when the text holds no state that can be used.
+std::optional<CompactionState> read_compaction_state(std::string_view summary);
+
+}  // namespace zelk::agent

@@ -1,0 +1,153 @@
+#include "engine/agent/context/runtime_context.h"
+
+#include <fmt/format.h>
+#include <pwd.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <ranges>
+
+#include "base/files/home.h"
+#include "base/sync/date.h"
+#include "base/sync/deadline.h"
+#include "base/text/display.h"
+#include "base/version.h"
+#include "engine/agent/compaction/state.h"
+#include "engine/config/words.h"
+
+namespace zelk::agent {
+namespace {
+
+constexpr std::string_view kUpdateOpening = "<zelk-context-update>";
+
+constexpr std::string_view kNobodyAnswers =
+    "\nRuntime context: this is a noninteractive run with no question UI. When a user-owned decision remains "
+    "after inspection, stop and state the blocker and the options in plain text, without recommending one.";
+constexpr std::string_view kMoreFolders =
+    "Runtime context: the following additional directories are access-authorized for this run. Relative "
+    "paths "
+    "still resolve from the primary workspace. These directories do not contribute AGENTS.md or other "
+    "project "
+    "instructions.\n";
+
+std::string_view permission_note(PermissionMode mode) {
+    switch (mode) {
+        case PermissionMode::ask:
+            return "Runtime context: permission mode is ask. Sensitive tool calls may need user approval "
+                   "unless "
+                   "configured rules or session grants decide them.";
+        case PermissionMode::full_access:
+            return "Runtime context: permission mode is full access; zelk permission policy is off. Argument "
+                   "validation, limits, and operating-system permissions still apply.";
+        case PermissionMode::auto_: break;
+    }
+    return "Runtime context: permission mode is auto. zelk sends each action that rules and grants leave "
+           "unresolved to a safety reviewer. A clear result allows only that exact action. A caution or "
+           "unavailable review holds only that action and returns advice without ending the turn. Cautions "
+           "are "
+           "reused for this turn, so choose a materially different safe action or explain why no safe path "
+           "remains. After an unavailable review, wait, then try the same action again.";
+}
+
+std::string operating_system() {
+    struct utsname system;
+    if (::uname(&system) != 0) return "(unknown)";
+    std::string_view release = system.release;
+    return std::string(system.sysname) + (release.empty() ? "" : " ") + std::string(release);
+}
+
+std::string login_shell() {
+    struct passwd entry, *found = nullptr;
+    char memory[4096];
+    if (::getpwuid_r(::getuid(), &entry, memory, sizeof memory, &found) == 0 && found && *found->pw_shell)
+        return found->pw_shell;
+    const char* shell = std::getenv("SHELL");
+    return shell ? shell : "";
+}
+
+std::string or_else(std::string_view text, std::string_view otherwise) {
+    return escape_markup(text.empty() ? otherwise : text);
+}
+
+std::string turn_context(const AgentSession& session) {
+    // Neither changes while we run.
+    static const std::string system = operating_system(), shell = login_shell();
+    std::string folder = session.workspace_root;
+    char here[PATH_MAX];
+    if (folder.empty() && ::getcwd(here, sizeof here)) folder = here;
+    std::string text = fmt::format(
+        "<zelk-turn-context>\n"
+        "zelk_version: " ZELK_VERSION
+        "\n"
+        "zelk_channel: stable\n"
+        "workspace_root: {}\n"
+        "current_directory: {}\n"
+        "operating_system: {}\n"
+        "shell_path: {}\n"
+        "date_utc: {}\n",
+        or_else(session.workspace_root, "(unavailable)"), or_else(folder, "(unavailable)"), system,
+        or_else(shell, "(unknown)"), utc_date(wall_ms()));
+    const ModelChoice& choice = session.model;
+    if (!choice.model.empty()) text += "model: " + escape_markup(choice.model) + "\n";
+    text += fmt::format("provider: {}\neffort: {}\nfast_mode: {}\nultrafast_mode: {}\nhome_directory: {}\n",
+                        escape_markup(config::provider_word(choice.provider)), escape_markup(choice.effort),
+                        choice.fast_mode, choice.ultrafast_mode, or_else(home_folder(), "(unknown)"));
+    return text + "</zelk-turn-context>";
+}
+
+std::string update_block(const Texts& texts) {
+    std::string block(kUpdateOpening);
+    block +=
+        "\nThe runtime context changed during this session. These blocks replace the turn context and "
+        "runtime "
+        "notes in the instructions above, and any earlier update:\n";
+    for (const std::string& text : texts) block.append("\n").append(text).append("\n");
+    return block + "</zelk-context-update>";
+}
+
+}  // namespace
+
+Texts runtime_context(const AgentSession& session, PermissionMode mode) {
+    Texts texts{turn_context(session)};
+    bool someone_answers = session.surface == Surface::interactive || session.surface == Surface::acp;
+    if (!someone_answers) texts.front() += kNobodyAnswers;
+    std::string folders;
+    for (const std::string& folder : session.permissions.folders)
+        if (folder != session.workspace_root) folders += "- " + escape_markup(folder) + "\n";
+    if (!folders.empty()) texts.push_back(std::string(kMoreFolders) + folders);
+    texts.emplace_back(permission_note(mode));
+    return texts;
+}
+
+std::string ToldContext::news(const Texts& now) {
+    if (!at_start) at_start = now;
+    if (update.empty() && now == *at_start) return {};
+    std::string block = update_block(now);
+    if (block == update) return {};
+    update = block;
+    return block;
+}
+
+ToldContext told_context(const History& history) {
+    ToldContext told;
+    for (const auto& entry : std::views::reverse(history)) {
+        if (auto* summary = std::get_if<CompactedSummary>(entry.get())) {
+            auto state = read_compaction_state(summary->summary);
+            if (state && !state->runtime_context.empty()) told.at_start = std::move(state->runtime_context);
+            return told;
+        }
+        const TurnRecord& turn = std::get<conversation::Turn>(*entry).execution;
+        for (const ContextNote& note : std::views::reverse(turn.context_notes))
+            if (told.update.empty() && note.text.starts_with(kUpdateOpening)) told.update = note.text;
+        if (!turn.runtime_context.empty()) {
+            told.at_start = turn.runtime_context;
+            return told;
+        }
+    }
+    return told;
+}
+
+}  // namespace zelk::agent
