@@ -80,19 +80,9 @@ Result<void> TurnWriter::interrupt(bool failed, std::vector<Record> rest) {
     return add(std::move(rest));
 }
 
-Result<void> TurnWriter::supersede(std::string_view reason, const std::optional<Cut>& cut) {
+Result<void> TurnWriter::supersede(std::string_view reason) {
     trace("session", "{}: turn superseded: {}", session_.id(), reason);
-    std::string json;
-    json::Writer writer(json);
-    writer.begin_object();
-    if (cut) {
-        writer.key("keep_from_turn");
-        cut->turn ? writer.value(*cut->turn) : writer.null();
-        writer.member("keep_tool_steps", cut->tool_steps).member("keep_steering", cut->steering);
-    }
-    writer.end_object();
-    return add(
-        {Item{.type = "superseded", .json = std::move(json)}, TurnInterrupted{InterruptReason::failed}});
+    return add({Item{.type = "superseded", .json = "{}"}, TurnInterrupted{InterruptReason::failed}});
 }
 
 Result<std::string> read_item_json(const ReadBlob& read_blob, const Item& item) {

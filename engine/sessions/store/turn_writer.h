@@ -30,11 +30,8 @@ public:
     Result<void> commit(std::vector<Record> rest);                  // on disk when this returns
     Result<void> interrupt(bool failed, std::vector<Record> rest);  // the same
 
-    struct Cut {  // what a compaction in the middle of a turn keeps of it
-        std::optional<uint64_t> turn;
-        uint64_t tool_steps{}, steering{};
-    };
-    Result<void> supersede(std::string_view reason, const std::optional<Cut>& cut = {});
+    // Readers leave the turn out from now on: another one takes its place.
+    Result<void> supersede(std::string_view reason);
 
 private:
     DurableSession& session_;
