@@ -73,6 +73,13 @@ Result<PreparedSession> prepare_session(config::Settings settings, const Session
     }
     session.model = TRY(choose(settings, request.overrides, before));
     session.provider = providers::select_provider(session.model.provider);
+    auto credential =
+        TRY(providers::resolve_provider_credential(session.model.provider, settings.credential_source,
+                                                   providers::RefreshPolicy::if_needed, nullptr, cancel));
+    if (!credential)
+        return fail("MissingCredentials",
+                    providers::missing_credential_text(session.model.provider, settings.credential_source,
+                                                       request.surface == Surface::interactive));
     if (!session.provider) return fail("ProviderNotConfigured");
 
     if (request.save && !session.store) {
@@ -83,14 +90,6 @@ Result<PreparedSession> prepare_session(config::Settings settings, const Session
         else
             prepared.not_saved = std::move(opened).error();
     }
-    auto credential =
-        TRY(providers::resolve_provider_credential(session.model.provider, settings.credential_source,
-                                                   providers::RefreshPolicy::if_needed, nullptr, cancel));
-    if (!credential)
-        return fail("MissingCredentials",
-                    providers::missing_credential_text(session.model.provider, settings.credential_source,
-                                                       request.surface == Surface::interactive));
-
     if (session.store) session.session_id = session.store->id();
     session.workspace_root = request.workspace;
     session.surface = request.surface;

@@ -19,7 +19,8 @@ std::optional<uint32_t> take_number(std::string_view& text) {
     return number;
 }
 
-// "o3" in "openai/o3-mini", but not in "foo3".
+}  // namespace
+
 bool has_word(std::string_view lower, std::string_view word) {
     for (size_t at = lower.find(word); at != lower.npos; at = lower.find(word, at + 1)) {
         size_t end = at + word.size();
@@ -38,6 +39,8 @@ bool has_numbered_name(std::string_view lower, std::string_view name, uint32_t l
     }
     return false;
 }
+
+namespace {
 
 bool has_long_window(std::string_view id) {
     for (std::string_view family :

@@ -16,6 +16,10 @@ std::optional<ModelVersion> dotted_version(std::string_view text);
 // As it follows "claude-": "opus-4-6" and "4.6" are 4.6, "sonnet-4-20250929" is 4.0.
 std::optional<ModelVersion> dashed_version(std::string_view text);
 
+// In an id in small letters: "o3" as a word of its own; "gpt-" with a number from `least` on.
+bool has_word(std::string_view lower_id, std::string_view word);
+bool has_numbered_name(std::string_view lower_id, std::string_view name, uint32_t least);
+
 std::optional<uint32_t> context_window_of(std::string_view gateway_id);
 bool is_fast_variant(std::string_view id);          // "xai/grok-4-fast"
 bool is_recent_claude_or_gpt(std::string_view id);  // Claude from 4.6 on, GPT after 5

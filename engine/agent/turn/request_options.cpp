@@ -61,6 +61,7 @@ Result<void> settle_request_options(RunningTurn& turn) {
     const bool catalogue_reached = TRY(complete_model_info(turn));
 
     request.model = choice.model;
+    request.session_id = turn.session.session_id;
     if (turn.effort) request.effort = closest_effort(turn.model.efforts, *turn.effort);
     request.max_output_tokens = output_limit(turn.model);
     request.cache = is_on("ZELK_PROMPT_CACHING");

@@ -4,7 +4,7 @@
 
 #include "base/sync/deadline.h"
 #include "engine/config/settings.h"
-#include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/auth/probe.h"
 #include "engine/providers/provider.h"
 #include "tests/temp_folder.h"
 
@@ -128,6 +128,28 @@ TEST_F(Credentials, ConnectionsAuthenticateAsTheyAreDeclaredNow) {
     use_settings(settings);
     EXPECT_EQ(resolve(ref), "ConfiguredProviderRemoved");
     EXPECT_FALSE(select_provider({.kind = ProviderKind::codex}));
+}
+
+TEST_F(Credentials, AreListedWithoutBeingUsed) {
+    using enum CredentialSource;
+    test::TempEnvironment key("SORVANE_API_KEY", "key");
+    login(0);
+    ::chmod(state_.write("google-auth.json", "{}").c_str(), 0640);
+    state_.write("api-key", "\n");
+    CredentialSummary found = summarize_credentials();
+    auto at = [&](CredentialSource source) { return found[static_cast<size_t>(source)]; };
+    EXPECT_EQ(at(sorvane_api_key), Presence::stored);
+    EXPECT_EQ(at(zelk_login), Presence::stored);
+    EXPECT_EQ(at(google_subscription), Presence::unusable);
+    EXPECT_EQ(at(stored_key), Presence::absent);
+    EXPECT_EQ(at(gemini_api_key), Presence::absent);
+
+    ResolvedCredential now{.source = zelk_login, .token = Secret("a"), .team_id = "t"}, next = now;
+    EXPECT_EQ(compare_login(now, next), SameLogin::same);
+    next.token = Secret("b");
+    EXPECT_EQ(compare_login(now, next), SameLogin::new_token);
+    next.team_id = "other";
+    EXPECT_EQ(compare_login(now, next), SameLogin::other);
 }
 
 }  // namespace

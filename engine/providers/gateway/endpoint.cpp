@@ -48,6 +48,11 @@ Result<std::string> gateway_chat_url() {
     return gateway_base_url().append(kChatPath);
 }
 
+std::string gateway_models_url() {
+    std::string url = local_url("ZELK_TEST_GATEWAY_MODELS_URL");
+    return url.empty() ? gateway_base_url() + "/coding-agent/v1/models" : url;
+}
+
 std::string unreachable_endpoint_text(std::string_view url) {
     auto settings = active_settings();
     std::string base = gateway_base_url();

@@ -13,6 +13,8 @@ std::string gateway_base_url();
 // another one that can't be used: GatewayEndpointInvalid and its like.
 Result<std::string> gateway_chat_url();
 
+std::string gateway_models_url();
+
 // "Gateway endpoint at http://127.0.0.1:8080 is not answering"; empty unless the settings name the address.
 std::string unreachable_endpoint_text(std::string_view url);
 

@@ -6,6 +6,7 @@
 #include "engine/providers/errors.h"
 #include "engine/providers/exchange.h"
 #include "engine/providers/gateway/body.h"
+#include "engine/providers/gateway/catalogue.h"
 #include "engine/providers/gateway/decoder.h"
 #include "engine/providers/gateway/diagnostics.h"
 #include "engine/providers/gateway/endpoint.h"
@@ -87,8 +88,10 @@ public:
         return {.id = std::string(model), .context_window = context_window_of(model)};
     }
 
-    Result<std::vector<ModelInfo>> load_models(const ResolvedCredential&, const Cancel&) override {
-        return std::vector<ModelInfo>();
+    Result<std::vector<ModelInfo>> load_models(const ResolvedCredential& credential,
+                                               const Cancel& cancel) override {
+        TRY(check_source(credential.source));
+        return load_gateway_models(credential, cancel);
     }
 
     Result<std::string> request_body(const ModelRequest& request) const override {

@@ -4,6 +4,7 @@
 
 #include "engine/config/settings.h"
 #include "engine/providers/errors.h"
+#include "engine/providers/gateway/catalogue.h"
 #include "tests/model_server/model_server.h"
 #include "tests/temp_folder.h"
 
@@ -100,6 +101,29 @@ TEST(Gateway, TellsFailuresApart) {
     other = {.source = CredentialSource::sorvane_api_key, .token = Secret("a\r\nX-Other: b")};
     EXPECT_EQ(send(server, ask("x"), other).error().error, "InvalidHeader");
     EXPECT_EQ(server.requests().size(), 7u);
+}
+
+TEST(Gateway, ListsTheBestModelsFirst) {
+    ModelServer server(test::tiny_model);
+    test::TempEnvironment url("ZELK_GATEWAY_BASE_URL", server.url().c_str());
+    auto models = select_provider({})->load_models(kKey, Cancel::never());
+    ASSERT_TRUE(models) << models.error().name;
+    ASSERT_EQ(models->size(), 2u);
+    EXPECT_EQ(models->front().id, "tiny/model");
+    EXPECT_EQ(models->front().efforts, (std::vector<Effort>{"low", "high"}));
+    EXPECT_EQ(models->front().max_output_tokens, 32000u);
+
+    std::string body, order;
+    for (std::string_view id : {"google/gemini-4-neon-preview", "openai/gpt-5-mini", "deepseek/deepseek-v4",
+                                "xai/grok-4", "anthropic/claude-opus-5", "google/gemini-4-neon"})
+        body += (body.empty() ? "" : ",") +
+                (R"({"type":"language","tags":["tool-use"],"id":")" + std::string(id)) + "\"}";
+    auto sorted =
+        parse_gateway_models(R"({"data":[{"id":"openai/gpt-6"},{"id":"x","type":"image"},)" + body + "]}");
+    for (const ModelInfo& model : *sorted) order += model.id.substr(model.id.find('/')) + " ";
+    EXPECT_EQ(
+        order,
+        "/claude-opus-5 /gemini-4-neon /grok-4 /deepseek-v4 /gpt-5-mini /gemini-4-neon-preview /gpt-6 ");
 }
 
 TEST(Gateway, PromptsGoOnlyWhereTheSettingsSay) {

@@ -1,0 +1,70 @@
+#include "engine/providers/auth/probe.h"
+
+#include <sys/stat.h>
+
+#include "base/files/home.h"
+#include "engine/config/environment.h"
+#include "engine/providers/auth/key_files.h"
+
+namespace zelk::providers {
+namespace {
+
+Presence in_environment(const char* variable) {
+    return config::environment_text(variable) ? Presence::stored : Presence::absent;
+}
+
+Presence sign_in_file(std::string_view name, off_t max_bytes) {
+    auto state = open_state_folder(StateUse::read);
+    if (!state || state_folder().empty()) return Presence::unusable;
+    if (!state->folder) return Presence::absent;
+    auto status = state->folder.status(name);
+    if (!status) return status.error() == "FileNotFound" ? Presence::absent : Presence::unusable;
+    bool good = S_ISREG(status->st_mode) && status->st_nlink == 1 && (status->st_mode & 077) == 0 &&
+                status->st_size >= 1 && status->st_size <= max_bytes;
+    return good ? Presence::stored : Presence::unusable;
+}
+
+Presence key_file(PastedKey key) {
+    auto found = read_pasted_key(key);
+    if (!found) return Presence::unusable;
+    return *found ? Presence::stored : Presence::absent;
+}
+
+}  // namespace
+
+Presence probe_credential(CredentialSource source) {
+    switch (source) {
+        case CredentialSource::brantel_oidc_token: return in_environment("BRANTEL_OIDC_TOKEN");
+        case CredentialSource::sorvane_api_key: return in_environment("SORVANE_API_KEY");
+        case CredentialSource::zelk_login: return sign_in_file("auth.json", 65536);
+        case CredentialSource::stored_key: return key_file(PastedKey::sorvane);
+        case CredentialSource::chatgpt_subscription: return sign_in_file("chatgpt-auth.json", 65536);
+        case CredentialSource::grok_subscription: return sign_in_file("grok-auth.json", 65536);
+        case CredentialSource::gemini_api_key:
+            if (in_environment("GEMINI_API_KEY") == Presence::stored) return Presence::stored;
+            return key_file(PastedKey::gemini);
+        case CredentialSource::google_subscription: return sign_in_file("google-auth.json", 262144);
+        case CredentialSource::host_managed:
+        case CredentialSource::configured: break;
+    }
+    return Presence::absent;
+}
+
+CredentialSummary summarize_credentials() {
+    CredentialSummary summary{};
+    for (size_t i = 0; i < summary.size(); ++i)
+        summary[i] = probe_credential(static_cast<CredentialSource>(i));
+    return summary;
+}
+
+SameLogin compare_login(const ResolvedCredential& now, const ResolvedCredential& next) {
+    auto team = [](const ResolvedCredential& one) {
+        return one.team_id.empty() ? one.team_slug : one.team_id;
+    };
+    if (now.source != next.source || now.account_id != next.account_id || team(now) != team(next))
+        return SameLogin::other;
+    return now.token == next.token && now.expires_at_ms == next.expires_at_ms ? SameLogin::same
+                                                                              : SameLogin::new_token;
+}
+
+}  // namespace zelk::providers

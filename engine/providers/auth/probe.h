@@ -1,0 +1,21 @@
+#pragma once
+#include <array>
+#include <optional>
+
+#include "engine/providers/provider.h"
+
+// What credentials there are, for screens and reports. No secret is kept and nothing is refreshed.
+namespace zelk::providers {
+
+enum class Presence { absent, stored, unusable };  // unusable: others could read it, or it is no credential
+Presence probe_credential(CredentialSource source);
+
+// By CredentialSource; host_managed and configured are always absent.
+using CredentialSummary = std::array<Presence, 10>;
+CredentialSummary summarize_credentials();
+
+// How a credential relates to the one in use: another login ends what runs with the old one.
+enum class SameLogin { same, new_token, other };
+SameLogin compare_login(const ResolvedCredential& now, const ResolvedCredential& next);
+
+}  // namespace zelk::providers
