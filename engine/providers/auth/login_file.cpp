@@ -71,8 +71,7 @@ Result<std::optional<SavedLogin>> read_saved_login() {
     }
     auto text = read_all(file->get(), kMostBytes);
     if (!text) return unavailable(text.error());
-    auto document = json::Document::parse(*text);
-    wipe(*text);
+    auto document = json::Document::parse(std::move(*text), {.secret = true});
     auto login = document ? parse_login(document->root()) : std::nullopt;
     if (!login) {
         trace("auth", "auth.json: not a sign-in");

@@ -124,7 +124,7 @@ Found find(const ProviderRef& provider, std::optional<CredentialSource> pinned) 
 }  // namespace
 
 Found resolve_provider_credential(const ProviderRef& provider, std::optional<CredentialSource> pinned,
-                                  RefreshPolicy, const Secret* rejected_token, const Cancel& cancel) {
+                                  RefreshPolicy policy, const Secret* rejected_token, const Cancel& cancel) {
     if (cancel.requested()) return fail("Cancelled");
     auto found = find(provider, pinned);
     if (!found) {
@@ -133,9 +133,9 @@ Found resolve_provider_credential(const ProviderRef& provider, std::optional<Cre
         if (std::string text = credential_error_text(error.name); !text.empty()) error.text = std::move(text);
         return std::unexpected(std::move(error));
     }
-    // Nothing newer than what was refused.
-    if (*found && rejected_token && !rejected_token->empty() && (*found)->token == *rejected_token)
-        return std::nullopt;
+    // Asked for another token than the refused one, and there is none.
+    bool wants_newer = policy == RefreshPolicy::force || policy == RefreshPolicy::stored;
+    if (wants_newer && *found && rejected_token && (*found)->token == *rejected_token) return std::nullopt;
     if (*found)
         trace("auth", "{} for {}", config::credential_source_word((*found)->source),
               config::provider_word(provider));

@@ -18,8 +18,8 @@ protected:
     // "SOURCE TOKEN", the error's name, or "none".
     std::string resolve(const ProviderRef& provider = {}, std::optional<CredentialSource> pinned = {},
                         const Secret* rejected = nullptr) {
-        auto found = resolve_provider_credential(provider, pinned, RefreshPolicy::if_needed, rejected,
-                                                 Cancel::never());
+        auto policy = rejected ? RefreshPolicy::force : RefreshPolicy::if_needed;
+        auto found = resolve_provider_credential(provider, pinned, policy, rejected, Cancel::never());
         if (!found) return std::string(found.error().name);
         if (!*found) return "none";
         return std::to_string(static_cast<int>((*found)->source)) + " " +
