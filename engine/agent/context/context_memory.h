@@ -1,12 +1,35 @@
 #pragma once
+#include <deque>
+#include <set>
+
 #include "engine/agent/context/project_instructions.h"
+#include "engine/agent/host.h"
 
 namespace zelk::agent {
 
+// Which images providers took or refused, by what identifies them.
+struct ImageMemory {
+    std::deque<uint64_t> refused;    // at most 64, the oldest first
+    std::vector<uint64_t> answered;  // of the last request that was answered…
+    std::string answered_by;         // …by this model
+};
+
 // What the context keeps of a session from turn to turn, so that nothing is read or told twice.
 struct ContextMemory {
-    Instructions instructions;  // as last read
-    Texts told;                 // notices that the user has seen
+    Instructions instructions;                // as last read
+    std::vector<ContextSource> scoped_rules;  // found while tools worked, as they were then
+    bool rules_recalled{};                    // those of earlier turns are among them
+    Texts visited_folders;
+    ImageMemory images;
+
+    bool first_time(const std::string& notice) { return told_.insert(notice).second; }
+
+private:
+    std::set<std::string> told_;
 };
+inline ContextMemory& context_memory(AgentSession& session) {
+    if (!session.context) session.context = std::make_shared<ContextMemory>();
+    return *session.context;
+}
 
 }  // namespace zelk::agent

@@ -1,7 +1,5 @@
 #include "engine/agent/context/system_texts.h"
 
-#include <algorithm>
-
 #include "engine/agent/context/base_prompt.h"
 #include "engine/agent/context/context_memory.h"
 
@@ -9,16 +7,12 @@ namespace zelk::agent {
 namespace {
 
 const std::string& project_instructions(AgentSession& session, Texts& notices) {
-    if (!session.context) session.context = std::make_shared<ContextMemory>();
-    ContextMemory& memory = *session.context;
+    ContextMemory& memory = context_memory(session);
     if (memory.instructions.examined.empty() || !still_current(memory.instructions)) {
         memory.instructions = session_instructions(
             {.workspace_root = session.workspace_root, .limits = session.context_limits});
-        for (const std::string& notice : memory.instructions.notices) {
-            if (std::ranges::find(memory.told, notice) != memory.told.end()) continue;
-            memory.told.push_back(notice);
-            notices.push_back(notice);
-        }
+        for (const std::string& notice : memory.instructions.notices)
+            if (memory.first_time(notice)) notices.push_back(notice);
     }
     return memory.instructions.text;
 }

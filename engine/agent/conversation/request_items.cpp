@@ -1,6 +1,11 @@
 #include "engine/agent/conversation/request_items.h"
 
+#include <algorithm>
+#include <iterator>
+
+#include "engine/agent/context/request_images.h"
 #include "engine/agent/context/runtime_context.h"
+#include "engine/agent/context/scoped_rules.h"
 #include "engine/agent/context/system_texts.h"
 #include "engine/agent/conversation/history_replay.h"
 #include "engine/agent/conversation/injected_frames.h"
@@ -27,14 +32,16 @@ size_t place_of_notes(const std::vector<ModelMessage>& messages, size_t floor) {
     return at;
 }
 
-// Tells the model what changed around it since it was told last.
-void add_context_news(RunningTurn& turn) {
+// Tells the model what changed around it since it was told last, and the rules of where it works now.
+void add_context_notes(RunningTurn& turn) {
+    std::vector<SystemMessage> notes = scoped_rules(turn);
     std::string news = turn.told.news(runtime_context(turn.session, turn.mode()));
-    if (news.empty()) return;
+    if (!news.empty()) notes.push_back({.text = std::move(news), .in_place = true});
+    if (notes.empty()) return;
     size_t floor = std::max({turn.in_request, turn.recorded, turn.prompt_at + 1});
     size_t at = place_of_notes(turn.messages, std::min(floor, turn.messages.size()));
     turn.messages.insert(turn.messages.begin() + static_cast<ptrdiff_t>(at),
-                         SystemMessage{.text = std::move(news), .in_place = true});
+                         std::make_move_iterator(notes.begin()), std::make_move_iterator(notes.end()));
 }
 
 class Sender {
@@ -42,9 +49,15 @@ public:
     explicit Sender(std::vector<ModelMessage>& sent) : sent_(sent) {}
 
     void add(ModelMessage message) {
-        if (auto* user = std::get_if<UserMessage>(&message)) {
+        if (auto* system = std::get_if<SystemMessage>(&message)) {
+            if (append(system->text)) return;
+            message =
+                UserMessage{.content = {.text = std::move(system->text)}, .kind = UserMessage::Kind::note};
+        } else if (auto* user = std::get_if<UserMessage>(&message)) {
             if (user->kind == UserMessage::Kind::note && append(user->content.text)) return;
             if (user->kind == UserMessage::Kind::steering) user->content.text = framed_steering(*user);
+            if (!user->content.images.empty())
+                user->content.text.insert(0, saved_image_lines(user->content.images));
         } else if (auto* result = std::get_if<ToolResult>(&message)) {
             if (result->output.find('<') != std::string::npos)
                 result->output = escape_reserved_tags(result->output);
@@ -86,7 +99,7 @@ void begin_request(RunningTurn& turn, bool goes_on) {
 }
 
 Result<void> prepare_request_items(RunningTurn& turn) {
-    add_context_news(turn);
+    add_context_notes(turn);
     Sender sender(turn.request.messages);
     for (; turn.in_request < turn.messages.size(); ++turn.in_request) {
         ModelMessage message = turn.messages[turn.in_request];
@@ -98,7 +111,7 @@ Result<void> prepare_request_items(RunningTurn& turn) {
     if (std::holds_alternative<AssistantMessage>(turn.request.messages.back()))
         turn.request.messages.push_back(
             UserMessage{.content = {.text = "Continue from the conversation above."}});
-    return {};
+    return settle_images(turn);
 }
 
 }  // namespace zelk::agent

@@ -6,6 +6,7 @@
 
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/agent/context/request_images.h"
 #include "engine/agent/conversation/request_items.h"
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/agent/retry/supervisor.h"
@@ -228,6 +229,7 @@ private:
             const bool renewed = TRY(renew_credential());
             if (renewed || failure.retry_now) return Next();
         }
+        if (withhold_new_images(turn_, failure)) return Next();
         auto kind = failure_kind(failure, turn_.credential.source);
         if (!kind) return Next(failed(std::move(failure)));
         RetryFailure about{.kind = *kind,
@@ -294,6 +296,7 @@ private:
             reply.failure != ModelReply::Failure::none)
             return after_bad_end(reply, completion);
         retry_.answered();
+        remember_answered_images(turn_);
         if (completion == Completion::invalid)
             return Next(broken("ModelError", "invalid_tool_finish", reply.error_text));
         if (completion == Completion::usable && !reply.message.tool_calls.empty())

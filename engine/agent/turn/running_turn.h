@@ -28,7 +28,10 @@ struct RunningTurn {
     providers::ModelRequest request;
     size_t in_request{};
 
-    ToldContext told;  // what the model knows of its surroundings
+    ToldContext told;                      // what the model knows of its surroundings
+    size_t files_followed{};               // of the record's, up to the folders' own rules
+    std::vector<uint64_t> refused_images;  // taken out of this step's request after a refusal
+    bool vision_asked{};                   // whether the model sees was looked up
 
     UserContent prompt;
     size_t prompt_at{};            // its place in `messages`

@@ -168,27 +168,6 @@ Result<std::string> read_text(const Request& request, sessions::OpenSession& ses
                          : show_matches(blocks, request, query);
 }
 
-Result<std::vector<ToolImage>> read_images(const std::string& handle, sessions::OpenSession& session) {
-    Shared text = TRY(session.read_output(handle));
-    auto list = TRY(json::Document::parse(*text));
-    if (!list.root().is(json::Kind::array)) return fail("InvalidImageArtifact");
-    if (list.root().size() > kMaxImages) return fail("ImageLimitExceeded");
-    std::vector<ToolImage> images;
-    for (json::Value item : list.root().items()) {
-        ToolImage image{.media_type = std::string(item["mimeType"].text()),
-                        .blob = std::string(item["inline_ref"].text()),
-                        .source_ref = std::string(item["source_ref"].text())};
-        if (std::string_view data = item["data"].text(); !data.empty())
-            image.base64 = std::make_shared<const std::string>(data);
-        else if (!image.blob.empty())
-            image.base64 = std::make_shared<const std::string>(base64(*TRY(session.read_blob(image.blob))));
-        if (image.media_type.empty() || (!image.base64 && image.source_ref.empty()))
-            return fail("InvalidImage");
-        images.push_back(std::move(image));
-    }
-    return images;
-}
-
 // Turns and calls are put away by compactions: a session that had none has nothing to find.
 std::string search_nothing(const Texts& phrases) {
     std::string list, lines;
@@ -210,7 +189,7 @@ Result<ToolOutput> run(const Request& request, const ToolContext& context) {
         if (!request.query.empty() || request.start_byte != 1)
             return failure(
                 "Stored images are read as complete images. Use the handle without a query or byte offset.");
-        auto images = read_images(request.handle, *context.session);
+        auto images = read_saved_images(request.handle, *context.session);
         if (!images) return handle_failure(request.handle, images.error());
         ToolOutput output = answer(
             "Stored tool images attached to this result. They are sent to the model with your next request "
@@ -240,6 +219,27 @@ Result<Prepared> prepare(const ToolCall& call, const ToolContext&) {
 }
 
 }  // namespace
+
+Result<std::vector<ToolImage>> read_saved_images(const std::string& handle, sessions::OpenSession& session) {
+    Shared text = TRY(session.read_output(handle));
+    auto list = TRY(json::Document::parse(*text));
+    if (!list.root().is(json::Kind::array)) return fail("InvalidImageArtifact");
+    if (list.root().size() > kMaxImages) return fail("ImageLimitExceeded");
+    std::vector<ToolImage> images;
+    for (json::Value item : list.root().items()) {
+        ToolImage image{.media_type = std::string(item["mimeType"].text()),
+                        .blob = std::string(item["inline_ref"].text()),
+                        .source_ref = std::string(item["source_ref"].text())};
+        if (std::string_view data = item["data"].text(); !data.empty())
+            image.base64 = std::make_shared<const std::string>(data);
+        else if (!image.blob.empty())
+            image.base64 = std::make_shared<const std::string>(base64(*TRY(session.read_blob(image.blob))));
+        if (image.media_type.empty() || (!image.base64 && image.source_ref.empty()))
+            return fail("InvalidImage");
+        images.push_back(std::move(image));
+    }
+    return images;
+}
 
 std::optional<ResultReadWords> result_read_words(json::Value arguments) {
     json::Value request = arguments["request"] ? arguments["request"] : arguments;

@@ -11,6 +11,9 @@ namespace zelk::tools {
 // the images of an earlier result.
 Tool read_tool_result_tool();
 
+// The images that a result was saved with, by its image handle.
+Result<std::vector<ToolImage>> read_saved_images(const std::string& handle, sessions::OpenSession& session);
+
 // How such a call is called in titles; nothing when its arguments don't say.
 struct ResultReadWords {
     std::string_view verb_now, verb_done, subject;

@@ -1,0 +1,442 @@
+#include "engine/agent/context/request_images.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/crypto/hash.h"
+#include "base/files/image_type.h"
+#include "base/json/writer.h"
+#include "base/text/base64.h"
+#include "base/text/utf8.h"
+#include "base/trace/trace.h"
+#include "engine/agent/context/context_memory.h"
+#include "engine/agent/retry/provider_failure.h"
+#include "engine/conversation/image.h"
+#include "engine/providers/errors.h"
+#include "engine/tools/results/read_result.h"
+
+namespace zelk::agent {
+namespace {
+
+constexpr size_t kMostImages = 100;
+constexpr uint64_t kMostBytes = 30 << 20;   // of a request
+constexpr uint64_t kMostEncoded = 5 << 20;  // of an image
+constexpr uint64_t kNoteBytes = 320;        // what a note in place of an image is counted with
+constexpr size_t kManyImages = 20;          // from then on they must be smaller
+
+constexpr std::string_view kMediaTypes[] = {"image/png", "image/jpeg", "image/gif", "image/webp"};
+constexpr std::string_view kEndings[] = {".png", ".jpg", ".gif", ".webp"};
+
+std::string_view file_ending(std::string_view media_type) {
+    auto found = std::ranges::find(kMediaTypes, media_type);
+    return found == std::end(kMediaTypes) ? std::string_view() : kEndings[found - std::begin(kMediaTypes)];
+}
+
+uint64_t encoded_size(uint64_t bytes) { return (bytes + 2) / 3 * 4; }
+uint64_t encoded_size(const ImageAttachment& image) {
+    return image.bytes ? encoded_size(image.bytes->size()) : 0;
+}
+uint64_t encoded_size(const ToolImage& image) { return image.base64 ? image.base64->size() : 0; }
+
+const std::string& saved_path(const ImageAttachment& image) {
+    return image.snapshot_path.empty() ? image.path : image.snapshot_path;
+}
+
+std::optional<ImageSize> size_of(const ImageAttachment& image) {
+    return image.bytes ? image_size(*image.bytes) : std::nullopt;
+}
+// Decodes only what it looks at.
+std::optional<ImageSize> size_of(const ToolImage& image) {
+    if (!image.base64) return std::nullopt;
+    return image_size([text = std::string_view(*image.base64)](uint64_t offset, size_t size) {
+        uint64_t first = offset / 3 * 4;
+        if (first >= text.size()) return std::string();
+        auto bytes = from_base64(text.substr(first, (size + 2) / 3 * 4 + 4));
+        return bytes && bytes->size() > offset % 3 ? bytes->substr(offset % 3, size) : std::string();
+    });
+}
+
+std::string count_of(size_t images) { return images == 1 ? "1 image" : fmt::format("{} images", images); }
+
+std::string host_source_note(std::string_view reference, uint32_t most_pixels) {
+    return fmt::format(
+        "Host source reference: {}. Use an available host-provided tool that accepts this reference to make "
+        "a new "
+        "copy at most {} pixels per side and 5 MiB encoded, then return the copy as image data. If no "
+        "suitable "
+        "host tool or source is available, ask the user for a smaller image.]\n",
+        json::quoted(reference), most_pixels);
+}
+
+uint64_t key_of(const ImageAttachment& image) {
+    return stable_hash("attachment " + std::to_string(image.id) + image.path + image.snapshot_sha256);
+}
+uint64_t key_of(const ToolResult& result, const ToolImage& image) {
+    return stable_hash("tool " + result.call_id + " " + image.blob + image.source_ref);
+}
+
+// The images of a request, and what stands for those that don't go.
+class RequestImages {
+public:
+    explicit RequestImages(RunningTurn& turn) : turn_(turn), limit_(turn.session.max_tool_result_bytes) {
+        for (ModelMessage& message : turn.request.messages) {
+            if (auto* user = std::get_if<UserMessage>(&message); user && !user->content.images.empty())
+                users_.push_back(user);
+            auto* result = std::get_if<ToolResult>(&message);
+            if (result && (!result->images.empty() || !result->image_handle.empty()))
+                results_.push_back(result);
+        }
+    }
+
+    bool none() const { return users_.empty() && results_.empty(); }
+    size_t count() const {
+        size_t images = 0;
+        for (auto* user : users_) images += user->content.images.size();
+        for (auto* result : results_) images += result->images.size();
+        return images;
+    }
+    std::vector<uint64_t> keys() const {
+        std::vector<uint64_t> all;
+        for (auto* user : users_)
+            for (const ImageAttachment& image : user->content.images) all.push_back(key_of(image));
+        for (auto* result : results_)
+            for (const ToolImage& image : result->images) all.push_back(key_of(*result, image));
+        return all;
+    }
+
+    // What the session has only a reference to.
+    void load() {
+        constexpr std::string_view kGone =
+            " no longer in this session, which keeps only its newest images.]\n";
+        for (UserMessage* user : users_) {
+            drop(*user, [&](ImageAttachment& image) -> std::string {
+                if (image.bytes ||
+                    (image.path.empty() && image.snapshot_path.empty() && !image.source_ref.empty()))
+                    return {};
+                auto loaded = conversation::load_image(image);
+                if (loaded) {
+                    image.bytes = loaded->bytes;
+                    image.media_type = loaded->media_type;
+                } else if (loaded.error() != "UnsupportedImageType" && loaded.error() != "ImageTooLarge") {
+                    return fmt::format("[Image #{} is{}", image.id, kGone);
+                }
+                return {};
+            });
+        }
+        for (ToolResult* result : results_) {
+            if (result->images.empty()) load_saved(*result);
+            size_t gone = std::erase_if(result->images, [](const ToolImage& image) {
+                return !image.base64 && !image.blob.empty() && image.source_ref.empty();
+            });
+            if (gone == 1)
+                put_before(*result, fmt::format("[1 image from this result is{}", kGone));
+            else if (gone)
+                put_before(*result, fmt::format("[{} images from this result are{}", gone, kGone));
+        }
+    }
+
+    void withhold_from_blind(std::optional<bool> vision) {
+        const bool blind = vision == false;
+        std::string_view reason =
+            blind ? "this model does not accept inline images and no vision fallback is available. Ask the "
+                    "user to "
+                    "describe it or switch to a vision-capable model if you need it."
+                  : "zelk could not confirm image input support for this model (the model is not listed in "
+                    "the model "
+                    "catalog, or the catalog is unavailable). It stays in this session and can be sent again "
+                    "once "
+                    "support is confirmed; until then, ask the user to describe it if you need it.";
+        for (UserMessage* user : users_)
+            drop(*user, [&](const ImageAttachment& image) {
+                return fmt::format("[Image #{} was not sent with this request: {}]\n", image.id, reason);
+            });
+        for (ToolResult* result : results_) {
+            if (result->images.empty()) continue;
+            result->images.clear();
+            put_before(
+                *result,
+                blind ? "[Tool images were retained but not sent: this model does not accept inline images "
+                        "and no vision fallback is available. Ask the user to attach the image directly or "
+                        "switch to a vision-capable model.]\n"
+                      : "[Tool images were retained but not sent: zelk could not confirm image input support "
+                        "for this model (the model is not listed in the model catalog, or the catalog is "
+                        "unavailable). This can recover later in the session, so a retry may succeed; "
+                        "otherwise ask the user to attach the image directly.]\n");
+        }
+    }
+
+    void check_each() {
+        const uint32_t most = count() > kManyImages ? 2000 : 8000;
+        auto fits = [&](const auto& image, std::optional<ImageSize> size) {
+            return size && size->width <= most && size->height <= most &&
+                   encoded_size(image) <= kMostEncoded && !file_ending(image.media_type).empty();
+        };
+        for (UserMessage* user : users_)
+            drop(*user, [&](const ImageAttachment& image) -> std::string {
+                auto size = size_of(image);
+                if (fits(image, size)) return {};
+                std::string note = fmt::format("[Image #{} not sent: ", image.id);
+                if (!size && !image.bytes && !image.source_ref.empty())
+                    return note +
+                           fmt::format(
+                               "only a host source reference was supplied. This request permits at most {} "
+                               "per side and 5 MiB encoded per image. ",
+                               most) +
+                           host_source_note(image.source_ref, most);
+                note += size ? fmt::format(
+                                   "{} is {}x{} pixels. This request permits at most {} per side and 5 MiB "
+                                   "encoded per image. ",
+                                   image.media_type, size->width, size->height, most)
+                             : "its dimensions could not be verified. ";
+                return note + advice(image);
+            });
+        for (ToolResult* result : results_) {
+            std::string notes;
+            std::erase_if(result->images, [&](const ToolImage& image) {
+                auto size = size_of(image);
+                if (fits(image, size)) return false;
+                notes += "[Image not sent: ";
+                if (!image.base64 && !image.source_ref.empty()) {
+                    notes += fmt::format(
+                                 "only a host source reference was supplied; this request permits at most {} "
+                                 "per side and 5 MiB encoded per image. ",
+                                 most) +
+                             host_source_note(image.source_ref, most);
+                    return true;
+                }
+                notes += size ? fmt::format(
+                                    "{} is {}x{} pixels; this request permits at most {} per side and 5 MiB "
+                                    "encoded per image. ",
+                                    image.media_type, size->width, size->height, most)
+                              : "its dimensions could not be verified. ";
+                notes +=
+                    "If this tool result names a local file, use an available image tool to save a smaller "
+                    "copy, then "
+                    "read_file the copy. If no tool or path is available, ask the user; ask before "
+                    "installing "
+                    "software.]\n";
+                return true;
+            });
+            put_before(*result, notes);
+        }
+    }
+
+    size_t drop_refused(const auto& refused) {
+        auto is_refused = [&](uint64_t key) { return std::ranges::find(refused, key) != refused.end(); };
+        size_t all = 0;
+        for (UserMessage* user : users_)
+            drop(*user, [&](const ImageAttachment& image) -> std::string {
+                if (!is_refused(key_of(image))) return {};
+                ++all;
+                return fmt::format("[Image #{} not sent: the provider refused a request that carried it.]\n",
+                                   image.id);
+            });
+        for (ToolResult* result : results_) {
+            size_t gone = std::erase_if(
+                result->images, [&](const ToolImage& image) { return is_refused(key_of(*result, image)); });
+            all += gone;
+            if (gone)
+                put_before(
+                    *result,
+                    fmt::format("[{} from this result not sent: the provider refused a request that carried "
+                                "{}.]\n",
+                                count_of(gone), gone == 1 ? "it" : "them"));
+        }
+        if (all) trace("agent", "refused_images_withheld {}", all);
+        return all;
+    }
+
+    // Oldest first, while there are too many or they are too big together.
+    void fit() {
+        std::vector<uint64_t> sizes;
+        uint64_t total = 0;
+        each_in_order([&](const auto& image) { total += sizes.emplace_back(encoded_size(image)); });
+        size_t gone = 0;
+        for (; gone < sizes.size() && (sizes.size() - gone > kMostImages || total > kMostBytes); ++gone)
+            total = total - sizes[gone] + kNoteBytes;
+        if (gone) trace("agent", "request_images_withheld {} of {}", gone, sizes.size());
+        for (ModelMessage& message : turn_.request.messages) {
+            if (gone == 0) return;
+            if (auto* user = std::get_if<UserMessage>(&message))
+                drop(*user, [&](const ImageAttachment& image) -> std::string {
+                    if (gone == 0) return {};
+                    --gone;
+                    std::string note = fmt::format(
+                        "[Image #{} not sent to keep the request under the provider's size limit.", image.id);
+                    if (!saved_path(image).empty())
+                        note += " The original is saved at " + saved_path(image) +
+                                "; read_file it to see it again.";
+                    return note + "]\n";
+                });
+            auto* result = std::get_if<ToolResult>(&message);
+            if (!result || result->images.empty()) continue;
+            size_t these = std::min(gone, result->images.size());
+            gone -= these;
+            result->images.erase(result->images.begin(),
+                                 result->images.begin() + static_cast<ptrdiff_t>(these));
+            std::string note =
+                count_of(these) +
+                " from this result not sent to keep the request under the provider's size limit.";
+            if (!result->image_handle.empty())
+                note += " Use read_tool_result with handle " + result->image_handle + " to load " +
+                        (these == 1 ? "it" : "them") + " again.";
+            put_before(*result, "[" + note + "]\n");
+        }
+    }
+
+    // What is gone from the request isn't loaded again for its next try.
+    void close() {
+        for (ToolResult* result : results_)
+            if (result->images.empty()) result->image_handle.clear();
+    }
+
+private:
+    // Takes out the images for which there is a note.
+    static void drop(UserMessage& user, const auto& note_for) {
+        std::string notes;
+        std::erase_if(user.content.images, [&](ImageAttachment& image) {
+            std::string note = note_for(image);
+            notes += note;
+            return !note.empty();
+        });
+        if (!notes.empty()) user.content.text.insert(0, notes);
+    }
+
+    // Together they stay within what a result may take, unless notes have made it longer already.
+    void put_before(ToolResult& result, std::string_view note) const {
+        if (result.output.size() <= limit_) {
+            note = utf8_prefix(note, limit_);
+            result.output.resize(utf8_prefix(result.output, limit_ - note.size()).size());
+        }
+        result.output.insert(0, note);
+    }
+
+    void load_saved(ToolResult& result) {
+        if (!turn_.session.store) {
+            put_before(result, "[Stored tool image is unavailable in this session.]\n");
+        } else if (auto images = tools::read_saved_images(result.image_handle, *turn_.session.store)) {
+            result.images = std::move(*images);
+        } else {
+            put_before(result, fmt::format("[Stored tool image unavailable: {}]\n", images.error().name));
+        }
+    }
+
+    static std::string advice(const ImageAttachment& image) {
+        if (saved_path(image).empty())
+            return "No local image file is available; ask the user for a smaller copy.]\n";
+        std::string_view ending = file_ending(image.media_type);
+        return fmt::format(
+            "The original is saved at {}. Use an available image tool to save a smaller copy to a new "
+            "file{}{}, then "
+            "read_file the copy. If no image tool is available, ask the user before installing one.]\n",
+            saved_path(image), ending.empty() ? "" : " ending in ", ending);
+    }
+
+    void each_in_order(const auto& visit) const {
+        for (const ModelMessage& message : turn_.request.messages) {
+            if (auto* user = std::get_if<UserMessage>(&message))
+                std::ranges::for_each(user->content.images, visit);
+            if (auto* result = std::get_if<ToolResult>(&message))
+                std::ranges::for_each(result->images, visit);
+        }
+    }
+
+    RunningTurn& turn_;
+    size_t limit_;
+    std::vector<UserMessage*> users_;
+    std::vector<ToolResult*> results_;
+};
+
+// What is known without the network may not do.
+Result<void> learn_vision(RunningTurn& turn) {
+    if (turn.model.vision) return {};
+    auto models = turn.provider->load_models(turn.credential, turn.cancel);
+    if (!models && turn.cancel.requested()) return std::unexpected(std::move(models).error());
+    if (!models) return {};
+    auto found = std::ranges::find(*models, turn.request.model, &providers::ModelInfo::id);
+    if (found != models->end()) turn.model.vision = found->vision;
+    return {};
+}
+
+ImageMemory& memory_of(RunningTurn& turn) { return context_memory(turn.session).images; }
+
+}  // namespace
+
+Result<void> settle_images(RunningTurn& turn) {
+    RequestImages images(turn);
+    if (images.none()) return {};
+    images.load();
+    if (images.count() > 0) {
+        if (!std::exchange(turn.vision_asked, true)) TRY(learn_vision(turn));
+        if (turn.model.vision.value_or(false)) {
+            images.check_each();
+            images.drop_refused(memory_of(turn).refused);
+            images.fit();
+        } else {
+            images.withhold_from_blind(turn.model.vision);
+        }
+    }
+    images.close();
+    return {};
+}
+
+bool withhold_new_images(RunningTurn& turn, const providers::ModelFailure& failure) {
+    using providers::ProviderErrorClass;
+    if (!turn.refused_images.empty()) {
+        trace("agent", "refused_images_not_the_cause status={}", failure.http_status.value_or(0));
+        turn.refused_images.clear();  // the next turn shows them again
+        return false;
+    }
+    if (turn.cancel.requested() || is_quota_error(failure.details) || is_context_overflow(failure) ||
+        (failure.error_class != ProviderErrorClass::invalid_request &&
+         failure.error_class != ProviderErrorClass::provider_error))
+        return false;
+    RequestImages images(turn);
+    const ImageMemory& memory = memory_of(turn);
+    std::vector<uint64_t> fresh = images.keys();
+    if (memory.answered_by == turn.request.model)
+        std::erase_if(fresh, [&](uint64_t key) {
+            return std::ranges::find(memory.answered, key) != memory.answered.end();
+        });
+    if (fresh.empty()) return false;
+    size_t count = images.drop_refused(fresh);
+    turn.refused_images = std::move(fresh);
+    trace("agent", "refused_request_resent_without_images status={} images={}",
+          failure.http_status.value_or(0), count);
+    turn.host.report(SessionText{
+        SessionText::Kind::notice,
+        count == 1
+            ? "The provider refused a request with 1 new image, so zelk sent it again without the image."
+            : fmt::format("The provider refused a request with {} new images, so zelk sent it again without "
+                          "them.",
+                          count),
+        {},
+        {}});
+    return true;
+}
+
+void remember_answered_images(RunningTurn& turn) {
+    constexpr size_t kMostRefused = 64;
+    std::vector<uint64_t> carried = RequestImages(turn).keys();
+    if (carried.empty() && turn.refused_images.empty()) return;
+    ImageMemory& memory = memory_of(turn);
+    for (uint64_t key : turn.refused_images)
+        if (std::ranges::find(memory.refused, key) == memory.refused.end()) memory.refused.push_back(key);
+    while (memory.refused.size() > kMostRefused) memory.refused.pop_front();
+    turn.refused_images.clear();
+    if (carried.size() > kMostImages) carried.resize(kMostImages);
+    memory.answered = std::move(carried);
+    memory.answered_by = turn.request.model;
+}
+
+std::string saved_image_lines(const std::vector<ImageAttachment>& images) {
+    std::string lines;
+    for (const ImageAttachment& image : images)
+        if (!saved_path(image).empty())
+            lines += fmt::format("[Image #{} ({}) is saved at {}.]\n", image.id, image.media_type,
+                                 json::quoted(saved_path(image)));
+    return lines;
+}
+
+}  // namespace zelk::agent

@@ -1,0 +1,81 @@
+#include "engine/agent/context/scoped_rules.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "engine/agent/context/context_memory.h"
+#include "engine/agent/context/instruction_file.h"
+
+namespace zelk::agent {
+namespace {
+
+// What the conversation holds already, also when another process wrote it.
+void recall(const History& history, std::vector<ContextSource>& rules) {
+    for (const auto& entry : history)
+        if (auto* turn = std::get_if<conversation::Turn>(entry.get()))
+            for (const ContextNote& note : turn->execution.context_notes)
+                rules.insert(rules.end(), note.sources.begin(), note.sources.end());
+}
+
+std::vector<ReachedFolders::Path> reached_paths(RunningTurn& turn) {
+    std::vector<ReachedFolders::Path> paths;
+    const auto& files = turn.record.execution.files;
+    for (; turn.files_followed < files.size(); ++turn.files_followed) {
+        const TurnFileEntry& file = files[turn.files_followed];
+        auto path = resolve_path(turn.session.workspace_root, file.path,
+                                 {.reach = Reach::by_name, .may_be_missing = true});
+        struct stat status;
+        if (!path || ::stat(path->c_str(), &status) != 0) continue;
+        paths.push_back({std::move(*path), S_ISDIR(status.st_mode)});
+    }
+    return paths;
+}
+
+// Where a file has changed, its folder counts as new. Whether any had.
+bool forget_changed(ContextMemory& memory) {
+    return std::erase_if(memory.scoped_rules, [&](const ContextSource& file) {
+               if (instruction_stamp(file.path) == file.stamp) return false;
+               std::erase(memory.visited_folders, parent_path(file.path));
+               return true;
+           }) > 0;
+}
+
+}  // namespace
+
+std::vector<SystemMessage> scoped_rules(RunningTurn& turn) {
+    AgentSession& session = turn.session;
+    if (!session.project_instructions) return {};
+    ReachedFolders reached{.paths = reached_paths(turn)};
+    if (reached.paths.empty()) return {};
+    ContextMemory& memory = context_memory(session);
+    if (!std::exchange(memory.rules_recalled, true)) recall(session.history, memory.scoped_rules);
+    const bool again = forget_changed(memory);
+
+    reached.visited_folders = memory.visited_folders;
+    for (const ContextSource& file : memory.scoped_rules) reached.scoped_files.push_back(file.path);
+    reached.loaded_files = reached.scoped_files;
+    NestedInstructions found = nested_instructions(
+        {.workspace_root = session.workspace_root, .limits = session.context_limits}, reached);
+    memory.visited_folders.insert(memory.visited_folders.end(), found.visited_folders.begin(),
+                                  found.visited_folders.end());
+    for (std::string& notice : found.notices)
+        if (memory.first_time(notice))
+            turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), "context", {}});
+
+    std::vector<SystemMessage> notes;
+    if (!found.text.empty()) {
+        SystemMessage rules{.text = std::move(found.text), .in_place = true};
+        if (again) rules.text.insert(0, "The rules below replace the earlier copy from the same file.\n\n");
+        for (const std::string& path : found.loaded_files)
+            rules.sources.push_back({path, instruction_stamp(path)});
+        memory.scoped_rules.insert(memory.scoped_rules.end(), rules.sources.begin(), rules.sources.end());
+        notes.push_back(std::move(rules));
+    }
+    if (!found.reminder.empty()) notes.push_back({.text = std::move(found.reminder), .in_place = true});
+    return notes;
+}
+
+}  // namespace zelk::agent
