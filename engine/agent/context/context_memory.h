@@ -24,6 +24,8 @@ struct ContextMemory {
 
     bool first_time(const std::string& notice) { return told_.insert(notice).second; }
 
+    bool answers_recalled{};  // which models answered in place of others, in earlier turns
+
 private:
     std::set<std::string> told_;
 };

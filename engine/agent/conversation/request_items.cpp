@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/trace/trace.h"
 #include "engine/agent/context/request_images.h"
 #include "engine/agent/context/runtime_context.h"
 #include "engine/agent/context/scoped_rules.h"
@@ -10,6 +11,7 @@
 #include "engine/agent/conversation/history_replay.h"
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/conversation/reserved_tags.h"
+#include "engine/conversation/route.h"
 
 namespace zelk::agent {
 namespace {
@@ -79,6 +81,19 @@ private:
     std::vector<ModelMessage>& sent_;
 };
 
+// A provider's record of an answer whose text is gone goes back only as far as the provider allows.
+void check_replay(const RunningTurn& turn, ModelMessage& message) {
+    auto* assistant = std::get_if<AssistantMessage>(&message);
+    const ModelChoice& choice = turn.session.model;
+    if (!assistant || !assistant->text.empty() || !assistant->replacement_text.empty() ||
+        !assistant->replay || !same_route(*assistant->replay, choice.provider, choice.model))
+        return;
+    auto checked =
+        turn.provider->check_provider_state(*assistant->replay, assistant->tool_calls, false, true);
+    if (!checked) trace("history", "a replay is left out: {}", checked.error().name);
+    assistant->replay = checked ? std::move(*checked) : std::nullopt;
+}
+
 }  // namespace
 
 void begin_request(RunningTurn& turn, bool goes_on) {
@@ -93,7 +108,10 @@ void begin_request(RunningTurn& turn, bool goes_on) {
 
     Sender sender(turn.request.messages);
     goes_on |= turn.prompt.text == kUnfinishedTurn;
-    for (ModelMessage& message : replay_history(session.history, goes_on)) sender.add(std::move(message));
+    for (ModelMessage& message : replay_history(session.history, goes_on)) {
+        check_replay(turn, message);
+        sender.add(std::move(message));
+    }
     if (goes_on && turn.prompt.text != kUnfinishedTurn)
         sender.add(UserMessage{.content = {.text = std::string(resume_notice(session.history))}});
 }

@@ -5,6 +5,7 @@
 
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/agent/context/window.h"
 #include "engine/agent/turn/effort.h"
 
 namespace zelk::agent {
@@ -47,12 +48,6 @@ void tell_fast_mode_is_off(RunningTurn& turn, bool catalogue_reached) {
     turn.host.report(SessionText{SessionText::Kind::notice, std::move(text), {}, {}});
 }
 
-std::optional<uint32_t> output_limit(const providers::ModelInfo& model) {
-    if (!model.max_output_tokens || !model.context_window) return model.max_output_tokens;
-    if (*model.max_output_tokens < *model.context_window) return model.max_output_tokens;
-    return std::min<uint32_t>(*model.context_window / 8, 65536);
-}
-
 }  // namespace
 
 Result<void> settle_request_options(RunningTurn& turn) {
@@ -63,7 +58,7 @@ Result<void> settle_request_options(RunningTurn& turn) {
     request.model = choice.model;
     request.session_id = turn.session.session_id;
     if (turn.effort) request.effort = closest_effort(turn.model.efforts, *turn.effort);
-    request.max_output_tokens = output_limit(turn.model);
+    request.max_output_tokens = longest_answer(turn.model);
     request.cache = is_on("ZELK_PROMPT_CACHING");
     if (choice.ultrafast_mode) {
         if (choice.provider.kind != ProviderKind::gateway || !choice.model.starts_with("openai/") ||

@@ -5,6 +5,7 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/calls/batch.h"
+#include "engine/agent/context/served_model.h"
 #include "engine/agent/conversation/tool_steps.h"
 #include "engine/agent/turn/attempt.h"
 #include "engine/agent/turn/ending.h"
@@ -62,14 +63,11 @@ private:
 
     // Says what the user should know of the answer besides its text.
     void report(const ModelReply& reply) {
-        const auto& asked = turn_.request.model;
         if (!reply.served_model.empty())
-            turn_.host.report(SessionText{SessionText::Kind::notice,
-                                          "requested model \"" + asked +
-                                              "\", but the server answered with \"" + reply.served_model +
-                                              "\"",
-                                          "served model",
-                                          {}});
+            if (auto text = served_model_notice(turn_.session, turn_.request.model, reply.served_model);
+                !text.empty())
+                turn_.host.report(
+                    SessionText{SessionText::Kind::notice, std::move(text), "served model", {}});
         if (turn_.request.ultrafast_mode && reply.service_tier != "ultrafast" &&
             !std::exchange(memory_.ultrafast_noted, true))
             turn_.host.report(

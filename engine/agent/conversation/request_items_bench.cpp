@@ -1,0 +1,73 @@
+#include <benchmark/benchmark.h>
+
+#include "engine/agent/conversation/request_items.h"
+#include "engine/agent/conversation/tool_steps.h"
+#include "tests/scripted_turn.h"
+#include "tests/temp_folder.h"
+
+namespace zelk::agent {
+namespace {
+
+// A session of that many KB in a workspace with instructions.
+struct Fixture {
+    explicit Fixture(int64_t kilobytes) {
+        home.write("work/AGENTS.md", std::string(4000, 'x'));
+        home.write("work/project/AGENTS.md", std::string(4000, 'x'));
+        session.workspace_root = home / "work/project";
+        session.model.model = "m";
+        conversation::Turn turn{.user = {.text = "Go."}, .assistant = {.text = "Done."}};
+        for (int64_t i = 0; i < kilobytes / 4; ++i) {
+            std::string id = "call_" + std::to_string(i);
+            ToolResult result{.call_id = id, .tool_name = "read_file"};
+            result.output = std::string(4096, 'o');
+            turn.execution.tool_steps.push_back(
+                {AssistantMessage{.text = "Next.", .tool_calls = {{.id = id, .name = "read_file"}}},
+                 {result}});
+        }
+        session.history.push_back(std::make_shared<const HistoryEntry>(std::move(turn)));
+    }
+    test::TempFolder home;
+    test::TempEnvironment variable{"HOME", home.path().c_str()};
+    AgentSession session;
+    test::ScriptedHost host;
+    Cancel cancel;
+};
+
+// The first request of a turn, from nothing; `first`: of a process.
+void BM_BeginRequest(benchmark::State& state) {
+    Fixture fixture(state.range(0));
+    for (auto _ : state) {
+        if (state.range(1)) fixture.session.context.reset();
+        RunningTurn turn{.session = fixture.session, .host = fixture.host, .cancel = fixture.cancel};
+        begin_request(turn, false);
+        turn.messages.push_back(UserMessage{.content = {.text = "And now?"}});
+        if (!prepare_request_items(turn)) state.SkipWithError("no request");
+        benchmark::DoNotOptimize(turn.request);
+    }
+}
+BENCHMARK(BM_BeginRequest)
+    ->ArgNames({"KB", "first"})
+    ->ArgsProduct({{100, 1000}, {0, 1}})
+    ->Unit(benchmark::kMicrosecond);
+
+// What each further step adds to the request.
+void BM_NextStep(benchmark::State& state) {
+    Fixture fixture(100);
+    RunningTurn turn{.session = fixture.session, .host = fixture.host, .cancel = fixture.cancel};
+    begin_request(turn, false);
+    turn.messages.push_back(UserMessage{.content = {.text = "And now?"}});
+    for (auto _ : state) {
+        ToolResult result{.call_id = "1", .tool_name = "shell"};
+        result.output = std::string(4096, 'o');
+        size_t recorded = turn.messages.size();
+        turn.messages.push_back(AssistantMessage{.tool_calls = {{.id = "1", .name = "shell"}}});
+        turn.messages.push_back(std::move(result));
+        if (!add_to_record(turn.record.execution, std::span(turn.messages).subspan(recorded)) ||
+            !prepare_request_items(turn))
+            state.SkipWithError("no request");
+    }
+}
+BENCHMARK(BM_NextStep)->Iterations(1000)->Unit(benchmark::kMicrosecond);
+
+}  // namespace
+}  // namespace zelk::agent
