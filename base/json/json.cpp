@@ -175,9 +175,9 @@ public:
         }
     }
 
-private:
     uint32_t place() const { return static_cast<uint32_t>(at_ - begin_); }
 
+private:
     void add(Kind kind, uint32_t start, uint32_t end) {
         tree_.nodes.add({.start = start, .kind = static_cast<uint32_t>(kind), .escaped = 0, .end = end});
     }
@@ -196,8 +196,11 @@ private:
     }
 
     Result<void> word(std::string_view word, Kind kind) {
-        if (std::string_view(at_, static_cast<size_t>(end_ - at_)).substr(0, word.size()) != word)
+        std::string_view rest(at_, static_cast<size_t>(end_ - at_));
+        if (!rest.starts_with(word)) {
+            if (word.starts_with(rest)) at_ = end_;
             return wrong("not a value");
+        }
         uint32_t start = place();
         at_ += word.size();
         add(kind, start, place());
@@ -297,8 +300,11 @@ private:
     }
 
     Result<char32_t> unicode_escape() {
+        if (end_ - at_ < 6 && (end_ - at_ == 1 || at_[1] == 'u')) {
+            at_ = end_;
+            return wrong("an escape is cut off");
+        }
         if (at_[1] != 'u') return wrong("an unknown escape");
-        if (end_ - at_ < 6) return wrong("an escape is cut off");
         uint32_t character = 0;
         auto [stop, error] = std::from_chars(at_ + 2, at_ + 6, character, 16);
         if (stop != at_ + 6 || at_[2] == '-') return wrong("an unknown escape");
@@ -371,6 +377,14 @@ Value Document::root() const {
 }
 
 std::string_view Document::text() const { return tree_ ? tree_->text : std::string_view(); }
+
+size_t fault_at(std::string_view text) {
+    Tree tree;
+    tree.text = text;
+    const ParseOptions any_depth{.max_depth = SIZE_MAX};
+    Parser parser(tree, any_depth);
+    return parser.run() ? text.size() : parser.place();
+}
 
 Kind Value::kind() const { return tree_ ? tree_->kind(node_) : Kind::absent; }
 

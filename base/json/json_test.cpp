@@ -62,7 +62,7 @@ TEST(Json, RefusesWhatIsNotJson) {
              Case{"{}{}", "SyntaxError", "line 1, column 3: more text after the value"},
              Case{"01", "SyntaxError", "line 1, column 2: more text after the value"},
              Case{"1.", "SyntaxError", "line 1, column 3: the text ends too early"},
-             Case{"tru", "SyntaxError", "line 1, column 1: not a value"},
+             Case{"tru", "SyntaxError", "line 1, column 4: the text ends too early"},
              Case{"\"\\x\"", "SyntaxError", "line 1, column 2: an unknown escape"},
              Case{"\"\\u-123\"", "SyntaxError", "line 1, column 2: an unknown escape"},
              Case{"\"\\ud800\\u0041\"", "SyntaxError", "line 1, column 14: half of a surrogate pair"},

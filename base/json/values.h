@@ -19,6 +19,9 @@ bool same_value(Value a, Value b);
 // Equal bytes, or the same value. A text that is no JSON equals only itself.
 bool same_json(std::string_view a, std::string_view b);
 
+// Where a text that is no JSON stops being so; its size when it only ends too early.
+size_t fault_at(std::string_view text);
+
 // Whether the text opens more than `levels` arrays and objects inside each other. It need not be JSON.
 bool deeper_than(std::string_view text, size_t levels);
 

@@ -1,79 +1,239 @@
 #include "engine/agent/calls/batch.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+
+#include "base/sync/deadline.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/agent/calls/argument_shape.h"
+#include "engine/agent/calls/call.h"
+#include "engine/agent/calls/failure.h"
+#include "engine/agent/calls/output.h"
+#include "engine/agent/calls/parallel.h"
+#include "engine/tools/argument_repair.h"
 
 namespace zelk::agent {
 namespace {
 
-ToolResult refusal(const ToolCall& call, std::string text) {
-    ToolResult result;
-    result.call_id = call.id;
-    result.tool_name = call.name;
-    result.failed = true;
-    result.output = std::move(text);
-    return result;
+using Stage = ToolActivity::Stage;
+using Group = tools::Tool::Group;
+
+constexpr size_t kMaxHostGroup = 50;
+constexpr size_t kReaders = 8;
+
+// The calls of one answer on their way to their results. They stay where they are: what runs them points at
+// them.
+class Batch {
+public:
+    Batch(RunningTurn& turn, const std::vector<ToolCall>& calls) : turn_(turn), calls_(calls.size()) {
+        for (size_t i = 0; i < calls.size(); ++i) calls_[i].call = calls[i];
+        results_.resize(calls.size());
+    }
+
+    Result<BatchEnd> run() {
+        plan();
+        Result<void> ran;
+        for (size_t i = 0; ran && i < calls_.size();) ran = run_from(i);
+        end_.cancelled = turn_.cancel.requested();
+        hand_over();
+        if (!ran) return std::unexpected(std::move(ran).error());
+        return std::move(end_);
+    }
+
+private:
+    void plan();
+    void plan(PendingCall& pending);
+    void amend_answer();
+
+    Result<void> run_from(size_t& i);
+    size_t group_size(size_t first) const;
+    Result<void> run_group(size_t first, size_t size);
+    void finish(size_t i);
+    void hand_over();
+
+    RunningTurn& turn_;
+    std::vector<PendingCall> calls_;
+    std::vector<std::shared_ptr<const ToolResult>> results_;
+    BatchEnd end_;
+};
+
+tools::ToolOutput failure_of(std::string_view tool, std::string_view message, std::string_view suggestion) {
+    return tools::failure(tools::failure_json({.tool = std::string(tool),
+                                               .message = std::string(message),
+                                               .details = {},
+                                               .suggestion = std::string(suggestion)}));
 }
 
-// Whether the action may run, asking the person where policy leaves it open.
-Result<policy::Verdict> permitted(RunningTurn& turn, const policy::Action& action) {
-    policy::Verdict verdict = TRY(
-        policy::judge(action, turn.session.permissions, turn.mode(), policy::ReviewContext{}, turn.cancel));
-    if (verdict.decision != policy::Verdict::Decision::ask) return verdict;
-    policy::ApprovalRequest request;
-    request.action = action;
-    policy::ApprovalAnswer answer = TRY(turn.host.approve(request, turn.cancel));
-    return policy::settle(action, answer, turn.session.permissions);
+// While images wait for the vision tool nothing else may run; where it is of no use, it doesn't either.
+std::optional<tools::ToolOutput> vision_refusal(const RunningTurn& turn, const ToolCall& call) {
+    if (turn.vision == VisionTool::required && call.name != "vision")
+        return failure_of(call.name, "Only Vision can be called while attached images are pending.",
+                          "Call Vision for the pending images before using other tools.");
+    if (turn.vision != VisionTool::unavailable || call.name != "vision") return std::nullopt;
+    const bool gateway = turn.session.model.provider.kind == ProviderKind::gateway;
+    return failure_of(call.name, "Vision is unavailable for this request.",
+                      turn.model.vision.value_or(!gateway)
+                          ? "Continue using the model's native image input without Vision."
+                          : "Continue without Vision.");
 }
 
-Result<ToolResult> run_call(RunningTurn& turn, const ToolCall& call) {
-    const auto& tools = *turn.session.tools;
-    auto tool = std::find_if(tools.begin(), tools.end(),
-                             [&](const tools::Tool& each) { return each.definition.name == call.name; });
-    if (tool == tools.end()) return refusal(call, "There is no tool named " + call.name + ".");
+// Settles what can't run; the rest gets its tool, and arguments that fit it where they nearly did.
+void Batch::plan(PendingCall& pending) {
+    ToolCall& call = pending.call;
+    if (call.provider_executed) {
+        std::string output = call.provider_result.value_or("");
+        const bool failed = reads_as_failure(output);
+        pending.end(failed ? Stage::failed : Stage::completed, tools::answer(std::move(output)));
+        pending.output->result.failed = failed;
+        pending.output->result.provider_native = true;
+        return;
+    }
+    if (auto refusal = vision_refusal(turn_, call)) return pending.end(Stage::failed, std::move(*refusal));
+    if (call.argument_integrity != ToolCall::Arguments::valid) {
+        const bool no_json = call.argument_integrity == ToolCall::Arguments::malformed_json;
+        pending.end(Stage::failed, tools::failure(unreadable_arguments_text(call)),
+                    no_json ? "invalid JSON arguments" : "non-object arguments");
+        call.arguments_json = "{}";
+        return;
+    }
+    static const std::vector<tools::Tool> kNone;
+    const auto& offered = turn_.session.tools ? *turn_.session.tools : kNone;
+    auto tool = std::ranges::find(
+        offered, call.name, [](const auto& each) -> const std::string& { return each.definition.name; });
+    if (tool == offered.end())
+        return pending.end(Stage::failed, tools::failure(unknown_tool_text(call.name, offered)));
+    pending.tool = &*tool;
+    if (auto repaired = tools::repair_arguments(*tool, call.arguments_json, turn_.session.model.model))
+        call.arguments_json = std::move(*repaired);
+}
 
-    tools::ToolContext context;
-    context.workspace_root = context.cwd = turn.session.workspace_root;
-    context.call_id = call.id;
-    context.mode = turn.mode();
-    context.session = turn.session.store.get();
-    context.cancel = &turn.cancel;
-    context.output = [&](bool to_stderr, std::string_view bytes) {
-        turn.host.report(CommandOutput{call.id, std::string(bytes), to_stderr, false});
+void Batch::plan() {
+    end_.all_malformed = !calls_.empty();
+    for (PendingCall& pending : calls_) {
+        if (trace_on("tool"))
+            trace("tool", "returned_tool_call {} {} bytes={} {}", pending.call.id, pending.call.name,
+                  pending.call.arguments_json.size(), argument_shape(pending.call.arguments_json));
+        if (pending.call.argument_integrity == ToolCall::Arguments::valid) end_.all_malformed = false;
+        plan(pending);
+    }
+    amend_answer();
+}
+
+// The conversation has the calls as they ran. What the provider keeps of its own answer no longer fits then.
+void Batch::amend_answer() {
+    auto* answer = turn_.messages.empty() ? nullptr : std::get_if<AssistantMessage>(&turn_.messages.back());
+    if (!answer || answer->tool_calls.size() != calls_.size()) return;
+    for (size_t i = 0; i < calls_.size(); ++i) {
+        std::string& arguments = answer->tool_calls[i].arguments_json;
+        if (arguments == calls_[i].call.arguments_json) continue;
+        arguments = calls_[i].call.arguments_json;
+        answer->replay.reset();
+    }
+}
+
+// The calls from that one on that run beside each other.
+size_t Batch::group_size(size_t first) const {
+    auto group_of = [&](size_t i) {
+        return calls_[i].ended() || !calls_[i].tool ? Group::none : calls_[i].tool->group;
     };
-    tools::Prepared prepared = TRY(tool->prepare(call, context));
-    if (auto* refused = std::get_if<std::string>(&prepared)) return refusal(call, std::move(*refused));
-    auto& run = *std::get<std::unique_ptr<tools::ToolRun>>(prepared);
-    policy::Verdict verdict = TRY(permitted(turn, run.action()));
-    if (verdict.decision != policy::Verdict::Decision::run) return refusal(call, verdict.message);
-    tools::ToolOutput output = TRY(run.run(context));
-    output.result.call_id = call.id;
-    output.result.tool_name = call.name;
-    return std::move(output.result);
+    const Group group = group_of(first);
+    const bool reads = group == Group::read_only && turn_.mode() != PermissionMode::ask;
+    if ((!reads && group != Group::host) || turn_.vision == VisionTool::required) return 1;
+    size_t size = 1;
+    while (first + size < calls_.size() && group_of(first + size) == group) ++size;
+    return group == Group::host ? std::min(size, kMaxHostGroup) : size;
+}
+
+Result<void> Batch::run_from(size_t& i) {
+    if (end_.end && !calls_[i].ended())
+        calls_[i].end(Stage::cancelled, tools::failure("Not executed"), "Not executed");
+    const size_t size = group_size(i), first = std::exchange(i, i + size);
+    if (size > 1) return run_group(first, size);
+    PendingCall& pending = calls_[first];
+    if (!pending.ended()) {
+        turn_.cards.announce(pending.call);
+        TRY(admit(turn_, pending));
+    }
+    if (!pending.ended()) {
+        turn_.cards.start(pending.call);
+        agent::run(pending);
+    }
+    finish(first);
+    return {};
+}
+
+Result<void> Batch::run_group(size_t first, size_t size) {
+    std::vector<size_t> admitted;
+    for (size_t i = first; i < first + size; ++i) {
+        turn_.cards.announce(calls_[i].call);
+        TRY(admit(turn_, calls_[i]));
+        if (calls_[i].ended())
+            finish(i);
+        else
+            admitted.push_back(i);
+    }
+    for (size_t i : admitted) turn_.cards.start(calls_[i].call);
+    // Readers keep the processors busy; calls that others answer only wait.
+    const size_t threads = calls_[first].tool->group == Group::read_only ? kReaders : kMaxHostGroup;
+    side_by_side(
+        admitted.size(), threads, [&](size_t i) { agent::run(calls_[admitted[i]]); },
+        [&](size_t i) { finish(admitted[i]); });
+    return {};
+}
+
+// Makes the result of a call that ended: for the model, for the card, for the turn.
+void Batch::finish(size_t i) {
+    PendingCall& pending = calls_[i];
+    tools::ToolOutput& output = *pending.output;
+    auto result = std::make_shared<ToolResult>(std::move(output.result));
+    result->call_id = pending.call.id;
+    result->tool_name = pending.call.name;
+    result->created_at_ms = wall_ms();
+    fit_output(*result, turn_.session.max_tool_result_bytes, turn_.session.store.get());
+    if (pending.stage == Stage::failed && pending.call.argument_integrity == ToolCall::Arguments::valid) {
+        if (unsigned times = turn_.memory.count_failure(pending.call); times > 1)
+            result->output += fmt::format(
+                "\n\nThis exact call has already failed {} times this turn with the same arguments. Do not "
+                "retry it unchanged.",
+                times);
+    }
+    end_.changed_things |= !result->failed && result->file;
+    results_[i] = result;
+    turn_.cards.close(pending.call, pending.stage, std::move(pending.card), result);
+    for (const std::string& notice : output.notices)
+        turn_.host.report(SessionText{SessionText::Kind::notice, std::string(trim(notice, "\n")), {}, {}});
+    if (output.ends_turn && !end_.end)
+        end_.end = Ending{TurnEnd::Outcome::completed, "tool", std::exchange(output.follow_up, {})};
+}
+
+// Results first, in the order of the calls, then what people and tools add to them.
+void Batch::hand_over() {
+    for (size_t i = 0; i < calls_.size(); ++i) {
+        if (results_[i]) continue;
+        if (!calls_[i].ended()) calls_[i].cancel();
+        finish(i);
+    }
+    for (const auto& result : results_) turn_.messages.emplace_back(*result);
+    for (PendingCall& pending : calls_) {
+        if (pending.feedback.empty()) continue;
+        UserMessage feedback{.kind = UserMessage::Kind::permission_feedback, .call_id = pending.call.id};
+        feedback.content.text = std::move(pending.feedback);
+        turn_.messages.emplace_back(std::move(feedback));
+    }
+    for (PendingCall& pending : calls_) {
+        if (pending.output->follow_up.empty()) continue;
+        UserMessage note{.kind = UserMessage::Kind::note};
+        note.content.text = std::move(pending.output->follow_up);
+        turn_.queued.emplace_back(std::move(note));
+    }
 }
 
 }  // namespace
 
 Result<BatchEnd> run_tool_calls(RunningTurn& turn, const std::vector<ToolCall>& calls) {
-    BatchEnd end;
-    for (const ToolCall& call : calls) {
-        if (turn.cancel.requested()) {
-            end.cancelled = true;
-            turn.messages.emplace_back(refusal(call, "Cancelled"));
-            continue;
-        }
-        turn.host.report(ToolActivity{ToolActivity::Stage::started, call, {}, {}, nullptr});
-        auto ran = run_call(turn, call);
-        if (!ran && ran.error() != "Cancelled") return std::unexpected(std::move(ran).error());
-        auto result = std::make_shared<const ToolResult>(ran ? std::move(*ran) : refusal(call, "Cancelled"));
-        turn.host.report(
-            ToolActivity{result->failed ? ToolActivity::Stage::failed : ToolActivity::Stage::completed,
-                         call,
-                         {},
-                         {},
-                         result});
-        turn.messages.emplace_back(*result);
-    }
-    return end;
+    return Batch(turn, calls).run();
 }
 
 }  // namespace zelk::agent

@@ -17,7 +17,6 @@ void AnswerOutput::report(TurnPhase phase) {
 
 void AnswerOutput::begin() {
     text_.clear();
-    announced_.clear();
     answering_ = in_call_ = false;
     provider_tools_ = 0;
     report(TurnPhase::working);
@@ -72,8 +71,7 @@ void AnswerOutput::take(const providers::StreamEvent& event) {
             ToolCall call;
             call.id = event.call_id;
             call.name = event.tool_name;
-            host_.report(ToolActivity{ToolActivity::Stage::announced, call, {}, {}, nullptr});
-            announced_.push_back(std::move(call));
+            cards_.announce(call);
             return;
         }
         case Kind::tool_arguments_delta: return;
@@ -92,18 +90,12 @@ void AnswerOutput::end() {
 }
 
 void AnswerOutput::withdraw() {
-    close_announced(ToolActivity::Stage::failed, "Failed");
+    cards_.close_open(ToolActivity::Stage::failed, "Failed");
     if (std::exchange(answering_, false)) {
         host_.report(SessionText{SessionText::Kind::answer_withdrawn, std::string(kRestarted), {}, {}});
         line_feeds_ = 2;
     }
     end();
-}
-
-void AnswerOutput::close_announced(ToolActivity::Stage stage, std::string_view text) {
-    for (ToolCall& call : announced_)
-        host_.report(ToolActivity{stage, std::move(call), {}, std::string(text), nullptr});
-    announced_.clear();
 }
 
 }  // namespace zelk::agent

@@ -1,7 +1,7 @@
 #pragma once
 #include <string>
-#include <vector>
 
+#include "engine/agent/calls/cards.h"
 #include "engine/agent/host.h"
 
 namespace zelk::agent {
@@ -10,7 +10,7 @@ namespace zelk::agent {
 // remembers how far the last one came.
 class AnswerOutput {
 public:
-    explicit AnswerOutput(TurnHost& host) : host_(host) {}
+    AnswerOutput(TurnHost& host, CallCards& cards) : host_(host), cards_(cards) {}
 
     void begin();  // ahead of each request
     void take(const providers::StreamEvent& event);
@@ -24,16 +24,13 @@ public:
 
     void report(TurnPhase phase);  // once for each change
 
-    // Announced calls whose cards are still open; whoever goes on with the calls takes them over.
-    void close_announced(ToolActivity::Stage stage, std::string_view text);
-
 private:
     void add_text(std::string_view text);
     void stop_thinking();
 
     TurnHost& host_;
+    CallCards& cards_;
     std::string text_;  // of this answer
-    std::vector<ToolCall> announced_;
     std::optional<TurnPhase> phase_;
     bool answering_{}, in_call_{};
     int provider_tools_ = 0;

@@ -129,7 +129,7 @@ private:
 
     Ending interrupted() {
         turn_.final_text = output_.text();
-        output_.close_announced(ToolActivity::Stage::cancelled, "Cancelled");
+        turn_.cards.close_open(ToolActivity::Stage::cancelled, "Cancelled");
         return {.outcome = TurnEnd::Outcome::interrupted, .finish_reason = "interrupted"};
     }
 
@@ -139,7 +139,7 @@ private:
                                                                   *failure.first_response_limit_ms);
         if (failure.error_class) turn_.host.report(refusal_notice(failure));
         turn_.final_text = output_.text();
-        output_.close_announced(ToolActivity::Stage::failed, "Failed");
+        turn_.cards.close_open(ToolActivity::Stage::failed, "Failed");
         Ending ending{.outcome = TurnEnd::Outcome::failed, .finish_reason = "http_error"};
         ending.error = failure.error;
         ending.model_failure = std::move(failure);
@@ -149,7 +149,7 @@ private:
     Ending broken(std::string_view error, std::string_view reason, std::string text = {}) {
         trace("agent", "answer not usable: {} ({})", error, reason);
         turn_.final_text = output_.text();
-        output_.close_announced(ToolActivity::Stage::failed, "Failed");
+        turn_.cards.close_open(ToolActivity::Stage::failed, "Failed");
         Ending ending{.outcome = TurnEnd::Outcome::failed, .finish_reason = std::string(reason)};
         ending.error = Error{error, std::move(text)};
         return ending;

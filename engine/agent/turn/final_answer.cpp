@@ -135,15 +135,9 @@ Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelR
 
     // A half call can be neither run nor shown to the model again.
     AssistantMessage& message = reply.message;
-    for (const ToolCall& call : message.tool_calls)
-        if (call.argument_integrity != ToolCall::Arguments::valid)
-            turn.host.report(ToolActivity{ToolActivity::Stage::failed,
-                                          call,
-                                          {},
-                                          "Cut off at the output limit before " + call.name + " ran",
-                                          nullptr});
     std::erase_if(message.tool_calls,
                   [](const ToolCall& call) { return call.argument_integrity != ToolCall::Arguments::valid; });
+    turn.cards.close_missing(message.tool_calls, CallCards::Cut::at_output_limit);
     message.replay.reset();
     after.go_on = cut_message(cut);
     after.run_calls = cut.recovery == Recovery::run_complete_calls;

@@ -35,8 +35,10 @@ std::optional<Ending> LoopGuards::after_step(std::span<const ToolCall> calls,
         const auto* result = std::get_if<ToolResult>(&message);
         if (!result || !result->failed || result->tool_name != "shell") continue;
         if (is_refused_request(*result)) {
-            refused.emplace(result->output, 1);
-            refused_again |= refused_.contains(result->output);
+            // One line of JSON; what may follow only counts how often it came.
+            const std::string refusal = result->output.substr(0, result->output.find('\n'));
+            refused.emplace(refusal, 1);
+            refused_again |= refused_.contains(refusal);
             continue;
         }
         auto call = std::ranges::find(calls, result->call_id, &ToolCall::id);

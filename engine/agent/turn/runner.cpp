@@ -21,7 +21,7 @@ using MaybeEnding = std::optional<Ending>;  // nothing: the next step
 // The steps of a turn: ask the model, run its calls, ask again.
 class Steps {
 public:
-    explicit Steps(RunningTurn& turn) : turn_(turn), memory_(turn.host) {}
+    explicit Steps(RunningTurn& turn) : turn_(turn), memory_(turn) {}
 
     Result<Ending> run() {
         for (;;) {

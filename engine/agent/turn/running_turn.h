@@ -4,9 +4,16 @@
 #include <string>
 #include <vector>
 
+#include "engine/agent/calls/cards.h"
+#include "engine/agent/calls/memory.h"
 #include "engine/agent/context/runtime_context.h"
+#include "engine/agent/host.h"
 
 namespace zelk::agent {
+
+// What the request's images and the model's eyes make of the tool `vision`. Required: images wait that only
+// it can describe.
+enum class VisionTool { unavailable, optional, required };
 
 // One prompt's turn while it runs: what its steps share. It lives on the turn's own thread; a tool that runs
 // beside others gets what it needs handed over and touches none of this.
@@ -28,10 +35,11 @@ struct RunningTurn {
     providers::ModelRequest request;
     size_t in_request{};
 
-    ToldContext told;                      // what the model knows of its surroundings
-    size_t files_followed{};               // of the record's, up to the folders' own rules
-    std::vector<uint64_t> refused_images;  // taken out of this step's request after a refusal
-    bool vision_asked{};                   // whether the model sees was looked up
+    ToldContext told;                          // what the model knows of its surroundings
+    size_t files_followed{};                   // of the record's, up to the folders' own rules
+    std::vector<uint64_t> refused_images;      // taken out of this step's request after a refusal
+    bool vision_asked{};                       // whether the model sees was looked up
+    VisionTool vision = VisionTool::optional;  // in the last request
 
     UserContent prompt;
     size_t prompt_at{};            // its place in `messages`
@@ -45,6 +53,8 @@ struct RunningTurn {
     uint64_t number{};       // the turn's, in the store
     uint64_t steps{};        // with the one that runs
     std::string final_text;  // what the user read last of the model
+    CallCards cards{host, session};
+    CallMemory memory;
 
     // Waits and questions of the turn end with it; so does what it started.
     PermissionMode mode() const { return host.permission_mode(session.mode); }

@@ -1,12 +1,13 @@
 #pragma once
 #include "engine/agent/turn/answer_output.h"
 #include "engine/agent/turn/guards.h"
+#include "engine/agent/turn/running_turn.h"
 
 namespace zelk::agent {
 
 // What the steps of a turn remember of each other.
 struct StepMemory {
-    explicit StepMemory(TurnHost& host) : output(host) {}
+    explicit StepMemory(RunningTurn& turn) : output(turn.host, turn.cards) {}
 
     AnswerOutput output;
     LoopGuards guards;

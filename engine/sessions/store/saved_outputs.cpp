@@ -17,17 +17,6 @@ constexpr size_t kMaxPreview = 4096;
 constexpr std::string_view kGone =
     "Saved tool-result content is unavailable. The complete output could not be restored.";
 
-// What the model reads in place of an output that it can fetch. The preview comes from a tool: it must not be
-// able to close the tag and go on as if it were us.
-std::string preview_marker(const ToolResult& result) {
-    return fmt::format(
-        "<tool_result_preview handle=\"{0}\" stored_bytes=\"{1}\">\n{2}\n</tool_result_preview>\n"
-        "<tool_result_handle>{0}</tool_result_handle>\n"
-        "Full result is stored outside session JSON. Use read_tool_result with this handle to inspect a byte "
-        "range or literal query.",
-        result.output_handle, result.stored_bytes, escape_markup(result.preview));
-}
-
 bool is_reference(std::string_view text) {
     return !text.empty() && text.size() <= 512 && is_utf8(text) &&
            std::ranges::none_of(text, [](unsigned char c) { return c < 0x20 || c == 0x7f; });
@@ -41,6 +30,15 @@ Result<std::string> whole_output(const ReadBlob& read_blob, const ToolResult& re
 }
 
 }  // namespace
+
+std::string preview_element(std::string_view handle, uint64_t stored_bytes, std::string_view preview) {
+    return fmt::format(
+        "<tool_result_preview handle=\"{0}\" stored_bytes=\"{1}\">\n{2}\n</tool_result_preview>\n"
+        "<tool_result_handle>{0}</tool_result_handle>\n"
+        "Full result is stored outside session JSON. Use read_tool_result with this handle to inspect a byte "
+        "range or literal query.",
+        handle, stored_bytes, preview);
+}
 
 Result<std::string> save_output(DurableSession& session, std::string_view text) {
     std::string digest = TRY(session.put_blob(text));
@@ -69,7 +67,7 @@ Result<void> save_result(DurableSession& session, ToolResult& result) {
         std::string list = TRY(image_list_json(result.images, false));
         if (list.size() > kMaxSavedOutput) return fail("ResultTooLarge");
         std::string handle = TRY(save_output(session, list));
-        result.image_handle = "image-" + handle;
+        result.image_handle = image_list_handle(handle);
     }
     if (result.output_handle.empty()) {
         result.output_handle = TRY(save_output(session, result.output));
@@ -82,7 +80,9 @@ Result<void> save_result(DurableSession& session, ToolResult& result) {
 void restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewed) {
     if (result.output_handle.empty()) return;
     if (previewed) {
-        result.output = preview_marker(result);
+        // The preview comes from a tool: it must not be able to close the tag and go on as if it were us.
+        result.output =
+            preview_element(result.output_handle, result.stored_bytes, escape_markup(result.preview));
         return;
     }
     if (result.output.size() == result.stored_bytes) return;

@@ -13,6 +13,11 @@ namespace zelk::sessions {
 inline constexpr size_t kMaxSavedOutput = 8 << 20;
 
 Result<std::string> save_output(DurableSession& session, std::string_view text);  // its handle
+// A list of images is saved as an output is; this is its handle then.
+inline std::string image_list_handle(const std::string& output_handle) { return "image-" + output_handle; }
+
+// What the model reads in place of an output that it can fetch.
+std::string preview_element(std::string_view handle, uint64_t stored_bytes, std::string_view preview);
 
 // InvalidHandle, ResultHandleNotFound, StreamTooLong, Corrupt.
 Result<std::string> read_output(const ReadBlob& read_blob, std::string_view handle);

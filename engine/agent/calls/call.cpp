@@ -1,0 +1,140 @@
+#include "engine/agent/calls/call.h"
+
+#include <new>
+
+#include "base/trace/trace.h"
+#include "engine/agent/calls/failure.h"
+#include "engine/policy/outcomes.h"
+
+namespace zelk::agent {
+namespace {
+
+using Stage = ToolActivity::Stage;
+using policy::Verdict;
+
+tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending) {
+    TurnHost& host = turn.host;
+    const Cancel& cancel = turn.cancel;
+    const std::string& id = pending.call.id;
+    tools::ToolContext context;
+    context.workspace_root = context.cwd = turn.session.workspace_root;
+    context.call_id = id;
+    context.mode = turn.mode();
+    context.session = turn.session.store.get();
+    context.cancel = &cancel;
+    context.output = [&host, &id](bool to_stderr, std::string_view bytes) {
+        host.report(CommandOutput{id, std::string(bytes), to_stderr, false});
+    };
+    context.progress = [&host, &pending](std::string_view text) {
+        ToolActivity activity{.stage = Stage::progress, .text = std::string(text)};
+        activity.call.id = pending.call.id;
+        activity.call.name = pending.call.name;
+        activity.call.provisional_id = pending.call.provisional_id;
+        host.report(activity);
+    };
+    context.ask = [&host, &cancel](const std::vector<tools::UserQuestion>& questions) {
+        return host.ask(questions, cancel);
+    };
+    context.host_tool = [&host, &cancel](const ToolCall& call) -> Result<tools::ToolOutput> {
+        auto result = TRY(host.run_host_tool(call, cancel));
+        if (!result) return fail("HostToolUnavailable");
+        return tools::ToolOutput{.result = std::move(*result)};
+    };
+    return context;
+}
+
+void end_with_error(PendingCall& pending, const Error& error) {
+    if (error == "Cancelled" && pending.context.cancel->requested()) return pending.cancel();
+    trace("tool", "{} {} ended with {}", pending.call.name, pending.call.id, error.name);
+    pending.end(Stage::failed, tools::failure(error_text(pending.call.name, error)));
+}
+
+// Asks the person where policy leaves it open, and tells the host what was allowed for good.
+Result<Verdict> decide(RunningTurn& turn, PendingCall& pending, const policy::Action& action) {
+    policy::Permissions& permissions = turn.session.permissions;
+    Verdict verdict = TRY(policy::judge(action, permissions, pending.context.mode, {}, turn.cancel));
+    if (verdict.decision != Verdict::Decision::ask) return verdict;
+
+    policy::ApprovalRequest request{.action = action, .reason = verdict.message, .takes_note = true};
+    if (turn.session.agent_id) request.subagent = turn.session.agent_name;
+    policy::ApprovalAnswer answer = TRY(turn.host.approve(request, turn.cancel));
+    const size_t granted = permissions.grants.size();
+    verdict = policy::settle(action, answer, permissions);
+    for (size_t i = granted; i < permissions.grants.size(); ++i) turn.host.report(permissions.grants[i]);
+    pending.feedback = std::move(answer.note);
+    return verdict;
+}
+
+void refuse(PendingCall& pending, const Verdict& verdict) {
+    const auto words = policy::outcome_words(verdict.outcome, pending.call.name, verdict.review);
+    trace("tool", "{} {} refused: {}", pending.call.name, pending.call.id, words.reason);
+    pending.end(Stage::denied, tools::failure(refusal_text(pending.call.name, verdict)),
+                std::string(words.card));
+}
+
+// The tool's own code: whatever it throws for lack of memory is its failure and nobody else's.
+template <typename Work>
+auto guarded(Work work) -> decltype(work()) {
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+        return fail("OutOfMemory");
+    }
+}
+
+}  // namespace
+
+void PendingCall::end(Stage how, tools::ToolOutput with, std::string on_card) {
+    stage = how;
+    output = std::move(with);
+    card = std::move(on_card);
+    run.reset();
+}
+
+void PendingCall::cancel() { end(Stage::cancelled, tools::failure("Cancelled"), "Cancelled"); }
+
+Result<void> admit(RunningTurn& turn, PendingCall& pending) {
+    if (turn.cancel.requested()) {
+        pending.cancel();
+        return {};
+    }
+    pending.context = context_of(turn, pending);
+    auto prepared = guarded([&] { return pending.tool->prepare(pending.call, pending.context); });
+    if (!prepared) {
+        end_with_error(pending, prepared.error());
+        return {};
+    }
+    if (auto* refusal = std::get_if<std::string>(&*prepared)) {
+        pending.end(Stage::failed, tools::failure(std::move(*refusal)));
+        return {};
+    }
+    pending.run = std::move(std::get<std::unique_ptr<tools::ToolRun>>(*prepared));
+
+    const policy::Action action = pending.run->action();
+    if (const Verdict* earlier = turn.memory.refusal(action, pending.context.mode)) {
+        refuse(pending, *earlier);
+        return {};
+    }
+    auto verdict = decide(turn, pending, action);
+    if (!verdict) {
+        if (verdict.error() != "Cancelled" || !turn.cancel.requested())
+            return std::unexpected(std::move(verdict).error());
+        pending.cancel();
+    } else if (verdict->decision != Verdict::Decision::run) {
+        // A reviewer that wasn't there may be back: that one may be tried again.
+        if (verdict->outcome != policy::PermissionOutcome::review_unavailable)
+            turn.memory.remember_refusal(action, *verdict);
+        refuse(pending, *verdict);
+    }
+    return {};
+}
+
+void run(PendingCall& pending) {
+    if (pending.context.cancel->requested()) return pending.cancel();
+    auto output = guarded([&] { return pending.run->run(pending.context); });
+    if (!output) return end_with_error(pending, output.error());
+    const Stage stage = output->result.failed ? Stage::failed : Stage::completed;
+    pending.end(stage, std::move(*output));
+}
+
+}  // namespace zelk::agent

@@ -1,0 +1,35 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "engine/agent/turn/running_turn.h"
+
+namespace zelk::agent {
+
+// One tool call between the answer that holds it and its result. It moves one way: pending, admitted, ended.
+struct PendingCall {
+    ToolCall call;
+    const tools::Tool* tool{};  // null: there is none of that name
+    tools::ToolContext context;
+    std::unique_ptr<tools::ToolRun> run;  // what was allowed
+
+    // How it ended.
+    std::optional<tools::ToolOutput> output;
+    ToolActivity::Stage stage{};
+    std::string card;      // "Denied", "Cancelled": beside the call, for people
+    std::string feedback;  // from the person who was asked, for the model
+
+    bool ended() const { return output.has_value(); }
+    void end(ToolActivity::Stage how, tools::ToolOutput with, std::string on_card = {});
+    void cancel();
+};
+
+// Prepares the call and gets leave for it: it is admitted afterwards, or has ended. Fails only with what ends
+// the turn.
+Result<void> admit(RunningTurn& turn, PendingCall& pending);
+
+// Runs an admitted call; any thread. It has ended afterwards, whatever the tool does.
+void run(PendingCall& pending);
+
+}  // namespace zelk::agent

@@ -1,0 +1,84 @@
+#include "engine/agent/calls/cards.h"
+
+#include <algorithm>
+
+#include "base/text/display.h"
+#include "engine/agent/host.h"
+#include "engine/tools/wording/titles.h"
+
+namespace zelk::agent {
+namespace {
+
+using Stage = ToolActivity::Stage;
+
+// The provider runs these itself: their results may still come with the next answer.
+bool is_provider_search(std::string_view tool) {
+    return tool == "exa_search" || tool == "perplexity_search" || tool == "parallel_search";
+}
+
+}  // namespace
+
+// A card keeps the id under which it was announced; the call may have got another since.
+CallCards::Card* CallCards::find(const ToolCall& call) {
+    for (const std::string* id : {&call.id, &call.provisional_id}) {
+        if (id->empty()) continue;
+        auto card = std::ranges::find(cards_, *id, &Card::key);
+        if (card != cards_.end()) return &*card;
+    }
+    return nullptr;
+}
+
+void CallCards::report(const ToolCall& call, Stage stage, std::string text,
+                       std::shared_ptr<const ToolResult> result) {
+    const tools::Tool* tool = nullptr;
+    if (session_.tools)
+        for (const tools::Tool& each : *session_.tools)
+            if (each.definition.name == call.name) tool = &each;
+    const auto when = stage == Stage::completed ? tools::When::done : tools::When::now;
+    host_.report(ToolActivity{.stage = stage,
+                              .call = call,
+                              .title = tools::call_title(tool, call, session_.workspace_root, when),
+                              .text = std::move(text),
+                              .result = std::move(result)});
+}
+
+void CallCards::announce(const ToolCall& call) {
+    if (call.id.empty() || find(call)) return;
+    cards_.push_back({.key = call.id, .tool = call.name});
+    report(call, Stage::announced, {}, nullptr);
+}
+
+void CallCards::start(const ToolCall& call) {
+    announce(call);
+    report(call, Stage::started, {}, nullptr);
+}
+
+void CallCards::close(const ToolCall& call, Stage stage, std::string text,
+                      std::shared_ptr<const ToolResult> result) {
+    announce(call);
+    Card* card = find(call);
+    if (!card || std::exchange(card->closed, true)) return;
+    report(call, stage, std::move(text), std::move(result));
+}
+
+void CallCards::close_open(Stage stage, std::string_view text) {
+    for (Card& card : cards_)
+        if (!std::exchange(card.closed, true))
+            report({.id = card.key, .name = card.tool}, stage, std::string(text), nullptr);
+}
+
+void CallCards::close_missing(std::span<const ToolCall> in_answer, Cut cut) {
+    for (Card& card : cards_) {
+        auto is_here = [&](const ToolCall& call) {
+            return call.id == card.key || call.provisional_id == card.key;
+        };
+        if (card.closed || is_provider_search(card.tool) || std::ranges::any_of(in_answer, is_here)) continue;
+        card.closed = true;
+        const char* why = cut == Cut::at_output_limit ? "Cut off at the output limit before "
+                                                      : "Connection interrupted before ";
+        report({.id = card.key, .name = card.tool}, Stage::failed,
+               why + cut_printable(card.tool, 4096) + " ran", nullptr);
+    }
+}
+
+}  // namespace zelk::agent

@@ -1,0 +1,50 @@
+#pragma once
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/agent/events.h"
+
+namespace zelk::agent {
+
+struct AgentSession;
+class TurnHost;
+
+// What people see of a turn's tool calls: a card for each, there as soon as the call shows in the streaming
+// answer, and closed exactly once. Only the turn's own thread touches them.
+class CallCards {
+public:
+    CallCards(TurnHost& host, const AgentSession& session) : host_(host), session_(session) {}
+
+    // The call stands in an answer, whole or in part: while it streams, without arguments yet.
+    void announce(const ToolCall& call);
+    void start(const ToolCall& call);
+
+    // How it ended. `text` is a word or a sentence where there is one: "Denied", "Cancelled". A card that is
+    // closed stays as it is.
+    void close(const ToolCall& call, ToolActivity::Stage stage, std::string text = {},
+               std::shared_ptr<const ToolResult> result = nullptr);
+
+    // The calls that are open will not run any more.
+    void close_open(ToolActivity::Stage stage, std::string_view text);
+
+    // An answer ended too early: the cards of calls that it had announced and doesn't hold are closed.
+    enum class Cut { at_output_limit, by_connection };
+    void close_missing(std::span<const ToolCall> in_answer, Cut cut);
+
+private:
+    struct Card {
+        std::string key, tool;
+        bool closed{};
+    };
+    Card* find(const ToolCall& call);
+    void report(const ToolCall& call, ToolActivity::Stage stage, std::string text,
+                std::shared_ptr<const ToolResult> result);
+
+    TurnHost& host_;
+    const AgentSession& session_;
+    std::vector<Card> cards_;
+};
+
+}  // namespace zelk::agent

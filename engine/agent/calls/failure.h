@@ -1,0 +1,29 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+#include "engine/policy/action.h"
+#include "engine/tools/answer.h"
+
+namespace zelk::agent {
+
+// What the model reads in place of a call's output, when there is none. All but unknown_tool are one line of
+// JSON that says what was wrong and what to do next.
+
+// The tool ended with an error instead of an answer.
+std::string error_text(std::string_view tool, const Error& error);
+
+// The arguments are no JSON, or no object.
+std::string unreadable_arguments_text(const ToolCall& call);
+
+// A person, a rule or the safety review said no.
+std::string refusal_text(std::string_view tool, const policy::Verdict& verdict);
+
+// `offered` are the tools that there are: a model that wants "bash" is told what the shell is called here.
+tools::DualText unknown_tool_text(std::string_view name, const std::vector<tools::Tool>& offered);
+
+// Whether an output that came without a mark of its own, as from a provider's tools, tells of a failure.
+bool reads_as_failure(std::string_view output);
+
+}  // namespace zelk::agent
