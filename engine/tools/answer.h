@@ -25,12 +25,10 @@ ToolOutput answer(std::string output);
 ToolOutput failure(std::string output);
 ToolOutput failure(DualText output);
 
-// What a model reads when a call failed: one line of JSON of the type tool_execution_failed. Texts have their
-// secrets masked.
+// What a model reads when a call failed: one line of JSON of the type tool_execution_failed.
 struct FailureDetail {
     std::string key;
     std::variant<std::string, int64_t, uint64_t, bool> value;
-    bool masked = true;  // false: the text is safe as it is
 };
 struct ToolFailure {
     std::string tool, message;

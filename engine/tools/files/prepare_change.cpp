@@ -20,7 +20,7 @@ constexpr size_t kMaxPath = 4096;
 constexpr size_t kMaxPlaces = 256;
 constexpr size_t kMaxBothFiles = 32 << 20;
 
-using Refused = std::variant<PreparedChange, ChangeRefusal>;
+using Outcome = std::variant<PreparedChange, ChangeRefusal>;
 
 // Errors of the process say nothing about the file: they end the call.
 bool is_process_error(const Error& error) {
@@ -130,7 +130,7 @@ std::expected<std::string, EditMiss> new_content(const ChangeRequest& request,
 
 }  // namespace
 
-Result<Refused> prepare_change(const std::string& workspace_root, const ChangeRequest& request) {
+Result<Outcome> prepare_change(const std::string& workspace_root, const ChangeRequest& request) {
     auto target = find_target(workspace_root, request);
     if (!target) {
         if (is_process_error(target.error())) return std::unexpected(target.error());

@@ -1,31 +1,13 @@
-#include "engine/tools/router.h"
+#include "engine/tools/toolbox_calls.h"
 
 #include <gtest/gtest.h>
 
 #include "engine/tools/registry.h"
-#include "tests/temp_folder.h"
 
 namespace zelk::tools {
 namespace {
 
-TEST(Router, PreparesCallsOrSaysWhyNot) {
-    test::TempFolder folder;
-    ToolContext context{.workspace_root = folder.path(), .cwd = folder.path()};
-    auto tools = built_in_tools(folder.path());
-    auto refusal = [&](std::string name, std::string arguments) {
-        auto prepared = prepare_call(*tools, {.name = name, .arguments_json = arguments}, context);
-        auto* text = std::get_if<std::string>(&prepared.value());
-        return text ? *text : "";
-    };
-    EXPECT_EQ(refusal("read_file", R"({"file_path":"a"})"), "");  // repaired
-    EXPECT_EQ(refusal("\"fly\"", "{}"), "unknown tool: &quot;fly&quot;");
-    EXPECT_EQ(refusal("mcp_a_b", "{}"),
-              "mcp_a_b is not one of the tools in this request. Open it with toolbox to see its arguments, "
-              "then call "
-              "toolbox with run: \"mcp_a_b\" and those arguments.");
-}
-
-TEST(Router, SeesThroughTheToolbox) {
+TEST(ToolboxCalls, StandForCallsOfOtherTools) {
     auto tools = built_in_tools("/");
     struct Case {
         std::string arguments, call, mcp;

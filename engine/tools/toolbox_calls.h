@@ -8,13 +8,6 @@
 
 namespace zelk::tools {
 
-const Tool* find_tool(const std::vector<Tool>& tools, std::string_view name);
-
-// What the tool of that name makes of the call: a run, or a refusal for the model, also when no tool has the
-// name. Arguments that are almost right are repaired before.
-Result<Prepared> prepare_call(const std::vector<Tool>& tools, const ToolCall& call,
-                              const ToolContext& context, std::string_view model = {});
-
 // Tools can be called through the tool "toolbox": the call that it stands for, of one of these tools. MCP's
 // are left to it.
 std::optional<ToolCall> resolve_toolbox_call(const std::vector<Tool>& tools, const ToolCall& call);

@@ -1,12 +1,9 @@
-#include "engine/tools/router.h"
+#include "engine/tools/toolbox_calls.h"
 
 #include <algorithm>
 
 #include "base/json/json.h"
-#include "base/json/values.h"
 #include "base/text/cut.h"
-#include "base/text/display.h"
-#include "engine/tools/argument_repair.h"
 
 namespace zelk::tools {
 namespace {
@@ -36,34 +33,12 @@ std::optional<ToolboxRun> read_toolbox_run(const ToolCall& call) {
 
 }  // namespace
 
-const Tool* find_tool(const std::vector<Tool>& tools, std::string_view name) {
-    auto found = std::ranges::find_if(tools, [&](const Tool& tool) { return tool.definition.name == name; });
-    return found == tools.end() ? nullptr : &*found;
-}
-
-Result<Prepared> prepare_call(const std::vector<Tool>& tools, const ToolCall& call,
-                              const ToolContext& context, std::string_view model) {
-    const Tool* tool = find_tool(tools, call.name);
-    std::string name = escape_markup(call.name);
-    if (!tool && is_mcp_name(call.name))
-        return name +
-               " is not one of the tools in this request. Open it with toolbox to see its arguments, then "
-               "call "
-               "toolbox with run: \"" +
-               name + "\" and those arguments.";
-    if (!tool) return "unknown tool: " + name;
-    auto repaired = repair_arguments(*tool, call.arguments_json, model);
-    if (!repaired) return tool->prepare(call, context);
-    ToolCall meant = call;
-    meant.arguments_json = *std::move(repaired);
-    return tool->prepare(meant, context);
-}
-
 std::optional<ToolCall> resolve_toolbox_call(const std::vector<Tool>& tools, const ToolCall& call) {
     auto run = read_toolbox_run(call);
     if (!run || run->tool == "toolbox" || is_mcp_name(run->tool)) return std::nullopt;
-    const Tool* tool = find_tool(tools, run->tool);
-    if (!tool || tool->group == Tool::Group::host) return std::nullopt;
+    auto tool =
+        std::ranges::find_if(tools, [&](const Tool& each) { return each.definition.name == run->tool; });
+    if (tool == tools.end() || tool->group == Tool::Group::host) return std::nullopt;
     ToolCall resolved = call;
     resolved.name = run->tool;
     resolved.arguments_json = run->arguments_json;
