@@ -18,6 +18,7 @@ providers::ModelResult ScriptedProvider::send_chat(
     using Stop = providers::ModelReply::Stop;
     const size_t at = requests.size();
     requests.push_back(request.messages);
+    efforts.push_back(request.effort.value_or(""));
     ModelStep step = at < steps_.size() ? steps_[at] : ModelStep{.text = "end of script"};
     if (step.before) step.before(request);
     if (!step.text.empty()) sink({.kind = Kind::text_delta, .text = step.text});

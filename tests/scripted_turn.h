@@ -45,6 +45,7 @@ public:
 
     providers::ModelInfo info{.id = "tiny", .fast = true};
     std::vector<std::vector<ModelMessage>> requests;  // the messages of each
+    std::vector<Effort> efforts;                      // that they asked for, or ""
 
 private:
     std::vector<ModelStep> steps_;

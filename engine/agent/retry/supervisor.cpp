@@ -22,6 +22,19 @@ void rest(Deadline until, const Cancel& cancel) {
     (void)wait_until(lock, never, until, cancel, [] { return false; });
 }
 
+// Trouble that time may heal. The rest is told in the provider's own words.
+bool is_passing(TurnFailureKind kind) {
+    switch (kind) {
+        case TurnFailureKind::offline:
+        case TurnFailureKind::dropped:
+        case TurnFailureKind::server:
+        case TurnFailureKind::rate_limited:
+        case TurnFailureKind::unreadable:
+        case TurnFailureKind::refused: return true;
+        default: return false;
+    }
+}
+
 std::string_view state_word(TurnState::State state) {
     constexpr std::string_view kWords[] = {"waiting", "retrying",    "need_user", "recovered",
                                            "failed",  "interrupted", "recovered"};
@@ -160,11 +173,10 @@ RetrySupervisor::Next RetrySupervisor::failed(const RetryFailure& failure) {
     last_failure_ = failure.kind;
     const unsigned tries = machine_.try_number();
     Next next = follow(machine_.failed(failure, now_ms()));
-    if (next.kind == Kind::give_up)
-        report({.state = TurnState::State::failed,
-                .attempt = tries,
-                .cause = failure.kind,
-                .message = stopped_notice(failure.kind, tries)});
+    if (next.kind != Kind::give_up) return next;
+    TurnState state{.state = TurnState::State::failed, .attempt = tries, .cause = failure.kind};
+    if (is_passing(failure.kind)) state.message = stopped_notice(failure.kind, tries);
+    report(std::move(state));
     return next;
 }
 

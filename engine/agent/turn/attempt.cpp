@@ -72,6 +72,7 @@ public:
 
     Result<Answer> run() {
         for (;;) {
+            output_.begin();
             if (turn_.cancel.requested()) return interrupted();
             TRY(prepare_request_items(turn_));
             if (over_input_limit())
@@ -80,7 +81,6 @@ public:
                               .notice =
                                   "Estimated input limit reached. Reduce the context or adjust the limit in "
                                   "Agent & Runtime."};
-            output_.begin();
             started_ms_ = monotonic_ms();
             providers::ModelResult result = send();
             record(result);

@@ -1,5 +1,7 @@
 #include "engine/agent/turn/request_options.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cstdlib>
 
@@ -48,6 +50,22 @@ void tell_fast_mode_is_off(RunningTurn& turn, bool catalogue_reached) {
     turn.host.report(SessionText{SessionText::Kind::notice, std::move(text), {}, {}});
 }
 
+// A level that the model is known not to have gives way to the closest one, and the user hears of it.
+std::optional<Effort> settle_effort(RunningTurn& turn) {
+    if (!turn.effort) return {};
+    const std::vector<Effort>& offered = turn.model.efforts;
+    auto effort = closest_effort(offered, *turn.effort);
+    if (!offered.empty() && effort != turn.effort) {
+        std::string text = fmt::format(
+            "Reasoning effort \"{}\" is not available for model \"{}\" (available: {}). zelk uses {} "
+            "instead.",
+            *turn.effort, turn.session.model.model, join(offered, ", "),
+            effort ? *effort : "the model's default effort");
+        turn.host.report(SessionText{SessionText::Kind::notice, std::move(text), "effort", {}});
+    }
+    return effort;
+}
+
 }  // namespace
 
 Result<void> settle_request_options(RunningTurn& turn) {
@@ -57,7 +75,7 @@ Result<void> settle_request_options(RunningTurn& turn) {
 
     request.model = choice.model;
     request.session_id = turn.session.session_id;
-    if (turn.effort) request.effort = closest_effort(turn.model.efforts, *turn.effort);
+    request.effort = settle_effort(turn);
     request.max_output_tokens = longest_answer(turn.model);
     request.cache = is_on("ZELK_PROMPT_CACHING");
     if (choice.ultrafast_mode) {

@@ -56,6 +56,7 @@ protected:
 
     TurnEnd run(std::vector<ModelStep> steps, std::string prompt = "do it") {
         model = std::make_shared<test::ScriptedProvider>(std::move(steps));
+        model->info = info;
         session.provider = model;
         PromptBegun begun;
         begun.prompt.text = std::move(prompt);
@@ -73,6 +74,7 @@ protected:
     AgentSession session;
     test::ScriptedHost host;
     Cancel cancel;
+    providers::ModelInfo info{.id = "tiny", .fast = true};
     std::shared_ptr<test::ScriptedProvider> model;
     std::function<void(const ToolCall&)> during_tool;
 };
@@ -158,6 +160,24 @@ TEST_F(TurnTest, RetriesAndASteeringMessageEndsTheWait) {
     EXPECT_EQ(host.heard[0], "Connection lost · retrying in 1s (try 2)");
     EXPECT_EQ(turn(end).execution.model_calls[0].outcome, ModelCallRecord::Outcome::failed);
     EXPECT_EQ(turn(end).execution.model_calls[1].recovered_on_try, 2u);
+}
+
+TEST_F(TurnTest, WaitsForAPersonWhoCanHelp) {
+    using Kind = SteeringDecision::Kind;
+    const ModelStep no_credits =
+        fail_with(refusal(429, "no more", providers::ProviderErrorClass::quota_exhausted));
+    host.person = true;
+    host.input = [&](StepBoundary) {
+        return SteeringDecision{host.heard.empty() ? Kind::none : Kind::retry, {}};
+    };
+    EXPECT_EQ(run({no_credits, {.text = "Back."}}).outcome, TurnEnd::Outcome::completed);
+    EXPECT_EQ(host.heard, (Texts{"Out of credits", "Retrying (try 2)"}));
+
+    host.heard.clear();
+    host.input = [&](StepBoundary) {
+        return SteeringDecision{host.heard.empty() ? Kind::none : Kind::interrupt, {}};
+    };
+    EXPECT_EQ(run({no_credits}).outcome, TurnEnd::Outcome::interrupted);
 }
 
 TEST_F(TurnTest, FailsWhereAskingAgainIsPointless) {
@@ -270,6 +290,21 @@ TEST_F(TurnTest, EndsLoopsThatLeadNowhere) {
     EXPECT_EQ(end.outcome, TurnEnd::Outcome::paused);
     EXPECT_EQ(end.finish_reason, "step_limit");
     EXPECT_EQ(model->requests.size(), 2u);
+}
+
+TEST_F(TurnTest, AsksForNoMoreThanTheModelOffers) {
+    session.model.effort = "max";
+    info = {.id = "tiny", .efforts = {"low", "high"}, .fast = true};
+    run({{.stop = ModelReply::Stop::length}, {.text = "Short."}});
+    EXPECT_EQ(model->efforts, (std::vector<Effort>{"high", "low"}))
+        << "less thinking after a reply without words";
+    EXPECT_EQ(host.heard.front(),
+              "Reasoning effort \"max\" is not available for model \"tiny\" (available: low, "
+              "high). zelk uses high instead.");
+
+    session.model.ultrafast_mode = true;
+    EXPECT_EQ(run({{.text = "Never asked."}}).error->name, "UltrafastUnavailable");
+    EXPECT_TRUE(model->requests.empty());
 }
 
 TEST_F(TurnTest, StoresEachStepBeforeTheNextRequest) {

@@ -1,0 +1,63 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <atomic>
+#include <thread>
+
+#include "tests/model_server/model_server.h"
+#include "tests/program.h"
+
+namespace zelk {
+namespace {
+
+// A turn of twenty steps dies somewhere on its way: at the latest when the k-th request is there, the steps
+// before it must be safe.
+class KilledTurn : public testing::TestWithParam<int> {
+protected:
+    static constexpr int kSteps = 20;
+
+    static std::string content(int step) { return "content of step " + std::to_string(step) + "."; }
+
+    test::ModelAnswer answer(const test::ModelRequest& request) {
+        const int number = ++requests;
+        last_body = request.http.body;
+        if (number == GetParam()) {
+            pid.wait(0);
+            // While the answer goes out: that is a different moment each time.
+            killer = std::jthread([this] { ::kill(-pid, SIGKILL); });
+        }
+        if (number > GetParam() || number > kSteps) return {.text = "Done."};
+        return {.calls = {{"read_file", R"({"path":")" + std::to_string(number) + R"(.txt"})"}}};
+    }
+
+    std::atomic<int> requests = 0;
+    std::atomic<pid_t> pid = 0;
+    std::string last_body;
+    std::jthread killer;
+    test::ModelServer model{[this](const test::ModelRequest& request) { return answer(request); }};
+    test::Program zelk;
+};
+
+TEST_P(KilledTurn, KeepsEachStepWhoseSuccessorHadBegun) {
+    zelk.home.write(".zelk/settings.json",
+                    R"({"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
+                    R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
+                        model.url("/v1") + R"("}}})");
+    for (int step = 1; step <= kSteps; ++step) zelk.home.write(std::to_string(step) + ".txt", content(step));
+
+    auto child = Child::start(zelk.command({"ask", "read them all"}));
+    ASSERT_TRUE(child);
+    pid = child->pid();
+    pid.notify_all();
+    EXPECT_EQ(child->wait(Deadline::in_ms(60'000))->value, SIGKILL);
+    killer.join();
+    const int reached = requests;
+
+    RunResult resumed = zelk.run({"ask", "--resume", "last", "go on"});
+    EXPECT_EQ(resumed.out, "Done.") << resumed.err;
+    for (int step = 1; step < reached; ++step) EXPECT_TRUE(last_body.contains(content(step))) << step;
+}
+INSTANTIATE_TEST_SUITE_P(At, KilledTurn, testing::Values(1, 2, 7, 13, 20));
+
+}  // namespace
+}  // namespace zelk
