@@ -148,6 +148,11 @@ std::vector<std::string> refresh_index(SessionStore& store, IndexTable& table) {
     std::vector<IndexEntry> old;
     for (const IndexEntry& entry : table.entries())
         if (out_of_date(store, entry)) old.push_back(entry);
+    // A process that died right after it made a session had no time to tell the index.
+    if (auto root = store.root())
+        if (auto names = (*root)->names())
+            for (std::string& name : *names)
+                if (is_session_id(name) && !table.find(name)) old.push_back({.id = std::move(name)});
     bool writable = true;
     for (const IndexEntry& entry : old) {
         auto fresh = entry_from_log(store, entry);

@@ -14,7 +14,8 @@ namespace zelk::sessions {
 // What the index says now; lines that can't be read are gone from the file afterwards.
 Result<IndexTable> load_index(SessionStore& store);
 
-// Brings the entries of all sessions but children up to date with their logs, in the table and in the file.
+// Brings the entries of all sessions but children up to date with their logs, in the table and in the file,
+// and adds those that the index never heard of.
 // Answers the ids of those whose log has changed and can't be read.
 std::vector<std::string> refresh_index(SessionStore& store, IndexTable& table);
 
