@@ -7,6 +7,7 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/context/request_images.h"
+#include "engine/agent/context/window.h"
 #include "engine/agent/conversation/request_items.h"
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/agent/retry/supervisor.h"
@@ -121,7 +122,8 @@ private:
         static const uint64_t limit = input_limit();
         if (limit == 0) return false;
         auto body = turn_.provider->request_body(turn_.request);
-        const uint64_t estimate = body ? body->size() / 4 : 0;
+        auto size = body ? measure_request(*body, false) : std::unexpected(body.error());
+        const uint64_t estimate = size ? size->tokens : 0;
         if (estimate > limit - std::min(limit, memory_.input_used)) return true;
         memory_.input_used += estimate;
         return false;
