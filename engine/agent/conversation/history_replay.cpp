@@ -151,6 +151,10 @@ std::vector<ModelMessage> replay_history(const History& history, bool goes_on) {
     while (goes_on && !entries.empty() && is_idle_resume(*entries.back()))
         entries = entries.first(entries.size() - 1);
     Replay replay;
+    size_t count = 0;
+    for (const auto& entry : entries)
+        if (auto* turn = std::get_if<Turn>(entry.get())) count += 5 + 2 * turn->execution.tool_steps.size();
+    replay.messages.reserve(count + 8);  // messages are big: moving them costs more than counting
     for (size_t i = 0; i < entries.size(); ++i) {
         const HistoryEntry& entry = *entries[i];
         if (auto* summary = std::get_if<CompactedSummary>(&entry)) {

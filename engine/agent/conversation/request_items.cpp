@@ -46,40 +46,44 @@ void add_context_notes(RunningTurn& turn) {
                          std::make_move_iterator(notes.begin()), std::make_move_iterator(notes.end()));
 }
 
-class Sender {
-public:
-    explicit Sender(std::vector<ModelMessage>& sent) : sent_(sent) {}
+// A note belongs to what stands before it, but for an answer of the model.
+bool append_note(ModelMessage& before, std::string_view note) {
+    std::string* text = nullptr;
+    if (auto* result = std::get_if<ToolResult>(&before)) text = &result->output;
+    if (auto* user = std::get_if<UserMessage>(&before)) text = &user->content.text;
+    if (text) text->append("\n\n").append(note);
+    return text;
+}
 
-    void add(ModelMessage message) {
-        if (auto* system = std::get_if<SystemMessage>(&message)) {
-            if (append(system->text)) return;
-            message =
-                UserMessage{.content = {.text = std::move(system->text)}, .kind = UserMessage::Kind::note};
-        } else if (auto* user = std::get_if<UserMessage>(&message)) {
-            if (user->kind == UserMessage::Kind::note && append(user->content.text)) return;
-            if (user->kind == UserMessage::Kind::steering) user->content.text = framed_steering(*user);
-            if (!user->content.images.empty())
-                user->content.text.insert(0, saved_image_lines(user->content.images));
-        } else if (auto* result = std::get_if<ToolResult>(&message)) {
-            if (result->output.find('<') != std::string::npos)
-                result->output = escape_reserved_tags(result->output);
-        }
-        sent_.push_back(std::move(message));
+void put_in_form(ModelMessage& message) {
+    if (auto* system = std::get_if<SystemMessage>(&message)) {
+        message = UserMessage{.content = {.text = std::move(system->text)}, .kind = UserMessage::Kind::note};
+    } else if (auto* user = std::get_if<UserMessage>(&message)) {
+        if (user->kind == UserMessage::Kind::steering) user->content.text = framed_steering(*user);
+        if (!user->content.images.empty())
+            user->content.text.insert(0, saved_image_lines(user->content.images));
+    } else if (auto* result = std::get_if<ToolResult>(&message)) {
+        if (result->output.find('<') != std::string::npos)
+            result->output = escape_reserved_tags(result->output);
     }
+}
 
-private:
-    // A note belongs to what stands before it, but for an answer of the model.
-    bool append(std::string_view note) {
-        if (sent_.empty()) return false;
-        std::string* text = nullptr;
-        if (auto* result = std::get_if<ToolResult>(&sent_.back())) text = &result->output;
-        if (auto* user = std::get_if<UserMessage>(&sent_.back())) text = &user->content.text;
-        if (text) text->append("\n\n").append(note);
-        return text;
+// Makes what stands there from that place on the messages that the model reads.
+void put_in_form(std::vector<ModelMessage>& messages, size_t from) {
+    size_t kept = from;
+    for (size_t i = from; i < messages.size(); ++i) {
+        const std::string* note = nullptr;
+        if (auto* system = std::get_if<SystemMessage>(&messages[i])) note = &system->text;
+        if (auto* user = std::get_if<UserMessage>(&messages[i]);
+            user && user->kind == UserMessage::Kind::note)
+            note = &user->content.text;
+        if (note && kept > 0 && append_note(messages[kept - 1], *note)) continue;
+        put_in_form(messages[i]);
+        if (kept != i) messages[kept] = std::move(messages[i]);
+        ++kept;
     }
-
-    std::vector<ModelMessage>& sent_;
-};
+    messages.resize(kept);
+}
 
 // A provider's record of an answer whose text is gone goes back only as far as the provider allows.
 void check_replay(const RunningTurn& turn, ModelMessage& message) {
@@ -106,29 +110,28 @@ void begin_request(RunningTurn& turn, bool goes_on) {
     for (std::string& notice : notices)
         turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), "context", {}});
 
-    Sender sender(turn.request.messages);
     goes_on |= turn.prompt.text == kUnfinishedTurn;
-    for (ModelMessage& message : replay_history(session.history, goes_on)) {
-        check_replay(turn, message);
-        sender.add(std::move(message));
-    }
+    std::vector<ModelMessage>& messages = turn.request.messages;
+    messages = replay_history(session.history, goes_on);
+    for (ModelMessage& message : messages) check_replay(turn, message);
     if (goes_on && turn.prompt.text != kUnfinishedTurn)
-        sender.add(UserMessage{.content = {.text = std::string(resume_notice(session.history))}});
+        messages.push_back(UserMessage{.content = {.text = std::string(resume_notice(session.history))}});
+    put_in_form(messages, 0);
 }
 
 Result<void> prepare_request_items(RunningTurn& turn) {
     add_context_notes(turn);
-    Sender sender(turn.request.messages);
+    std::vector<ModelMessage>& messages = turn.request.messages;
+    const size_t before = messages.size();
     for (; turn.in_request < turn.messages.size(); ++turn.in_request) {
-        ModelMessage message = turn.messages[turn.in_request];
-        auto* user = std::get_if<UserMessage>(&message);
+        messages.push_back(turn.messages[turn.in_request]);
+        auto* user = std::get_if<UserMessage>(&messages.back());
         if (user && user->content.text == kUnfinishedTurn)
             user->content.text = resume_notice(turn.session.history);
-        sender.add(std::move(message));
     }
-    if (std::holds_alternative<AssistantMessage>(turn.request.messages.back()))
-        turn.request.messages.push_back(
-            UserMessage{.content = {.text = "Continue from the conversation above."}});
+    put_in_form(messages, before);
+    if (std::holds_alternative<AssistantMessage>(messages.back()))
+        messages.push_back(UserMessage{.content = {.text = "Continue from the conversation above."}});
     return settle_images(turn);
 }
 
