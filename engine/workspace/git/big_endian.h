@@ -1,0 +1,17 @@
+#pragma once
+#include <bit>
+#include <cstddef>
+#include <cstring>
+#include <string_view>
+
+namespace zelk::workspace {
+
+// A number as git's binary files hold it; its bytes must be there.
+template <typename T>
+T big_endian(std::string_view bytes, size_t at) {
+    T value;
+    std::memcpy(&value, bytes.data() + at, sizeof value);
+    return std::endian::native == std::endian::little ? std::byteswap(value) : value;
+}
+
+}  // namespace zelk::workspace

@@ -1,0 +1,13 @@
+#pragma once
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "engine/workspace/git/config.h"
+
+namespace zelk::workspace {
+
+// The entries of one configuration file; nothing when its syntax is broken anywhere.
+std::optional<std::vector<GitConfigEntry>> parse_git_config(std::string_view text);
+
+}  // namespace zelk::workspace

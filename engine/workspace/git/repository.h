@@ -1,0 +1,29 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+
+namespace zelk::workspace {
+
+// A git repository as its files tell it. Nothing here runs git: what a repository's settings would start is
+// never started.
+struct Repository {
+    std::string work_tree;
+    std::string git_dir;     // of this work tree
+    std::string common_dir;  // shared by all work trees; mostly the same
+    std::string prefix;      // where the search for it began, relative to the work tree
+};
+
+// The repository that holds the folder. What git would not take for one isn't one here either.
+std::optional<Repository> find_repository(const std::string& folder);
+// The one whose work tree begins in this very folder.
+std::optional<Repository> repository_at(const std::string& folder);
+
+// A file of git's, whole: nothing when it is missing, "too_large" above the limit. The path is taken from the
+// open folder.
+Result<std::optional<std::string>> read_git_file(int folder, const std::string& path, size_t max_bytes,
+                                                 bool follow_link = true);
+
+}  // namespace zelk::workspace

@@ -1,0 +1,50 @@
+#pragma once
+#include <deque>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "engine/workspace/git/index.h"
+#include "engine/workspace/git/repository.h"
+#include "engine/workspace/walk/ignore_rules.h"
+
+namespace zelk::workspace {
+
+// What decides which files below a folder belong to the project, but for the ignore files below it.
+class ProjectRules {
+public:
+    explicit ProjectRules(const std::string& root);
+
+    bool in_repository() const { return in_repository_; }
+    bool ignore_case() const { return ignore_case_; }
+    // The root relative to the repository, with a slash behind it; empty at the top.
+    const std::string& prefix() const { return prefix_; }
+    const IgnoreRules* rules() const { return rules_; }  // the deepest ones
+
+    // Read when the first thing is ignored that git might track all the same. For any thread.
+    const TrackedPaths& tracked() const;
+
+    // Whether something that counts couldn't be read or isn't understood.
+    bool incomplete() const;
+
+private:
+    void add_excludes(const std::string& path, bool follow_link);
+    bool root_is_ignored();
+
+    std::string root_;
+    std::optional<Repository> repository_;
+    bool in_repository_ = false, ignore_case_ = false, sha256_objects_ = false, incomplete_ = false;
+    std::string prefix_;
+    std::deque<IgnoreRules> owned_;
+    const IgnoreRules* rules_ = nullptr;
+
+    mutable std::once_flag index_read_;
+    mutable TrackedPaths tracked_;
+    mutable bool index_refused_ = false;
+};
+
+// The rules of the ignore file in an open folder; nothing when it has none. Too large a file, or a link, is
+// an error.
+Result<std::optional<std::string>> read_ignore_file(int folder);
+
+}  // namespace zelk::workspace
