@@ -17,6 +17,7 @@
 #include "base/version.h"
 #include "engine/agent/compaction/state.h"
 #include "engine/config/words.h"
+#include "engine/workspace/git/facts.h"
 
 namespace zelk::agent {
 namespace {
@@ -95,6 +96,13 @@ std::string turn_context(const AgentSession& session) {
     text += fmt::format("provider: {}\neffort: {}\nfast_mode: {}\nultrafast_mode: {}\nhome_directory: {}\n",
                         escape_markup(config::provider_word(choice.provider)), escape_markup(choice.effort),
                         choice.fast_mode, choice.ultrafast_mode, or_else(home_folder(), "(unknown)"));
+    workspace::GitFacts git = workspace::collect_git_facts(session.workspace_root);
+    if (git.branch) text += "git_branch: " + escape_markup(*git.branch) + "\n";
+    text += git.dirty ? "git_worktree: dirty\n" : "git_worktree: unknown\n";
+    if (git.github)
+        text += fmt::format("github_repo: {}\nrepo_name: {}\ngithub_host: {}\n",
+                            escape_markup(git.github->full_name), escape_markup(git.github->name),
+                            workspace::kGitHubHost);
     return text + "</zelk-turn-context>";
 }
 
