@@ -3,15 +3,19 @@
 #include "engine/tools/files/edit_tools.h"
 #include "engine/tools/files/read_file.h"
 #include "engine/tools/results/read_result.h"
+#include "engine/tools/search/search_tools.h"
 
 namespace zelk::tools {
 
 std::shared_ptr<const std::vector<Tool>> built_in_tools(const std::string& /*workspace_root*/) {
     auto tools = std::make_shared<std::vector<Tool>>();
+    tools->push_back(glob_files_tool());
+    tools->push_back(grep_files_tool());
     tools->push_back(read_file_tool());
     tools->push_back(write_file_tool());
     tools->push_back(edit_file_tool());
     tools->push_back(read_tool_result_tool());
+    tools->push_back(folder_tree_tool());
     return tools;
 }
 

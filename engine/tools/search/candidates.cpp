@@ -1,0 +1,52 @@
+#include "engine/tools/search/candidates.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/files/path.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+
+namespace zelk::tools {
+namespace {
+
+constexpr size_t kMaxCandidates = 100'000;
+
+}  // namespace
+
+Result<workspace::WalkResult> list_candidates(const std::string& folder, bool hidden_folders,
+                                              const Cancel& cancel) {
+    auto found = workspace::walk_workspace(
+        folder, {.max_files = kMaxCandidates, .hidden_folders = hidden_folders}, cancel);
+    if (!found) return found.error() == "Cancelled" ? std::move(found) : fail("FileNotFound");
+    trace("tool", "{} files below {}", found->files.size(), folder);
+    return found;
+}
+
+std::string candidate_notes(const workspace::WalkResult& candidates) {
+    std::string notes;
+    auto out = std::back_inserter(notes);
+    if (candidates.truncated)
+        fmt::format_to(out,
+                       "... candidate list may be incomplete; candidate cap {} reached before all files were "
+                       "discovered\n",
+                       kMaxCandidates);
+    else if (candidates.incomplete)
+        notes += "... candidate list may be incomplete; some folders or git files could not be read\n";
+    if (candidates.too_long)
+        fmt::format_to(out, "... skipped {} overlong candidate path{}\n", candidates.too_long,
+                       candidates.too_long == 1 ? "" : "s");
+    if (!candidates.skipped.empty()) {
+        std::vector<std::string> names;
+        for (std::string_view path : candidates.skipped)
+            if (std::string name(file_name(path)); std::ranges::find(names, name) == names.end())
+                names.push_back(std::move(name));
+        fmt::format_to(
+            out, "... skipped {} entr{} named {} outside a git repository; pass path to search one\n",
+            candidates.skipped.size(), candidates.skipped.size() == 1 ? "y" : "ies", join(names, ", "));
+    }
+    return notes;
+}
+
+}  // namespace zelk::tools

@@ -1,0 +1,131 @@
+#include "engine/tools/search/grep.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <mutex>
+
+#include "base/files/fd.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "base/sync/workers.h"
+#include "base/trace/trace.h"
+#include "engine/tools/search/candidates.h"
+
+namespace zelk::tools {
+namespace {
+
+constexpr unsigned kMaxThreads = 8;
+constexpr size_t kChunk = 16;     // files that a thread takes at once
+constexpr size_t kFewFiles = 64;  // not worth a second thread
+constexpr int kOpen = O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
+
+size_t most_to_keep(const GrepQuery& query) { return query.only_count ? 0 : kMaxCollected; }
+
+// All files of a folder, by several threads.
+class FolderScan {
+public:
+    FolderScan(const GrepQuery& query, const Cancel& cancel) : query_(query), cancel_(cancel) {}
+
+    Result<GrepFound> run();
+
+private:
+    struct Hit {
+        size_t file;
+        FoundLines found;
+    };
+    void work();
+    Result<Fd> open(int root, const workspace::WalkedFile& file) const;
+
+    const GrepQuery& query_;
+    const Cancel& cancel_;
+    const Literal wanted_{query_.pattern, query_.ignore_case};
+    std::vector<workspace::WalkedFile> files_;
+    std::atomic<size_t> next_ = 0, collected_ = 0;
+    std::mutex mutex_;
+    std::vector<Hit> hits_;
+};
+
+Result<GrepFound> FolderScan::run() {
+    GrepFound result { .candidates = TRY(list_candidates(query_.root, false, cancel_)) };
+    files_ = result.candidates.files;
+    if (query_.include)
+        std::erase_if(files_, [&](const auto& file) { return !query_.include->matches(file.path); });
+    size_t chunks = (files_.size() + kChunk - 1) / kChunk;
+    size_t threads =
+        files_.size() < kFewFiles ? 1 : std::min<size_t>({processor_count(), kMaxThreads, chunks});
+    run_workers(static_cast<unsigned>(threads), [this](unsigned) { work(); });
+    if (cancel_.requested()) return fail("Cancelled");
+
+    std::ranges::sort(hits_, {}, &Hit::file);
+    for (Hit& hit : hits_) {
+        if (!query_.only_count && result.lines + hit.found.count >= kMaxCollected) {
+            hit.found.count = kMaxCollected - result.lines;
+            hit.found.lines.resize(hit.found.count);
+            result.capped = true;
+        }
+        result.lines += hit.found.count;
+        result.files.emplace_back(join_path(query_.root, files_[hit.file].path), std::move(hit.found));
+        if (result.capped) break;
+    }
+    return result;
+}
+
+// The chunks are taken in order, and each is finished: what is done is always the beginning of the list.
+void FolderScan::work() {
+    Fd root(::open(query_.root.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    LineScanner scanner(wanted_, most_to_keep(query_));
+    std::vector<Hit> hits;
+    while (root && !cancel_.requested() && (query_.only_count || collected_ < kMaxCollected)) {
+        size_t first = kChunk * next_++, end = std::min(first + kChunk, files_.size());
+        if (first >= end) break;
+        for (size_t i = first; i < end; ++i) {
+            std::string_view path = files_[i].path;
+            auto file = open(root.get(), files_[i]);
+            auto found = file ? scanner.scan(file->get(), path) : std::unexpected(file.error());
+            if (!found) {
+                trace("tool", "{} is not searched: {}", path, found.error().name);
+            } else if (found->count) {
+                collected_ += found->lines.size();
+                hits.emplace_back(i, *std::move(found));
+            }
+        }
+    }
+    std::lock_guard lock(mutex_);
+    std::ranges::move(hits, std::back_inserter(hits_));
+}
+
+Result<Fd> FolderScan::open(int root, const workspace::WalkedFile& file) const {
+    if (!file.is_link) {
+        Fd opened(::openat(root, std::string(file.path).c_str(), kOpen | O_NOFOLLOW));
+        if (opened) return opened;
+        return fail_errno(errno);
+    }
+    std::string real = TRY(resolve_path("/", join_path(query_.root, file.path)));
+    if (!is_inside(real, query_.workspace_root)) return fail("PathOutsideWorkspace");
+    return open_resolved(real, kOpen);
+}
+
+}  // namespace
+
+Result<GrepFound> grep_folder(const GrepQuery& query, const Cancel& cancel) {
+    return FolderScan(query, cancel).run();
+}
+
+Result<GrepFound> grep_file(const GrepQuery& query) {
+    GrepFound result;
+    if (query.include && !query.include->matches(relative_to(query.workspace_root, query.root)))
+        return result;
+    Fd file = TRY(open_resolved(query.root, kOpen));
+    Literal wanted(query.pattern, query.ignore_case);
+    FoundLines found = TRY(LineScanner(wanted, most_to_keep(query)).scan(file.get(), query.root));
+    result.lines = found.count;
+    result.capped = !query.only_count && found.count >= kMaxCollected;
+    if (found.count) result.files.emplace_back(query.root, std::move(found));
+    return result;
+}
+
+}  // namespace zelk::tools

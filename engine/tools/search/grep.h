@@ -1,0 +1,38 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/text/glob.h"
+#include "engine/tools/search/line_scan.h"
+#include "engine/workspace/walk/walk.h"
+
+namespace zelk::tools {
+
+inline constexpr size_t kMaxCollected = 2000;
+
+struct GrepQuery {
+    std::string workspace_root;
+    std::string root;  // resolved: a folder or a file
+    std::string pattern;
+    bool ignore_case{};
+    bool only_count{};
+    std::optional<PathGlob> include;
+};
+struct GrepFound {
+    struct File {
+        std::string path;  // absolute
+        FoundLines found;
+    };
+    std::vector<File> files;  // those with lines, in the order of their paths
+    uint64_t lines{};
+    bool capped{};  // kMaxCollected lines were reached; there may be more
+    workspace::WalkResult candidates;
+};
+
+// The lines that hold the text, in the files of the project below a folder. The same whatever the number of
+// processors.
+Result<GrepFound> grep_folder(const GrepQuery& query, const Cancel& cancel);
+Result<GrepFound> grep_file(const GrepQuery& query);
+
+}  // namespace zelk::tools

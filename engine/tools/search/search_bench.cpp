@@ -1,0 +1,77 @@
+#include <benchmark/benchmark.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <random>
+
+#include "base/files/fd.h"
+#include "base/files/file.h"
+#include "base/process/child.h"
+#include "engine/tools/search/search_tools.h"
+#include "tests/run_tool.h"
+
+namespace zelk::tools {
+namespace {
+
+// 90,000 files that look like code, 450 MB in 6,000 folders, and half as many that ignore rules keep out; all
+// in a git repository. Making it takes longer than all measuring: it is kept.
+const std::string kProject = "/tmp/zelk-large-project";
+
+void make_project() {
+    struct stat status;
+    if (::stat((kProject + "/.git/index").c_str(), &status) == 0) return;
+    std::mt19937 random(1);
+    std::string text;
+    while (text.size() < 1 << 20) {
+        for (unsigned length = random() % 12 + 2; length; --length)
+            text += "etaoinsrhdlucmfywgpbvkxqjz_"[std::min(random() % 27, random() % 27)];
+        text += "    .(),;=\n\n"[random() % 12];
+    }
+    auto write = [&](const std::string& path, size_t size) {
+        make_folders_above(path, 0755);
+        Fd file(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));
+        (void)write_all(file.get(), std::string_view(text).substr(random() % (text.size() - size), size));
+    };
+    auto size = [&] { return random() % 100 == 0 ? 100'000 : 200 + random() % 8000; };
+    for (int folder = 0; folder < 6000; ++folder) {
+        std::string path = kProject + "/part" + std::to_string(folder / 300) + "/module" +
+                           std::to_string(folder / 15 % 20) + "/group" + std::to_string(folder % 15) + "/";
+        for (int file = 0; file < 15; ++file)
+            write(path + "source_file_" + std::to_string(file) + (file % 3 ? ".cpp" : ".h"), size());
+        for (int file = 0; file < 4; ++file)
+            write(path + "source_file_" + std::to_string(file) + ".o", size());
+        if (folder % 15 == 0)
+            for (int file = 0; file < 50; ++file) write(path + "../out/" + std::to_string(file), size());
+        if (folder % 300 == 0) write(path + "../../.gitignore", 0);
+    }
+    Fd rules(::open((kProject + "/.gitignore").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+    (void)write_all(rules.get(),
+                    "*.o\n*.a\n*.so\n*.py[co]\n.DS_Store\nout/\n/third_party/*/build\n*~\n!keep.o\n");
+    for (const char* word : {"init", "add"})
+        (void)run({.argv = {"git", "-C", kProject, "-c", "core.looseCompression=0", word, "."}}, {});
+}
+
+void tool(benchmark::State& state, const Tool& tool, const std::string& arguments) {
+    make_project();
+    for (auto _ : state)
+        if (test::run_tool(tool, kProject, arguments).result.failed) state.SkipWithError("it failed");
+}
+// The fastest program of the field, with the time that it takes to start.
+void other(benchmark::State& state, std::vector<std::string> words) {
+    make_project();
+    words.push_back(kProject);
+    for (auto _ : state)
+        if (!run({.argv = words}, {})) state.SkipWithError("it failed");
+}
+
+#define SEARCH_BENCH(function, name, ...) \
+    BENCHMARK_CAPTURE(function, name, __VA_ARGS__)->Unit(benchmark::kMillisecond)->UseRealTime()
+SEARCH_BENCH(tool, grep_files, grep_files_tool(), R"({"pattern":"the_needle","mode":"count"})");
+SEARCH_BENCH(other, rg_count, {"rg", "--count", "--fixed-strings", "the_needle"});
+SEARCH_BENCH(tool, grep_files_common, grep_files_tool(), R"({"pattern":"tion","mode":"count"})");
+SEARCH_BENCH(other, rg_count_common, {"rg", "--count", "--fixed-strings", "tion"});
+SEARCH_BENCH(tool, glob_files, glob_files_tool(), R"({"pattern":"*_7.cpp","mode":"count"})");
+SEARCH_BENCH(other, rg_files, {"rg", "--files", "--glob", "*_7.cpp"});
+
+}  // namespace
+}  // namespace zelk::tools
