@@ -34,12 +34,6 @@ Result<std::string> read_sized(int fd, size_t max_bytes, size_t expected) {
     return bytes;
 }
 
-Result<std::string> read_file_of(int fd, size_t max_bytes) {
-    struct stat status;
-    if (::fstat(fd, &status) != 0) return fail_errno(errno);
-    return read_sized(fd, max_bytes, static_cast<size_t>(std::max<off_t>(status.st_size, 0)));
-}
-
 Result<void> sync_file(int fd) {
     while (::fsync(fd) != 0)
         if (errno != EINTR) return fail_errno(errno);
@@ -91,7 +85,7 @@ Result<Fd> open_lock_file(const Folder& folder, std::string_view name) {
 Result<std::string> read_file(const Folder& folder, std::string_view name, size_t max_bytes,
                               bool require_private) {
     Fd fd = TRY(folder.file(name, O_RDONLY, 0, require_private));
-    return read_file_of(fd.get(), max_bytes);
+    return read_all(fd.get(), max_bytes);
 }
 
 Result<std::string> read_file(const std::string& path, size_t max_bytes) {
@@ -104,7 +98,11 @@ Result<std::string> read_file(const std::string& path, size_t max_bytes) {
     return read_sized(fd.get(), max_bytes, static_cast<size_t>(std::max<off_t>(status.st_size, 0)));
 }
 
-Result<std::string> read_all(int fd, size_t max_bytes) { return read_sized(fd, max_bytes, 4095); }
+Result<std::string> read_all(int fd, size_t max_bytes) {
+    struct stat status;
+    if (::fstat(fd, &status) != 0) return fail_errno(errno);
+    return read_sized(fd, max_bytes, static_cast<size_t>(std::max<off_t>(status.st_size, 4095)));
+}
 
 Result<void> write_all(int fd, std::string_view bytes) {
     while (!bytes.empty()) {

@@ -119,9 +119,9 @@ std::expected<std::string, EditMiss> new_content(const ChangeRequest& request,
         }
         return request.content;
     }
-    std::string text = *before;
+    std::string text;
     for (const Edit& edit : request.edits) {
-        auto edited = apply_edit(text, edit);
+        auto edited = apply_edit(&edit == request.edits.data() ? *before : text, edit);
         if (!edited) return edited;
         text = *std::move(edited);
     }
