@@ -118,11 +118,19 @@ private:
         turn_.record.execution.model_calls.push_back(std::move(call));
     }
 
+    bool has_images() const {
+        return std::ranges::any_of(turn_.request.messages, [](const ModelMessage& message) {
+            const auto* user = std::get_if<UserMessage>(&message);
+            const auto* result = std::get_if<ToolResult>(&message);
+            return (user && !user->content.images.empty()) || (result && !result->images.empty());
+        });
+    }
+
     bool over_input_limit() {
         static const uint64_t limit = input_limit();
         if (limit == 0) return false;
         auto body = turn_.provider->request_body(turn_.request);
-        auto size = body ? measure_request(*body, false) : std::unexpected(body.error());
+        auto size = body ? measure_request(*body, has_images()) : std::unexpected(body.error());
         const uint64_t estimate = size ? size->tokens : 0;
         if (estimate > limit - std::min(limit, memory_.input_used)) return true;
         memory_.input_used += estimate;
