@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/text/nearest_name.h"
+#include "engine/cli/acp/command.h"
 #include "engine/cli/ask/command.h"
 #include "engine/cli/help.h"
 #include "engine/cli/sessions/saved_list.h"
@@ -381,6 +382,7 @@ constexpr CommandSpec kCommands[] = {
     {.name = "acp",
      .usage = "acp " RUN_FLAGS " [--log-file <path>]",
      .summary = "Start an ACP server over stdio",
+     .run = run_acp,
      .flags = kAcpFlags},
     {.name = "pr",
      .usage = "pr " RUN_FLAGS ORDER_FLAGS " [--create] [--] [context]",

@@ -1,0 +1,55 @@
+#include "engine/cli/acp/command.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "base/files/file.h"
+#include "base/trace/trace.h"
+#include "engine/cli/console.h"
+#include "engine/cli/help.h"
+#include "engine/cli/usage_error.h"
+#include "engine/server/server.h"
+
+namespace zelk::cli {
+namespace {
+
+struct AcpOptions {
+    config::RunOverrides overrides;
+    std::string log_file;
+};
+
+Result<AcpOptions> read_options(const CommandSpec& command, std::span<const std::string> words) {
+    AcpOptions options;
+    FlagReader reader(command.flags, words);
+    while (auto item = reader.next()) {
+        if (item->flag == "--log-file") {
+            options.log_file = item->value;
+        } else if (!item->flag.empty()) {
+            auto taken = config::apply_run_flag(options.overrides, item->flag, item->value);
+            if (!taken) return fail("InvalidAcpArgs", taken.error().text);
+        } else {
+            return fail("InvalidAcpArgs", flag_complaint(command, words));
+        }
+    }
+    if (reader.problem()) return fail("InvalidAcpArgs", flag_complaint(command, words));
+    return options;
+}
+
+}  // namespace
+
+Result<int> run_acp(const Invocation& invocation) {
+    auto options = read_options(invocation.command, invocation.words);
+    if (!options) {
+        TRY(write_err("zelk acp: " + options.error().text + "\n" + usage_line(invocation.command)));
+        return 2;
+    }
+    if (!options->log_file.empty()) {
+        TRY(open_for_append(options->log_file, false));
+        ::setenv("ZELK_TRACE_LOG", options->log_file.c_str(), 1);
+        start_trace();
+    }
+    return server::serve(options->overrides, STDIN_FILENO, STDOUT_FILENO);
+}
+
+}  // namespace zelk::cli

@@ -1,0 +1,112 @@
+#include "engine/server/call_cards.h"
+
+#include "base/sync/deadline.h"
+#include "base/text/display.h"
+#include "base/text/utf8.h"
+#include "engine/server/plain_text.h"
+
+namespace zelk::server {
+namespace {
+
+using agent::ToolActivity;
+using Stage = ToolActivity::Stage;
+
+constexpr size_t kMostOutputBytes = 8192;  // of a running call
+constexpr int kMostOutputUpdates = 20;     // a second
+
+std::string utf8_tail(std::string_view bytes) {
+    // The start of a character whose rest is still to come waits for it.
+    size_t end = bytes.size();
+    for (size_t back = 1; back <= 3 && back <= bytes.size(); ++back) {
+        const auto byte = static_cast<unsigned char>(bytes[bytes.size() - back]);
+        if ((byte & 0xc0) == 0x80) continue;
+        const size_t size = byte >= 0xf0 ? 4 : byte >= 0xe0 ? 3 : byte >= 0xc0 ? 2 : 1;
+        if (size > back) end = bytes.size() - back;
+        break;
+    }
+    return without_escapes(to_valid_utf8(bytes.substr(0, end)));
+}
+
+}  // namespace
+
+bool is_internal_tool(std::string_view name) { return name == "read_tool_result" || name == "toolbox"; }
+
+std::string shown_output(std::string_view tool, const ToolResult& result) {
+    if (!result.display_output.empty()) return output_preview(result.display_output, result.failed);
+    if (tool == "shell" && !result.failed) {
+        auto answer = json::Document::parse(result.output);
+        if (answer && (*answer)["output"].is(json::Kind::string)) {
+            std::string_view output = (*answer)["output"].text();
+            std::string shown = output_preview(output, false);
+            if (shown.size() < output.size() || (*answer)["truncated"].boolean().value_or(false)) {
+                if (!shown.empty() && !shown.ends_with('\n')) shown += '\n';
+                shown += "... output truncated ...";
+            }
+            return shown;
+        }
+    }
+    return output_preview(result.output, result.failed);
+}
+
+void ClientCards::announce(const ToolCall& call, std::string_view title) {
+    std::lock_guard lock(mutex_);
+    if (!cards_.try_emplace(call.id).second) return;
+    send(tool_call({.id = call.id,
+                    .name = call.name,
+                    .title = title,
+                    .arguments_json = call.arguments_json,
+                    .internal = is_internal_tool(call.name)}));
+}
+
+void ClientCards::take(const ToolActivity& activity) {
+    // While an answer streams, a call has no arguments yet.
+    if (activity.stage == Stage::announced) return;
+    if (activity.stage == Stage::started || activity.stage == Stage::progress) {
+        if (activity.stage == Stage::started) announce(activity.call, activity.title);
+        std::optional<std::string_view> text;
+        const std::string clean = without_escapes(activity.text);
+        if (!clean.empty()) text = clean;
+        std::lock_guard lock(mutex_);
+        send(tool_call_update(activity.call.id, CallStatus::in_progress, text));
+        return;
+    }
+    // A call that was only begun has no card.
+    const bool whole = activity.result != nullptr;
+    if (whole) announce(activity.call, activity.title);
+    finish(activity);
+}
+
+void ClientCards::finish(const ToolActivity& activity) {
+    std::lock_guard lock(mutex_);
+    auto card = cards_.find(activity.call.id);
+    if (card == cards_.end() || std::exchange(card->second.finished, true)) return;
+    const ToolResult* result = activity.result.get();
+    std::string text = result ? shown_output(activity.call.name, *result) : activity.text;
+    if (text.empty()) text = activity.text;
+    if (activity.stage != Stage::completed)
+        return send(tool_call_update(card->first, CallStatus::failed, text));
+    if (result && result->file) return send(file_change(card->first, *result->file, workspace_, text));
+    if (!card->second.output.empty()) text = utf8_tail(card->second.output);
+    send(tool_call_update(card->first, CallStatus::completed, without_escapes(text),
+                          result ? std::string_view(result->command_result) : std::string_view()));
+}
+
+// The content of an update takes the place of what the card had: it is always the output's end.
+void ClientCards::take(const agent::CommandOutput& output) {
+    std::lock_guard lock(mutex_);
+    auto found = cards_.find(output.call_id);
+    if (found == cards_.end() || found->second.finished || output.bytes.empty()) return;
+    Card& card = found->second;
+    card.output += output.bytes;
+    if (card.output.size() > kMostOutputBytes) {
+        size_t from = card.output.size() - kMostOutputBytes;
+        if (size_t line = card.output.find('\n', from); line != std::string::npos) from = line + 1;
+        card.output.erase(0, from);
+    }
+    const int64_t second = monotonic_ms() / 1000;
+    if (std::exchange(card.second, second) != second) card.updates = 0;
+    if (++card.updates > kMostOutputUpdates) return;
+    send(tool_call_update(found->first, CallStatus::in_progress, utf8_tail(card.output)));
+}
+
+}  // namespace zelk::server

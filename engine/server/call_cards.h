@@ -1,0 +1,44 @@
+#pragma once
+#include <map>
+#include <mutex>
+
+#include "engine/agent/events.h"
+#include "engine/server/client.h"
+#include "engine/server/updates.h"
+
+namespace zelk::server {
+
+// The tool calls of one turn as the client shows them. Each is announced once, with its arguments, and ends
+// once. Any thread may call.
+class ClientCards {
+public:
+    ClientCards(Client& client, std::string session_id, std::string workspace)
+        : client_(client), session_id_(std::move(session_id)), workspace_(std::move(workspace)) {}
+
+    void announce(const ToolCall& call, std::string_view title);
+    void take(const agent::ToolActivity& activity);
+    void take(const agent::CommandOutput& output);
+
+private:
+    struct Card {
+        bool finished{};
+        std::string output;  // the end of what the call wrote so far, as the client has it
+        int64_t second{};    // of the last updates with output, and their number
+        int updates{};
+    };
+    void send(const std::string& update) { (void)client_.update(session_id_, update); }
+    void finish(const agent::ToolActivity& activity);
+
+    Client& client_;
+    const std::string session_id_, workspace_;
+    std::mutex mutex_;  // also around what is sent of a card: its updates keep their order
+    std::map<std::string, Card, std::less<>> cards_;
+};
+
+// Looks things up for the agent: clients may leave such calls out.
+bool is_internal_tool(std::string_view name);
+
+// What a card shows of a call that ended.
+std::string shown_output(std::string_view tool, const ToolResult& result);
+
+}  // namespace zelk::server

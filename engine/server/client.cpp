@@ -1,0 +1,85 @@
+#include "engine/server/client.h"
+
+#include <poll.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+
+#include "base/json/writer.h"
+#include "base/trace/trace.h"
+
+namespace zelk::server {
+namespace {
+
+constexpr int kMostOpenRequests = 32;
+constexpr int64_t kLastWordsMs = 2000;
+
+}  // namespace
+
+std::string update_params(std::string_view session_id, std::string_view update) {
+    std::string params = R"({"sessionId":)" + json::quoted(session_id) + R"(,"update":)";
+    params.append(update) += '}';
+    return params;
+}
+
+Client::Client(int output)
+    : writer_([this, output](std::string_view bytes) { return send(output, bytes); }) {}
+
+// A pipe that has room takes this much without waiting: a client that doesn't read can hold up a write, but
+// not the end of the process.
+Result<void> Client::send(int output, std::string_view bytes) {
+    if (gone_.requested()) return fail("OutputReaderGone");
+    while (!bytes.empty()) {
+        auto ready = wait_for_fd(output, POLLOUT, {}, input_ended_);
+        if (!ready && ready.error() == "Cancelled")
+            ready = wait_for_fd(output, POLLOUT, Deadline::in_ms(kLastWordsMs), Cancel::never());
+        ssize_t written =
+            ready ? ::write(output, bytes.data(), std::min<size_t>(bytes.size(), PIPE_BUF)) : -1;
+        if (ready && written < 0 && (errno == EINTR || errno == EAGAIN)) continue;
+        if (written < 0) {
+            trace("acp", "the client doesn't read any more");
+            gone_.request();
+            return fail("OutputReaderGone");
+        }
+        bytes.remove_prefix(static_cast<size_t>(written));
+    }
+    return {};
+}
+
+Result<void> Client::write(std::string_view lines) { return writer_.write(lines); }
+
+Result<void> Client::reply(const rpc::Id& id, std::string_view result) {
+    return write(rpc::result_line(id, result));
+}
+
+Result<void> Client::refuse(const rpc::Id& id, const rpc::ErrorBody& error) {
+    return write(rpc::error_line(id, error));
+}
+
+Result<void> Client::update(std::string_view session_id, std::string_view update) {
+    return write(rpc::notification_line("session/update", update_params(session_id, update)));
+}
+
+Result<rpc::Frame> Client::ask(std::string_view method, std::string_view params, const Cancel& cancel) {
+    struct Place {
+        std::atomic<int>& open;
+        const int before = open.fetch_add(1);
+        ~Place() { --open; }
+    } place{open_};
+    if (place.before >= kMostOpenRequests) return fail("TooManyRequests");
+    const int64_t id = calls_.open();
+    if (auto sent = write(rpc::request_line(id, method, params)); !sent) {
+        Cancel now;
+        now.request();
+        (void)calls_.wait(id, {}, now);  // forgets it
+        return std::unexpected(sent.error());
+    }
+    auto answer = calls_.wait(id, {}, cancel);
+    if (!answer && answer.error() == "Cancelled")
+        (void)write(
+            rpc::notification_line("$/cancel_request", R"({"requestId":)" + std::to_string(id) + "}"));
+    return answer;
+}
+
+}  // namespace zelk::server

@@ -1,0 +1,40 @@
+#pragma once
+#include <atomic>
+#include <string>
+#include <string_view>
+
+#include "base/net/json_rpc.h"
+
+namespace zelk::server {
+
+// The program at the other end, as far as we speak to it. Any thread may call; lines never mix.
+class Client {
+public:
+    explicit Client(int output);
+
+    Result<void> reply(const rpc::Id& id, std::string_view result);
+    Result<void> refuse(const rpc::Id& id, const rpc::ErrorBody& error);
+    Result<void> update(std::string_view session_id, std::string_view update);  // a session/update
+    Result<void> write(std::string_view lines);                                 // finished ones
+
+    // Sends a request and waits for its answer, however long that takes. When `cancel` comes first, the
+    // client is told to forget the request: Cancelled. TooManyRequests while 32 are open.
+    Result<rpc::Frame> ask(std::string_view method, std::string_view params, const Cancel& cancel);
+    void deliver(rpc::Frame answer) { (void)calls_.deliver(std::move(answer)); }
+
+    // Nothing more comes from the client: it may still read for a while, but nobody waits for that long.
+    void input_ended() { input_ended_.request(); }
+    const Cancel& gone() const { return gone_; }  // requested once nothing can be written any more
+
+private:
+    Result<void> send(int output, std::string_view bytes);
+
+    Cancel input_ended_, gone_;
+    rpc::LineWriter writer_;
+    rpc::PendingCalls calls_;
+    std::atomic<int> open_{0};
+};
+
+std::string update_params(std::string_view session_id, std::string_view update);
+
+}  // namespace zelk::server

@@ -1,0 +1,126 @@
+#include "engine/server/failures.h"
+
+#include <algorithm>
+#include <span>
+
+#include "base/files/home.h"
+#include "base/trace/trace.h"
+#include "engine/providers/auth/credential_texts.h"
+
+namespace zelk::server {
+namespace {
+
+using rpc::ErrorBody;
+
+struct Sentence {
+    std::string_view name, text;
+};
+constexpr Sentence kFileErrors[] = {
+    {"PermissionDenied", "Zelk was denied permission to a file or folder"},
+    {"NoSpaceLeft", "The disk is full"},
+    {"AccessDenied", "Zelk was denied access to a file or folder"},
+    {"FileBusy", "A file Zelk needed is in use by another program"},
+    {"PathAlreadyExists", "A file or folder Zelk tried to create already exists"},
+    {"FileNotFound", "A file or folder Zelk needed was not found"},
+    {"NotDir", "A path Zelk expected to be a folder is a file"},
+    {"ReadOnlyFileSystem", "The disk is read-only"},
+    {"NameTooLong", "A path Zelk used is too long for this system"},
+    {"BadPathName", "A path Zelk used is not valid on this system"},
+    {"IsDir", "A path Zelk expected to be a file is a folder"}};
+
+constexpr Sentence kStoreErrors[] = {{"FileTooBig", "a file-size limit was reached"},
+                                     {"NoSpaceLeft", "the disk is full"},
+                                     {"AccessDenied", "permission denied"},
+                                     {"ReadOnlyFileSystem", "the disk is read-only"}};
+
+std::string_view text_for(std::span<const Sentence> sentences, const Error& error) {
+    auto found = std::ranges::find(sentences, error.name, &Sentence::name);
+    return found == sentences.end() ? std::string_view() : found->text;
+}
+
+std::string missing_model_text(const Error& error) {
+    constexpr std::string_view kForRun = ", or set a model for this run with --model or ZELK_MODEL";
+    std::string text;
+    if (error == "CodexModelNotSelected")
+        text = "no Codex model is selected; run `zelk provider codex` to choose one";
+    else if (error == "GrokModelNotSelected")
+        text = "no Grok model is selected; run `zelk provider grok` to choose one";
+    else if (error == "ConfiguredModelNotSelected")
+        text = "no model is selected for this connection; save one under \"models\" in " +
+               std::string(state_folder_label()) + "/settings.json";
+    return text.empty() ? text : text.append(kForRun);
+}
+
+// Nobody can do anything about these at the client but read the sentence.
+ErrorBody internal(const Error& error) {
+    if (auto text = text_for(kFileErrors, error); !text.empty())
+        return {rpc::kInternalError, std::string(text) + " (" + std::string(error.name) + ")"};
+    return {rpc::kInternalError, std::string(error.name)};
+}
+
+}  // namespace
+
+ErrorBody describe(const Error& error) {
+    trace("acp", "a request failed: {} {}", error.name, error.text);
+    if (error == "Cancelled") return errors::request_cancelled;
+    if (error == "MissingCredentials") return {rpc::kInvalidRequest, error.text};
+    if (error == "ProviderNotConfigured") return errors::provider_unavailable;
+    if (auto text = missing_model_text(error); !text.empty()) return {rpc::kInvalidRequest, text};
+    if (auto text = providers::credential_error_text(error.name); !text.empty())
+        return {rpc::kInvalidRequest, text};
+    return internal(error);
+}
+
+ErrorBody describe_load(const Error& error) {
+    trace("acp", "a session was not loaded: {} {}", error.name, error.text);
+    constexpr std::string_view kLoading = "Session could not be loaded";
+    if (auto text = text_for(kStoreErrors, error); !text.empty())
+        return {rpc::kInternalError, std::string(kLoading) + ": " + std::string(text)};
+    if (error == "InvalidSessionFormat" && !error.text.empty())
+        return {rpc::kInternalError, std::string(kLoading) + " (InvalidSessionFormat): " + error.text};
+    if (error == "InvalidSessionFormat" || error == "UnsupportedSessionFormat" ||
+        error == "DurablePathUnsafe")
+        return errors::session_not_restored;
+    if (error == "InvalidSessionId") return errors::invalid_session_id;
+    if (error == "SessionBusy") return {rpc::kInternalError, "Session is busy"};
+    if (error == "OneOffSessionNotResumable") return errors::subagent_session;
+    if (error == "SessionNotFound" || error == "NoSavedSessions") return errors::session_not_found;
+    return describe(error);
+}
+
+ErrorBody describe_prompt_error(const Error& error) {
+    if (error == "ImageTooLarge") return {rpc::kInvalidParams, "Image prompt exceeds size limit"};
+    if (error == "UnsupportedPromptImage")
+        return {rpc::kInvalidParams, "Image prompt blocks are not supported in this runtime"};
+    if (error == "PromptImagesTooLarge")
+        return {rpc::kInvalidParams, "Prompt images exceed the libzelk limit"};
+    if (error == "InvalidPromptImage" || error == "UnsupportedImageType" ||
+        error == "ImageSnapshotMediaTypeMismatch")
+        return {rpc::kInvalidParams, "Invalid image prompt block"};
+    return internal(error);
+}
+
+ErrorBody describe_turn_failure(const Error& error) {
+    if (error == "CrashLoop")
+        return {-32001, "This turn crashed zelk three times, so zelk stopped it. Send a message to go on.",
+                ErrorData{.code = "crash_loop"}.json()};
+    if (error == "SessionPersistenceUncertain")
+        return {rpc::kInternalError,
+                "Compaction could not confirm saved context. Reopen the session before retrying."};
+    if (error == "ModelImageCapabilityUnavailable" || error == "SubscriptionNativeImageUnavailable")
+        return {rpc::kInvalidParams, "Image prompts are unavailable for the selected model"};
+    if (auto text = text_for(kStoreErrors, error); !text.empty())
+        return {rpc::kInternalError, "Session could not be saved: " + std::string(text)};
+    ErrorBody body = describe(error);
+    // A provider's own words say more than our name for them.
+    if (body.message == error.name && !error.text.empty()) body.message = error.text;
+    return body;
+}
+
+ErrorBody describe_steering_error(const Error& error) {
+    if (error == "EmptySteeringMessage") return errors::steering_empty;
+    if (error == "SteeringMessageTooLarge") return errors::steering_too_long;
+    return errors::steering_queue_full;
+}
+
+}  // namespace zelk::server

@@ -1,0 +1,14 @@
+#pragma once
+#include "engine/agent/events.h"
+#include "engine/server/errors.h"
+
+// Errors of the engine as a client is told of them.
+namespace zelk::server {
+
+rpc::ErrorBody describe(const Error& error);               // that ended a request
+rpc::ErrorBody describe_load(const Error& error);          // of a stored session
+rpc::ErrorBody describe_prompt_error(const Error& error);  // of a prompt that never became a turn
+rpc::ErrorBody describe_turn_failure(const Error& error);  // of a turn that ended with it
+rpc::ErrorBody describe_steering_error(const Error& error);
+
+}  // namespace zelk::server

@@ -1,0 +1,181 @@
+#include "engine/server/host_tools.h"
+
+#include <algorithm>
+
+#include "base/crypto/hash.h"
+#include "base/files/image_type.h"
+#include "base/json/values.h"
+#include "base/json/writer.h"
+#include "base/text/base64.h"
+#include "base/text/utf8.h"
+#include "base/trace/trace.h"
+#include "engine/tools/answer.h"
+
+namespace zelk::server {
+namespace {
+
+constexpr size_t kMostNameBytes = 64, kMostTextBytes = 65536, kMostRichBytes = 8 << 20;
+constexpr size_t kMostImages = 8;
+
+bool is_tool_name(std::string_view name) {
+    return !name.empty() && name.size() <= kMostNameBytes &&
+           std::ranges::all_of(name, [](unsigned char c) { return std::isalnum(c) || c == '_' || c == '-'; });
+}
+
+// Absent, or of that kind.
+bool may_be(json::Value value, json::Kind kind) { return !value || value.is(kind); }
+
+Result<HostTool> read_host_tool(json::Value tool) {
+    HostTool host;
+    auto name = tool["name"].string();
+    if (!name) return fail("InvalidHostTool");
+    if (!is_tool_name(*name)) return fail("InvalidHostToolName");
+    host.definition.name = *name;
+    host.by_provider = tool["providerExecuted"].boolean().value_or(false);
+    if (host.by_provider) {
+        if (*name != "web_search") return fail("UnsupportedProviderTool");
+        return host;
+    }
+    json::Value description = tool["description"], schema = tool["inputSchema"];
+    if (!description.is(json::Kind::string) || !schema.is(json::Kind::object) ||
+        !may_be(tool["idempotent"], json::Kind::boolean) || !may_be(tool["writes"], json::Kind::boolean))
+        return fail("InvalidHostTool");
+    host.definition.description = description.text();
+    if (host.definition.description.size() > kMostTextBytes) return fail("HostToolDescriptionTooLarge");
+    host.definition.parameters = json::compact(schema);
+    if (host.definition.parameters.size() > kMostTextBytes) return fail("HostToolSchemaTooLarge");
+    const bool idempotent = tool["idempotent"].boolean().value_or(false);
+    auto writes = tool["writes"].boolean();
+    host.read_only = writes ? !*writes : idempotent;
+    return host;
+}
+
+tools::Tool as_tool(const HostTool& host) {
+    tools::Tool tool;
+    tool.definition = host.definition;
+    tool.verb_now = "Running";
+    tool.verb_done = "Ran";
+    tool.noun = host.definition.name;
+    tool.group = tools::Tool::Group::host;
+    tool.prepare = [read_only = host.read_only](const ToolCall& call,
+                                                const tools::ToolContext&) -> Result<tools::Prepared> {
+        policy::Action action{.call_id = call.id,
+                              .tool = call.name,
+                              .arguments_json = call.arguments_json,
+                              .kind = call.name,
+                              .targets = {call.name},
+                              .read_only = read_only,
+                              .host_tool = true};
+        return tools::make_run(std::move(action),
+                               [call](const tools::ToolContext& context) { return context.host_tool(call); });
+    };
+    return tool;
+}
+
+ToolResult result_of(const ToolCall& call, std::string output, bool failed) {
+    ToolResult result;
+    result.call_id = call.id;
+    result.tool_name = call.name;
+    result.output = std::move(output);
+    result.failed = failed;
+    return result;
+}
+
+// A text with images beside it. Those that no model can take are left out, and the text says so.
+ToolResult rich_result(const ToolCall& call, std::string_view content, uint64_t most_bytes, bool failed) {
+    if (content.size() > kMostRichBytes)
+        return result_of(call, "Host image result exceeded its bounded frame limit", true);
+    auto document = json::Document::parse(std::string(content));
+    if (!document || !document->root().is(json::Kind::object))
+        return result_of(call, "Host tool returned invalid image content", true);
+    json::Value text = (*document)["text"], images = (*document)["images"];
+    if (!text) return result_of(call, "Host image result requires text", true);
+    if (!images) return result_of(call, "Host image result requires images", true);
+    if (!text.is(json::Kind::string) || !images.is(json::Kind::array))
+        return result_of(call, "Host tool returned invalid image content", true);
+    if (text.text().size() > most_bytes)
+        return result_of(call, "Host tool result exceeded the configured limit", true);
+
+    ToolResult result = result_of(call, std::string(text.text()), failed);
+    for (json::Value item : images.items()) {
+        std::string_view data = item["data"].text();
+        auto bytes = from_base64(data);
+        if (item["type"].text() != "image" || !bytes || bytes->empty() ||
+            result.images.size() == kMostImages || image_type(*bytes) != item["mimeType"].text())
+            continue;
+        ToolImage image;
+        image.media_type = item["mimeType"].text();
+        image.base64 = std::make_shared<const std::string>(data);
+        result.images.push_back(std::move(image));
+    }
+    if (result.images.size() < images.size())
+        result.output = "[Unsupported tool images were omitted.]\n" + result.output;
+    return result;
+}
+
+ToolResult read_answer(const ToolCall& call, const rpc::Frame& answer, uint64_t most_bytes) {
+    if (answer.error) return result_of(call, "Host tool failed", true);
+    if (!answer.result) return result_of(call, "Host tool returned no result", true);
+    json::Value content = answer.result["content"];
+    if (!content.is(json::Kind::string)) return result_of(call, "Host tool returned an invalid result", true);
+    const bool failed = answer.result["isError"].boolean().value_or(false);
+    if (answer.result["contentType"].text() == "rich")
+        return rich_result(call, content.text(), most_bytes, failed);
+    if (content.text().size() > most_bytes)
+        return result_of(call, "Host tool result exceeded the configured limit", true);
+    return result_of(call, std::string(content.text()), failed);
+}
+
+}  // namespace
+
+Result<std::vector<HostTool>> read_host_tools(json::Value declared) {
+    std::vector<HostTool> tools;
+    if (!declared) return tools;
+    if (!declared.is(json::Kind::array)) return fail("InvalidHostTool");
+    for (json::Value tool : declared.items())
+        if (!tool.is(json::Kind::object) || !may_be(tool["providerExecuted"], json::Kind::boolean))
+            return fail("InvalidHostTool");
+    for (json::Value declaration : declared.items()) {
+        HostTool tool = TRY(read_host_tool(declaration));
+        for (const HostTool& other : tools)
+            if (other.definition.name == tool.definition.name) return fail("DuplicateHostToolName");
+        tools.push_back(std::move(tool));
+    }
+    return tools;
+}
+
+std::shared_ptr<const std::vector<tools::Tool>> with_host_tools(
+    std::shared_ptr<const std::vector<tools::Tool>> built_in, const std::vector<HostTool>& host) {
+    auto is_built_in = [&](const HostTool& tool) { return tool.by_provider; };
+    if (std::ranges::all_of(host, is_built_in)) return built_in;
+    std::vector<tools::Tool> all;
+    for (const tools::Tool& tool : *built_in) {
+        auto replaces = [&](const HostTool& other) {
+            return !other.by_provider && other.definition.name == tool.definition.name;
+        };
+        if (std::ranges::none_of(host, replaces)) all.push_back(tool);
+    }
+    for (const HostTool& tool : host)
+        if (!tool.by_provider) all.push_back(as_tool(tool));
+    return std::make_shared<const std::vector<tools::Tool>>(std::move(all));
+}
+
+Result<ToolResult> run_at_client(Client& client, std::string_view session_id, const ToolCall& call,
+                                 uint64_t most_bytes, const Cancel& cancel) {
+    std::string params;
+    json::Writer(params)
+        .begin_object()
+        .member("sessionId", session_id)
+        .member("name", call.name)
+        .member("toolCallId", call.id)
+        .key("input")
+        .raw(call.arguments_json)
+        .end_object();
+    auto answer = client.ask("libzelk/tool_call", params, cancel);
+    if (answer) return read_answer(call, *answer, most_bytes);
+    if (answer.error() == "Cancelled") return std::unexpected(answer.error());
+    if (answer.error() == "TooManyRequests") return result_of(call, "Host tool request limit reached", true);
+    return result_of(call, "Host tool request failed", true);
+}
+
+}  // namespace zelk::server

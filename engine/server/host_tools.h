@@ -1,0 +1,31 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "base/json/json.h"
+#include "engine/server/client.h"
+#include "engine/tools/tool.h"
+
+namespace zelk::server {
+
+// A tool that the client brings along: the model calls it, the client runs it.
+struct HostTool {
+    ToolDefinition definition;
+    bool read_only{};
+    bool by_provider{};  // web search as the model's provider does it
+};
+
+// Reads what the client declared. InvalidHostTool, InvalidHostToolName, DuplicateHostToolName,
+// UnsupportedProviderTool, HostToolDescriptionTooLarge, HostToolSchemaTooLarge.
+Result<std::vector<HostTool>> read_host_tools(json::Value declared);
+
+// The session's tools: a tool of the client takes the place of a built-in one of its name.
+std::shared_ptr<const std::vector<tools::Tool>> with_host_tools(
+    std::shared_ptr<const std::vector<tools::Tool>> built_in, const std::vector<HostTool>& host);
+
+// Has the client run the call. What goes wrong at the client is a failed result for the model; an error ends
+// the turn: Cancelled.
+Result<ToolResult> run_at_client(Client& client, std::string_view session_id, const ToolCall& call,
+                                 uint64_t most_bytes, const Cancel& cancel);
+
+}  // namespace zelk::server

@@ -1,0 +1,152 @@
+#include "engine/server/prompt.h"
+
+#include "base/json/writer.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/conversation/usage.h"
+#include "engine/server/failures.h"
+#include "engine/server/prompt_input.h"
+#include "engine/server/turn_host.h"
+#include "engine/server/updates.h"
+
+namespace zelk::server {
+namespace {
+
+using agent::TurnEnd;
+
+constexpr std::string_view kCancelled = "cancelled";
+
+std::string prompt_result(std::string_view stop_reason, const UsageRecord& usage) {
+    std::string out;
+    json::Writer writer(out);
+    writer.begin_object().member("stopReason", stop_reason);
+    // Clients rely on the total: without one there is no usage.
+    if (usage.input && usage.output) {
+        writer.key("usage").begin_object();
+        writer.member("totalTokens", conversation::saturating_sum(*usage.input, *usage.output));
+        const std::pair<std::string_view, std::optional<uint64_t>> counts[] = {
+            {"inputTokens", usage.input},
+            {"outputTokens", usage.output},
+            {"cacheReadTokens", usage.cache_read},
+            {"cacheWriteTokens", usage.cache_write},
+            {"reasoningTokens", usage.reasoning}};
+        for (auto& [name, count] : counts)
+            if (count) writer.member(name, *count);
+        writer.end_object();
+    }
+    writer.end_object();
+    return out;
+}
+
+uint64_t next_image(const History& history) {
+    uint64_t last = 0;
+    for (const auto& entry : history)
+        if (auto* turn = std::get_if<Turn>(entry.get()))
+            for (const ImageAttachment& image : turn->user.images) last = std::max(last, image.id);
+    return last + 1;
+}
+
+std::string_view stop_reason(const TurnEnd& end) {
+    switch (end.outcome) {
+        case TurnEnd::Outcome::interrupted: return kCancelled;
+        case TurnEnd::Outcome::paused: return "max_turn_requests";
+        case TurnEnd::Outcome::failed: return "refusal";
+        case TurnEnd::Outcome::completed: break;
+    }
+    return end.finish_reason == "provider_length" ? "max_tokens" : "end_turn";
+}
+
+}  // namespace
+
+std::string steering_result(std::string_view stop_reason, bool dropped) {
+    return R"({"stopReason":)" + json::quoted(stop_reason) + R"(,"_meta":{"zelk":{"steering":")" +
+           (dropped ? "dropped" : "absorbed") + R"("}}})";
+}
+
+Prompt::Prompt(Client& client, const ClientAbilities& abilities, ActiveSession& session, rpc::Frame request)
+    : client_(client), abilities_(abilities), session_(session), request_(std::move(request)) {}
+
+Result<void> Prompt::start() {
+    thread_ = TRY(Thread::start("acp-prompt", [this] { run(); }));
+    return {};
+}
+
+void Prompt::cancel() {
+    if (cancel_.requested()) return;
+    // Should the process die now, the turn isn't one that broke off.
+    if (session_.agent.store)
+        if (auto noted = session_.agent.store->note("turn_cancelling", "{}"); !noted)
+            trace("acp", "the cancellation isn't noted: {}", noted.error().name);
+    cancel_.request();
+}
+
+void Prompt::run() {
+    Outcome outcome;
+    try {
+        outcome = run_turn();
+    } catch (const std::bad_alloc&) {
+        outcome.error = rpc::ErrorBody{rpc::kInternalError, "OutOfMemory"};
+    }
+    answer(outcome);
+}
+
+Prompt::Outcome Prompt::run_turn() {
+    agent::AgentSession& agent = session_.agent;
+    auto refuse = [](rpc::ErrorBody error) { return Outcome{.error = std::move(error)}; };
+    auto input = read_prompt(request_.params, next_image(agent.history));
+    if (!input) return refuse(describe_prompt_error(input.error()));
+
+    agent::PromptBegun begun{.prompt = std::move(input->content)};
+    if (input->continue_recovery) {
+        if (!trim(begun.prompt.text).empty())
+            return refuse({rpc::kInvalidParams, "Recovery continuation cannot include a new prompt"});
+        const auto* last = agent.history.empty() ? nullptr : std::get_if<Turn>(agent.history.back().get());
+        if (!session_.broken_off || !last)
+            return refuse({rpc::kInvalidParams, "No interrupted turn to resume"});
+        begun.how = agent::PromptBegun::How::resumed;
+        begun.prompt = last->user;
+    } else if (trim(begun.prompt.text).empty()) {
+        return refuse({rpc::kInvalidParams, "Empty prompt"});
+    }
+
+    agent.mode = session_.mode;
+    ClientHost host(client_, abilities_, agent, session_.mode, steering_);
+    TurnEnd end = agent::run_prompt(agent, begun, host, cancel_);
+    session_.broken_off = false;
+    agent.crashes = 0;
+    return after_turn(end);
+}
+
+Prompt::Outcome Prompt::after_turn(const TurnEnd& end) {
+    const bool filtered = end.finish_reason == "content_filter";
+    if (filtered)
+        (void)client_.update(
+            session_.id(),
+            agent_chunk(new_message_id(),
+                        "Blocked by the content filter. Change your request and send it again."));
+    if (end.save_error && !cancel_.requested()) return {.error = describe_turn_failure(*end.save_error)};
+    if (end.error && !filtered && !cancel_.requested()) return {.error = describe_turn_failure(*end.error)};
+    if (!filtered) (void)client_.update(session_.id(), session_.info());
+    const std::string_view reason = cancel_.requested() ? kCancelled : stop_reason(end);
+    return {.stop_reason = reason, .result = prompt_result(reason, end.usage)};
+}
+
+// The request first, then those that steered its turn; what never reached the turn is told so.
+void Prompt::answer(const Outcome& outcome) {
+    SteeringQueue::Left left = steering_.close();
+    answered_ = true;
+    auto refuse = [&](const rpc::Id& id, const rpc::ErrorBody& error) { (void)client_.refuse(id, error); };
+    if (outcome.error)
+        refuse(request_.id, *outcome.error);
+    else
+        (void)client_.reply(request_.id, outcome.result);
+    for (const rpc::Id& id : left.taken_in)
+        outcome.error ? refuse(id, *outcome.error)
+                      : (void)client_.reply(id, steering_result(outcome.stop_reason, false));
+    for (const rpc::Id& id : left.waiting)
+        outcome.error || outcome.stop_reason != kCancelled
+            ? refuse(id, errors::steering_too_late)
+            : (void)client_.reply(id, steering_result(kCancelled, true));
+}
+
+}  // namespace zelk::server

@@ -1,0 +1,48 @@
+#pragma once
+#include <atomic>
+
+#include "base/sync/thread.h"
+#include "engine/agent/host.h"
+#include "engine/server/initialize.h"
+#include "engine/server/session.h"
+#include "engine/server/steering.h"
+
+namespace zelk::server {
+
+// One prompt, from its request to its answer. It runs on a thread of its own, which the destructor waits for.
+class Prompt {
+public:
+    Prompt(Client& client, const ClientAbilities& abilities, ActiveSession& session, rpc::Frame request);
+    Result<void> start();
+
+    const rpc::Id& request() const { return request_.id; }
+    void cancel();
+    bool cancelled() const { return cancel_.requested(); }
+    bool answered() const { return answered_; }  // or about to be: the next prompt may come
+    SteeringQueue& steering() { return steering_; }
+
+private:
+    struct Outcome {
+        std::string_view stop_reason;
+        std::string result;                   // of the request
+        std::optional<rpc::ErrorBody> error;  // in its place
+    };
+    void run();
+    Outcome run_turn();
+    Outcome after_turn(const agent::TurnEnd& end);
+    void answer(const Outcome& outcome);
+
+    Client& client_;
+    const ClientAbilities& abilities_;
+    ActiveSession& session_;
+    const rpc::Frame request_;
+    const Cancel cancel_;
+    SteeringQueue steering_;
+    std::atomic<bool> answered_{false};
+    Thread thread_;
+};
+
+// The answer to a prompt that steered a turn.
+std::string steering_result(std::string_view stop_reason, bool dropped);
+
+}  // namespace zelk::server

@@ -1,0 +1,121 @@
+#include "engine/server/replay.h"
+
+#include <algorithm>
+
+#include "base/trace/trace.h"
+#include "engine/agent/conversation/injected_frames.h"
+#include "engine/conversation/image.h"
+#include "engine/server/call_cards.h"
+#include "engine/server/updates.h"
+#include "engine/tools/wording/titles.h"
+
+namespace zelk::server {
+namespace {
+
+constexpr std::string_view kResumePrompt =
+    "<session_resumed>\nzelk stopped before the previous turn finished, because it crashed or its window was "
+    "closed. A tool that was running may have partly run. Check what finished, rerun only what is safe to "
+    "repeat, and continue the previous request.\n</session_resumed>";
+constexpr std::string_view kResumed = "Resuming from unexpected session interruption.";
+constexpr std::string_view kShownResumed = "Resuming the interrupted request";
+
+class Replay {
+public:
+    Replay(const agent::AgentSession& session, const TakeUpdate& take) : session_(session), take_(take) {}
+
+    void user(const UserContent& content) {
+        if (content.text == kResumePrompt) return agent(kShownResumed);
+        if (content.by != UserContent::By::user) return;
+        const std::string id = new_message_id();
+        if (!content.text.empty()) take_(user_chunk(id, content.text), id);
+        for (const ImageAttachment& image : content.images) {
+            auto loaded = conversation::load_image(image);
+            if (!loaded) trace("acp", "image {} isn't shown: {}", image.id, loaded.error().name);
+            take_(loaded ? image_chunk(id, loaded->media_type, *loaded->bytes)
+                         : user_chunk(id, "Image #" + std::to_string(image.id) + " unavailable"),
+                  id);
+        }
+    }
+
+    void agent(std::string_view text) {
+        if (!text.empty()) take_(agent_chunk(new_message_id(), text), {});
+    }
+
+    void steering(const SteeringEntry& entry) {
+        agent(entry.assistant_prefix);
+        if (entry.text.empty()) return;
+        if (entry.text == kResumed) return agent(kShownResumed);
+        UserMessage message = agent::steering_message(entry);
+        if (message.kind == UserMessage::Kind::recovery || agent::is_untrusted_output(entry.text)) return;
+        take_(steering_chunk(new_message_id(), entry.text), {});
+    }
+
+    void step(const ToolStep& step) {
+        agent(step.assistant.text);
+        for (const ToolCall& call : step.assistant.tool_calls) {
+            auto result = std::ranges::find(step.tool_results, call.id, &ToolResult::call_id);
+            this->call(call, result == step.tool_results.end() ? nullptr : &*result);
+        }
+        for (const ToolResult& result : step.tool_results) {
+            if (std::ranges::find(step.assistant.tool_calls, result.call_id, &ToolCall::id) !=
+                step.assistant.tool_calls.end())
+                continue;
+            ToolCall lost;
+            lost.id = result.call_id;
+            lost.name = result.tool_name;
+            call(lost, &result);
+        }
+    }
+
+private:
+    void call(const ToolCall& call, const ToolResult* result) {
+        const tools::Tool* tool = nullptr;
+        for (const tools::Tool& each : *session_.tools)
+            if (each.definition.name == call.name) tool = &each;
+        const auto when = result && !result->failed ? tools::When::done : tools::When::now;
+        const std::string title = tools::call_title(tool, call, session_.workspace_root, when);
+        take_(tool_call({.id = call.id,
+                         .name = call.name,
+                         .title = title,
+                         .arguments_json = call.arguments_json,
+                         .internal = is_internal_tool(call.name)}),
+              {});
+        if (!result) return;
+        const std::string text = shown_output(call.name, *result);
+        if (result->file && !result->failed)
+            take_(file_change(call.id, *result->file, session_.workspace_root, text), {});
+        else
+            take_(
+                tool_call_update(call.id, result->failed ? CallStatus::failed : CallStatus::completed, text),
+                {});
+    }
+
+    const agent::AgentSession& session_;
+    const TakeUpdate& take_;
+};
+
+}  // namespace
+
+void replay_turn(const Turn& turn, bool broken_off, const agent::AgentSession& session,
+                 const TakeUpdate& take) {
+    Replay replay(session, take);
+    replay.user(turn.user);
+    const auto& steering = turn.execution.steering;
+    auto next = steering.begin();
+    auto steer_until = [&](uint64_t steps) {
+        for (; next != steering.end() && next->after_tool_step_count == steps; ++next) replay.steering(*next);
+    };
+    steer_until(0);
+    for (size_t i = 0; i < turn.execution.tool_steps.size(); ++i) {
+        replay.step(turn.execution.tool_steps[i]);
+        steer_until(i + 1);
+    }
+    for (; next != steering.end(); ++next) replay.steering(*next);
+    replay.agent(turn.assistant.text);
+    if (broken_off)
+        replay.agent("zelk stopped before this turn finished");
+    else if (turn.interruption)
+        replay.agent(turn.interruption->failed ? "Failed" : "Cancelled");
+}
+
+}  // namespace zelk::server

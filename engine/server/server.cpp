@@ -1,0 +1,119 @@
+#include "engine/server/server.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/trace/trace.h"
+#include "engine/server/prompt.h"
+#include "engine/server/requests.h"
+
+namespace zelk::server {
+namespace {
+
+struct Method {
+    std::string_view name;
+    Answer (*handle)(ServerState&, Inbox::Incoming&);
+    bool during_prompt = true;
+};
+constexpr Method kMethods[] = {{"initialize", initialize},
+                               {"session/new", new_session},
+                               {"session/load", load_session},
+                               {"session/resume", resume_session},
+                               {"session/close", close_session},
+                               {"session/list", list_sessions, false},
+                               {"session/prompt", prompt},
+                               {"session/cancel", cancel_session},
+                               {"session/set_mode", set_mode},
+                               {"session/set_config_option", set_config_option},
+                               {"_zelk/session/history", session_history},
+                               {"_zelk/session/rename", rename_session}};
+
+class Server {
+public:
+    Server(const config::RunOverrides& overrides, int input, int output)
+        : overrides_(overrides), client_(output), inbox_(input, client_) {}
+
+    Result<bool> run() {
+        TRY(inbox_.start());
+        if (char* folder = ::realpath(".", nullptr)) {
+            state_.folder = folder;
+            ::free(folder);
+        }
+        while (auto incoming = inbox_.next()) {
+            if (incoming->frame.is_request())
+                take_request(*incoming);
+            else
+                take_notification(incoming->frame);
+        }
+        return leave();
+    }
+
+private:
+    void take_request(Inbox::Incoming& incoming) {
+        const rpc::Id id = incoming.frame.id;
+        Answer answer = handle(incoming);
+        if (!answer) {
+            (void)client_.refuse(id, answer.error());
+        } else if (!answer->later) {
+            (void)client_.reply(id, answer->result);
+            if (answer->then) answer->then();
+        }
+    }
+
+    Answer handle(Inbox::Incoming& incoming) {
+        std::string_view name = incoming.frame.method;
+        if (name != "initialize" && !state_.abilities) return refuse(errors::not_initialized);
+        const bool busy = state_.session && state_.session->busy();
+        auto method = std::ranges::find(kMethods, name, &Method::name);
+        // These were never requests, or are spoken by embedders of another kind.
+        const bool never = name == "$/cancel_request" || name.starts_with("libzelk/");
+        if (never || (method == std::end(kMethods) && !busy)) return refuse(errors::method_not_found);
+        if (method == std::end(kMethods) || (busy && !method->during_prompt))
+            return refuse(errors::prompt_in_progress);
+        try {
+            return method->handle(state_, incoming);
+        } catch (const std::bad_alloc&) {
+            return refuse({rpc::kInternalError, "OutOfMemory"});
+        }
+    }
+
+    void take_notification(const rpc::Frame& frame) {
+        if (!state_.abilities) return;
+        if (frame.method == "$/cancel_request")
+            cancel_request(state_, frame);
+        else if (frame.method == "session/cancel")
+            cancel_turn(state_, frame);
+        else
+            trace("acp", "notification {} passed over", frame.method.substr(0, 64));
+    }
+
+    // Whether everything could be ended in good order. Else a turn goes on while the process ends around it:
+    // what it did is on disk, and the next start can go on with it.
+    bool leave() {
+        ActiveSession* session = state_.session.get();
+        if (session && session->busy() && !session->prompt->cancelled()) {
+            trace("acp", "the client left during a turn");
+            if (session->agent.store) (void)session->agent.store->close();
+            return false;
+        }
+        state_.session.reset();
+        return true;
+    }
+
+    const config::RunOverrides overrides_;
+    Client client_;
+    Inbox inbox_;
+    ServerState state_{overrides_, client_, inbox_};
+};
+
+}  // namespace
+
+Result<int> serve(const config::RunOverrides& overrides, int input, int output) {
+    auto server = std::make_unique<Server>(overrides, input, output);
+    const bool ended = TRY(server->run());
+    if (!ended) (void)server.release();  // its threads still use it
+    return 0;
+}
+
+}  // namespace zelk::server

@@ -1,0 +1,41 @@
+#include "engine/server/session.h"
+
+#include "base/json/json.h"
+#include "base/sync/deadline.h"
+#include "base/trace/trace.h"
+#include "engine/server/prompt.h"
+#include "engine/server/updates.h"
+#include "engine/sessions/load/history.h"
+
+namespace zelk::server {
+
+ActiveSession::ActiveSession() = default;
+
+ActiveSession::~ActiveSession() {
+    stop();
+    if (!agent.store) return;
+    if (auto closed = agent.store->close(); !closed) trace("acp", "not closed: {}", closed.error().name);
+}
+
+bool ActiveSession::busy() const { return prompt && !prompt->answered(); }
+
+void ActiveSession::stop() {
+    if (!prompt) return;
+    if (!prompt->answered()) prompt->cancel();
+    prompt.reset();
+}
+
+std::string ActiveSession::info() const {
+    std::string title;
+    if (agent.store)
+        if (auto json = agent.store->get(sessions::SessionSettingKey::title))
+            if (auto stored = json::Document::parse(std::move(*json))) title = stored->root().text();
+    if (title.empty()) title = sessions::title_from(agent.history).title;
+    int64_t updated = 0;
+    if (!agent.history.empty())
+        if (auto* turn = std::get_if<Turn>(agent.history.back().get()); turn && turn->execution.turn_summary)
+            updated = turn->execution.turn_summary->completed_at_ms;
+    return session_info(title, updated > 0 ? updated : wall_ms());
+}
+
+}  // namespace zelk::server

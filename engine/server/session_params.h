@@ -1,0 +1,26 @@
+#pragma once
+#include <expected>
+#include <optional>
+#include <string>
+
+#include "base/json/json.h"
+#include "base/net/json_rpc.h"
+
+// What the requests that open a session say about it. Errors are ready to be sent.
+namespace zelk::server {
+
+template <typename T>
+using Read = std::expected<T, rpc::ErrorBody>;
+
+struct SessionFolder {
+    std::string path;                 // without links
+    std::optional<std::string> gone;  // asked for, but no longer there
+};
+// `usual` is taken where the request names none.
+Read<SessionFolder> read_folder(json::Value params, const std::string& usual);
+
+Read<void> check_hooks(json::Value params);
+Read<std::optional<std::string>> read_system_prompt(json::Value params);
+Read<bool> names_mcp_servers(json::Value params);
+
+}  // namespace zelk::server

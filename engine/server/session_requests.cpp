@@ -1,0 +1,345 @@
+#include <algorithm>
+
+#include "base/files/home.h"
+#include "base/json/writer.h"
+#include "base/sync/date.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/agent/session_setup.h"
+#include "engine/config/words.h"
+#include "engine/providers/auth/credential_texts.h"
+#include "engine/server/failures.h"
+#include "engine/server/options.h"
+#include "engine/server/replay.h"
+#include "engine/server/requests.h"
+#include "engine/server/session_params.h"
+#include "engine/server/updates.h"
+#include "engine/sessions/list/pages.h"
+#include "engine/sessions/load/rebuild.h"
+
+namespace zelk::server {
+namespace {
+
+using sessions::SessionSettingKey;
+using sessions::SessionStore;
+
+constexpr size_t kListedAtOnce = 100, kWrittenAtOnce = 60 << 10;
+
+config::LoadOptions load_options(const ServerState& server) {
+    return {.ignore_provider = server.overrides.provider.has_value()};
+}
+
+// Opens a new session, or the stored one that is asked for.
+Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::string& folder,
+                                            std::optional<sessions::SessionSelector> resume,
+                                            const Cancel& cancel, sessions::LoadedSession* loaded = nullptr) {
+    auto session = std::make_unique<ActiveSession>();
+    session->settings = TRY(config::load_settings(folder, load_options(server)))
+    .settings;
+    auto prepared = TRY(agent::prepare_session(session->settings,
+                                               {.workspace = folder,
+                                                .surface = Surface::acp,
+                                                .overrides = server.overrides,
+                                                .resume = std::move(resume)},
+                                               cancel));
+    if (!prepared.session.store) return std::unexpected(prepared.not_saved.value_or(Error{"Io", {}}));
+    session->agent = std::move(prepared.session);
+    session->mode = session->agent.mode;
+    session->broken_off = prepared.loaded.broken_off;
+    agent::AgentSession& agent = session->agent;
+    agent.tools = with_host_tools(agent.tools, server.abilities->tools);
+    if (const std::string& text = server.abilities->instructions; !text.empty())
+        agent.system_texts.push_back("<client_instructions>\n" + text + "\n</client_instructions>");
+    if (loaded) *loaded = std::move(prepared.loaded);
+    return session;
+}
+
+// The members that tell what can be chosen.
+void write_choices(json::Writer& out, ActiveSession& session) {
+    session.options = config_options(session);
+    out.key("configOptions").raw(session.options).key("modes").raw(modes(session.mode));
+}
+
+// What every client hears once it knows the session.
+void welcome(ServerState& server, bool mcp_servers) {
+    const std::string& id = server.session->id();
+    (void)server.client.update(id, R"({"sessionUpdate":"available_commands_update","availableCommands":[]})");
+    if (server.abilities->notices)
+        for (const auto& notice : server.notices) say(server, notice.text, notice.warning);
+    server.notices.clear();
+    if (mcp_servers)
+        say(server, "This version of zelk doesn't start MCP servers yet, so their tools are missing.", true);
+}
+
+// A session's updates in few big writes.
+class Replayer {
+public:
+    explicit Replayer(ServerState& server) : server_(server) {}
+    ~Replayer() { (void)server_.client.write(lines_); }
+
+    void turn(const Turn& turn, bool broken_off) {
+        const agent::AgentSession& agent = server_.session->agent;
+        replay_turn(turn, broken_off, agent, [&](std::string update, std::string_view) {
+            lines_ += rpc::notification_line("session/update", update_params(agent.session_id, update));
+            if (lines_.size() < kWrittenAtOnce) return;
+            (void)server_.client.write(lines_);
+            lines_.clear();
+        });
+    }
+
+private:
+    ServerState& server_;
+    std::string lines_;
+};
+
+// The whole conversation, also what compactions have taken from the agent. Answers whether the log is
+// damaged.
+bool replay_all(ServerState& server) {
+    ActiveSession& session = *server.session;
+    const History& history = session.agent.history;
+    Replayer replayer(server);
+    const bool whole = std::ranges::none_of(
+        history, [](const auto& entry) { return std::holds_alternative<CompactedSummary>(*entry); });
+    if (whole) {
+        for (const auto& entry : history)
+            replayer.turn(std::get<Turn>(*entry), session.broken_off && entry == history.back());
+        return false;
+    }
+    auto log = sessions::open_log(*SessionStore::of_home(), session.id());
+    if (!log) return true;
+    sessions::LogReader lines(log->file.get(), 0, log->end);
+    auto blob = [&](std::string_view digest) -> Result<std::string> {
+        return std::string(*TRY(session.agent.store->read_blob(digest)));
+    };
+    auto read = sessions::rebuild_conversation(lines, blob, [&](sessions::StoredEntry entry) -> Result<void> {
+        if (auto* turn = std::get_if<Turn>(&entry.entry)) replayer.turn(*turn, entry.broken_off);
+        return {};
+    });
+    if (!read) trace("acp", "the history of {} is damaged: {}", session.id(), read.error().name);
+    return !read;
+}
+
+// Prompts that the last process had accepted and never came to.
+void tell_undelivered(ServerState& server, const std::vector<UserContent>& inputs) {
+    if (inputs.empty()) return;
+    std::string text = inputs.size() == 1 ? "1 prompt you sent before zelk stopped was not delivered:"
+                                          : std::to_string(inputs.size()) +
+                                                " prompts you sent before zelk stopped were not delivered:";
+    for (const UserContent& input : inputs) text += "\n\n" + input.text;
+    (void)server.client.update(server.session->id(), agent_chunk(new_message_id(), text));
+    for (const UserContent& input : inputs)
+        if (auto done = server.session->agent.store->withdraw_input(input.input_id); !done)
+            trace("acp", "an undelivered prompt stays: {}", done.error().name);
+}
+
+void restore_system_prompt(agent::AgentSession& agent) {
+    auto stored = agent.store->get(SessionSettingKey::client_prompt);
+    if (!stored) return;
+    auto text = json::Document::parse(std::move(*stored));
+    if (text && !text->root().text().empty())
+        agent.system_texts.insert(agent.system_texts.begin(), std::string(text->root().text()));
+}
+
+Answer reopen(ServerState& server, Inbox::Incoming& request, bool replay) {
+    json::Value params = request.frame.params;
+    TRY(check_hooks(params));
+    if (!params) return refuse(errors::missing_params);
+    if (!params["sessionId"].is(json::Kind::string)) return refuse(errors::missing_session_id);
+    const std::string id(params["sessionId"].text());
+    SessionFolder folder = TRY(read_folder(params, server.folder));
+    const bool mcp = TRY(names_mcp_servers(params));
+
+    sessions::LoadedSession loaded;
+    ActiveSession* active = server.session.get();
+    const bool same = active && active->id() == id;
+    if (same) active->stop();
+    if (!same || active->agent.workspace_root != folder.path) {
+        if (same) server.session.reset();  // it holds the session's lock
+        sessions::SessionSelector selector{.kind = sessions::SessionSelector::Kind::by_id,
+                                           .id = id,
+                                           .workspace = folder.path,
+                                           .host = Surface::acp};
+        auto opened = open(server, folder.path, std::move(selector), request.cancel, &loaded);
+        if (!opened && folder.gone && opened.error() == "SessionNotFound")
+            return refuse({rpc::kInvalidParams, "cwd must name an existing directory"});
+        if (!opened) return refuse(describe_load(opened.error()));
+        restore_system_prompt((*opened)->agent);
+        server.session = std::move(*opened);
+    }
+
+    ActiveSession& session = *server.session;
+    if (replay) replay_all(server);
+    if (folder.gone)
+        (void)server.client.update(
+            id,
+            agent_chunk(new_message_id(), *folder.gone + " no longer exists · this session now works in " +
+                                              session.agent.workspace_root));
+    tell_undelivered(server, loaded.open_inputs);
+    (void)server.client.update(id, session.info());
+
+    std::string result;
+    json::Writer writer(result);
+    writer.begin_object();
+    write_choices(writer, session);
+    writer.end_object();
+    return Reply{.result = std::move(result), .then = [&server, mcp] { welcome(server, mcp); }};
+}
+
+}  // namespace
+
+std::expected<void, rpc::ErrorBody> check_session(const ServerState& server, json::Value params) {
+    if (!server.session) return refuse(errors::no_session_to_cancel);
+    std::string_view id = params["sessionId"].text();
+    if (id.empty()) return refuse(errors::missing_session_id);
+    if (id != server.session->id()) return refuse(errors::session_not_active);
+    return {};
+}
+
+void say(ServerState& server, std::string_view text, bool warning) {
+    const std::string& id = server.session->id();
+    (void)server.client.update(
+        id, server.abilities->notices ? notice(text, warning) : agent_chunk(new_message_id(), text));
+}
+
+// Settings, provider and credential are looked at now: who can't work here is told before a session begins.
+Answer initialize(ServerState& server, Inbox::Incoming& request) {
+    if (server.abilities) return refuse(errors::already_initialized);
+    auto abilities = read_initialize(request.frame.params);
+    if (!abilities) {
+        trace("acp", "initialize refused: {}", abilities.error().name);
+        return refuse(errors::invalid_initialize);
+    }
+    auto loaded = config::load_settings(server.folder, load_options(server));
+    if (!loaded) {
+        rpc::ErrorBody error = describe(loaded.error());
+        if (error.message == loaded.error().name)
+            error = {rpc::kInternalError,
+                     loaded.error().text.empty() ? "Failed to load startup state" : loaded.error().text};
+        return refuse(std::move(error));
+    }
+    config::Settings& settings = loaded->settings;
+    if (auto applied = config::apply_overrides(server.overrides, settings); !applied)
+        return refuse({rpc::kInvalidParams,
+                       server.overrides.provider
+                           ? config::unknown_provider_text(config::provider_word(*server.overrides.provider))
+                           : applied.error().text});
+    providers::use_settings(settings);
+    const ProviderRef provider = settings.provider.value_or(ProviderRef{});
+    auto credential = providers::resolve_provider_credential(
+        provider, settings.credential_source, providers::RefreshPolicy::stored, nullptr, request.cancel);
+    if (!credential) return refuse(describe(credential.error()));
+    if (!*credential)
+        return refuse({rpc::kInvalidRequest,
+                       providers::missing_credential_text(provider, settings.credential_source, false)});
+
+    server.notices.clear();
+    for (const config::SettingsProblem& problem : loaded->problems) {
+        using Code = config::SettingsProblem::Code;
+        const bool warning =
+            problem.code == Code::proxy_ignored || problem.code == Code::gateway_base_url_ignored;
+        if (std::string text = config::problem_text(problem); !text.empty())
+            server.notices.push_back({std::move(text), warning});
+    }
+    server.abilities = std::move(*abilities);
+    return Reply{.result = initialize_result()};
+}
+
+Answer new_session(ServerState& server, Inbox::Incoming& request) {
+    json::Value params = request.frame.params;
+    TRY(check_hooks(params));
+    auto system_prompt = TRY(read_system_prompt(params));
+    SessionFolder folder = TRY(read_folder(params, server.folder));
+    if (folder.gone) return refuse({rpc::kInvalidParams, "cwd must name an existing directory"});
+    const bool mcp = TRY(names_mcp_servers(params));
+
+    if (server.session) server.session->stop();
+    auto opened = open(server, folder.path, std::nullopt, request.cancel);
+    if (!opened) return refuse(describe(opened.error()));
+    ActiveSession& session = **opened;
+    if (system_prompt) {
+        auto saved = session.agent.store->set(SessionSettingKey::client_prompt,
+                                              json::quoted(*system_prompt, json::Writer::Style::store));
+        if (!saved) return refuse(errors::system_prompt_not_saved);
+        session.agent.system_texts.insert(session.agent.system_texts.begin(), std::move(*system_prompt));
+    }
+    server.session = std::move(*opened);
+
+    std::string result;
+    json::Writer writer(result);
+    writer.begin_object().member("sessionId", session.id());
+    write_choices(writer, session);
+    writer.end_object();
+    return Reply{.result = std::move(result), .then = [&server, mcp] { welcome(server, mcp); }};
+}
+
+Answer load_session(ServerState& server, Inbox::Incoming& request) { return reopen(server, request, true); }
+Answer resume_session(ServerState& server, Inbox::Incoming& request) {
+    return reopen(server, request, false);
+}
+
+Answer close_session(ServerState& server, Inbox::Incoming& request) {
+    json::Value params = request.frame.params;
+    if (!params) return refuse(errors::missing_params);
+    std::string_view id = params["sessionId"].text();
+    if (id.empty()) return refuse(errors::missing_session_id);
+    if (!server.session || server.session->id() != id) return refuse(errors::session_not_active);
+    server.session.reset();
+    return Reply{.result = "{}"};
+}
+
+Answer list_sessions(ServerState&, Inbox::Incoming& request) {
+    json::Value params = request.frame.params;
+    auto given = [&](std::string_view name) {
+        json::Value value = params[name];
+        return value && !value.is(json::Kind::null);
+    };
+    if (params && !params.is(json::Kind::object)) return refuse(errors::invalid_params);
+    std::optional<std::string> workspace;
+    if (given("cwd")) {
+        workspace = params["cwd"].text();
+        if (!workspace->starts_with('/')) return refuse(errors::invalid_params);
+        while (workspace->size() > 1 && workspace->ends_with('/')) workspace->pop_back();
+    }
+    std::optional<sessions::SessionListCursor> cursor;
+    if (given("cursor")) {
+        auto decoded = sessions::decode_list_cursor(params["cursor"].text());
+        if (!decoded) return refuse(errors::invalid_params);
+        cursor = std::move(*decoded);
+    }
+    auto page = sessions::list_sessions_page(*SessionStore::of_home(), workspace, cursor, kListedAtOnce);
+    if (!page) {
+        trace("acp", "no sessions listed: {}", page.error().name);
+        return Reply{.result = R"({"sessions":[]})"};
+    }
+    std::string result;
+    json::Writer out(result);
+    out.begin_object().key("sessions").begin_array();
+    for (const sessions::CatalogEntry& entry : page->entries) {
+        if (!entry.workspace_root.starts_with('/')) continue;
+        out.begin_object().member("sessionId", entry.id).member("cwd", entry.workspace_root);
+        if (!entry.title.empty()) out.member("title", entry.title);
+        if (std::string at = rfc3339(entry.updated_at_ms); !at.empty()) out.member("updatedAt", at);
+        out.end_object();
+    }
+    out.end_array();
+    if (page->has_more && !page->entries.empty()) {
+        const sessions::CatalogEntry& last = page->entries.back();
+        out.member("nextCursor", sessions::encode_list_cursor({last.updated_at_ms, last.id}));
+    }
+    out.end_object();
+    return Reply{.result = std::move(result)};
+}
+
+Answer rename_session(ServerState& server, Inbox::Incoming& request) {
+    json::Value params = request.frame.params;
+    std::string_view title = trim(params["title"].text());
+    if (!params["sessionId"].is(json::Kind::string) || title.empty()) return refuse(errors::invalid_rename);
+    if (!server.session || server.session->id() != params["sessionId"].text())
+        return refuse(errors::session_not_loaded);
+    auto renamed = server.session->agent.store->set(SessionSettingKey::title,
+                                                    json::quoted(title, json::Writer::Style::store));
+    if (!renamed) return refuse(errors::not_renamable);
+    return Reply{.result = "{}"};
+}
+
+}  // namespace zelk::server

@@ -1,0 +1,222 @@
+#include "engine/server/turn_host.h"
+
+#include <algorithm>
+
+#include "base/json/values.h"
+#include "base/json/writer.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/agent/retry/status_line.h"
+#include "engine/server/plain_text.h"
+#include "engine/tools/wording/titles.h"
+
+namespace zelk::server {
+namespace {
+
+using agent::SessionText;
+using agent::TurnState;
+using policy::ApprovalAnswer;
+
+std::string_view word(TurnState::State state) {
+    switch (state) {
+        case TurnState::State::waiting: return "waiting";
+        case TurnState::State::retrying: return "retrying";
+        case TurnState::State::need_user: return "need_user";
+        case TurnState::State::recovered: return "recovered";
+        case TurnState::State::failed: return "failed";
+        case TurnState::State::interrupted: return "interrupted";
+        case TurnState::State::cleared: break;
+    }
+    return {};
+}
+
+std::string recovery_update(const TurnState& state) {
+    std::string out;
+    json::Writer writer(out);
+    writer.begin_object().member("sessionUpdate", "session_info_update").key("_meta").begin_object();
+    writer.key("zelk").begin_object().key("modelResponseRecovery");
+    if (state.state == TurnState::State::cleared) {
+        writer.null();
+    } else {
+        writer.begin_object().member("state", word(state.state)).member("attempt", state.attempt);
+        if (state.cause) writer.member("cause", agent::failure_word(*state.cause));
+        if (state.need) writer.member("need", agent::failure_word(*state.need));
+        if (!state.message.empty()) writer.member("message", state.message);
+        writer.end_object();
+    }
+    writer.end_object().end_object().end_object();
+    return out;
+}
+
+void add_option(json::Writer& out, std::string_view id, std::string_view name) {
+    out.begin_object().member("optionId", id).member("name", name).member("kind", id).end_object();
+}
+
+std::string permission_params(std::string_view session_id, const policy::ApprovalRequest& request,
+                              std::string_view title) {
+    const policy::Action& action = request.action;
+    std::string detail = request.reason;
+    for (const std::string& note : request.notes) detail += (detail.empty() ? "" : "\n") + note;
+
+    std::string out;
+    json::Writer writer(out);
+    writer.begin_object().member("sessionId", session_id).key("toolCall").begin_object();
+    writer.member("toolCallId", action.call_id)
+        .member("name", shown_tool_name(action.tool))
+        .member("title", title)
+        .member("kind", tool_kind(action.tool))
+        .member("status", "pending");
+    if (auto arguments = json::Document::parse(action.arguments_json, {.max_depth = rpc::kMaxNesting}))
+        writer.key("rawInput").raw(json::compact(arguments->root()));
+    if (!detail.empty()) {
+        writer.key("content").begin_array().begin_object().member("type", "content").key("content");
+        writer.begin_object().member("type", "text").member("text", detail).end_object();
+        writer.end_object().end_array();
+    }
+    writer.end_object().key("options").begin_array();
+    add_option(writer, "allow_once", "Allow once");
+    add_option(writer, "allow_always", "Allow for this session");
+    add_option(writer, "reject_once", "Reject");
+    writer.end_array().end_object();
+    return out;
+}
+
+// Whatever isn't a clear yes is a no.
+ApprovalAnswer::Choice read_choice(const rpc::Frame& answer) {
+    json::Value outcome = answer.result["outcome"];
+    if (answer.error || outcome["outcome"].text() != "selected") return ApprovalAnswer::Choice::deny;
+    std::string_view option = outcome["optionId"].text();
+    if (option == "allow_once") return ApprovalAnswer::Choice::once;
+    if (option == "allow_always") return ApprovalAnswer::Choice::always;
+    return ApprovalAnswer::Choice::deny;
+}
+
+}  // namespace
+
+void AgentWords::send(std::string_view message_id, std::string_view text) {
+    if (text.empty()) return;
+    (void)client_.update(session_id_, agent_chunk(message_id, text));
+    size_t last = text.find_last_not_of("\r\n");
+    std::string_view end = last == std::string_view::npos ? text : text.substr(last + 1);
+    if (last != std::string_view::npos) line_feeds_ = 0;
+    line_feeds_ = std::min<size_t>(2, line_feeds_ + static_cast<size_t>(std::ranges::count(end, '\n')));
+}
+
+void AgentWords::answer(std::string_view text) {
+    if (text.empty()) return;
+    if (answer_id_.empty()) answer_id_ = new_message_id();
+    std::string shown;
+    if (std::exchange(after_remark_, false)) {
+        const size_t first = std::min(text.find_first_not_of("\r\n"), text.size());
+        const size_t there =
+            line_feeds_ + static_cast<size_t>(std::ranges::count(text.substr(0, first), '\n'));
+        if (there < 2) shown.assign(2 - there, '\n');
+    }
+    send(answer_id_, shown.append(text));
+}
+
+void AgentWords::remark(std::string_view text, bool warning) {
+    if (notices_) {
+        if (std::string title = notice_text(text); !title.empty())
+            (void)client_.update(session_id_, notice(title, warning));
+        return;
+    }
+    const std::string clean = without_escapes(text);
+    std::string_view paragraph = trim(clean, "\r\n");
+    if (paragraph.empty()) return;
+    if (remark_id_.empty()) remark_id_ = new_message_id();
+    send(remark_id_, std::string(2 - line_feeds_, '\n').append(paragraph));
+    after_remark_ = true;
+}
+
+ClientHost::ClientHost(Client& client, const ClientAbilities& abilities, const agent::AgentSession& session,
+                       const std::atomic<PermissionMode>& mode, SteeringQueue& steering)
+    : client_(client),
+      session_(session),
+      mode_(mode),
+      steering_(steering),
+      words_(client, session.session_id, abilities.notices),
+      cards_(client, session.session_id, session.workspace_root) {}
+
+void ClientHost::take(const SessionText& text) {
+    using Kind = SessionText::Kind;
+    std::lock_guard lock(mutex_);
+    switch (text.kind) {
+        case Kind::thought:
+            if (!text.text.empty()) (void)client_.update(session_.session_id, thought_chunk(text.text));
+            return;
+        case Kind::answer_started: return words_.begin_answer();
+        case Kind::answer:
+        case Kind::saved_reply: return words_.answer(text.text);
+        case Kind::answer_withdrawn:
+        case Kind::notice: return words_.remark(text.text);
+        case Kind::attention:
+        case Kind::error: return words_.remark(text.text, true);
+        case Kind::answer_ended:
+        case Kind::user_feedback:
+        case Kind::agent_message:
+        case Kind::returned_prompt: return;
+    }
+}
+
+void ClientHost::take(const TurnState& state) {
+    (void)client_.update(session_.session_id, recovery_update(state));
+}
+
+void ClientHost::report(const agent::SessionEvent& event) {
+    if (auto* text = std::get_if<SessionText>(&event)) return take(*text);
+    if (auto* activity = std::get_if<agent::ToolActivity>(&event)) return cards_.take(*activity);
+    if (auto* output = std::get_if<agent::CommandOutput>(&event)) return cards_.take(*output);
+    if (auto* state = std::get_if<TurnState>(&event)) return take(*state);
+    if (auto* tokens = std::get_if<agent::TokenUpdate>(&event)) {
+        if (tokens->context_tokens.value_or(0) > 0 && tokens->context_window)
+            (void)client_.update(session_.session_id,
+                                 usage(*tokens->context_tokens, *tokens->context_window));
+    } else if (auto* compaction = std::get_if<agent::ContextCompaction>(&event)) {
+        std::lock_guard lock(mutex_);
+        if (!compaction->text.empty()) words_.remark(compaction->text);
+    }
+}
+
+agent::SteeringDecision ClientHost::next_input(agent::StepBoundary boundary, Deadline) {
+    agent::SteeringDecision decision;
+    if (boundary == agent::StepBoundary::cancelled) return decision;
+    for (SteeringQueue::Message& steering : steering_.take()) {
+        (void)client_.update(session_.session_id,
+                             steering_chunk(new_message_id(), steering.text, steering.request));
+        UserMessage message;
+        message.content.text = std::move(steering.text);
+        message.kind = UserMessage::Kind::steering;
+        decision.messages.push_back(std::move(message));
+    }
+    if (!decision.messages.empty()) decision.kind = agent::SteeringDecision::Kind::continue_turn;
+    return decision;
+}
+
+Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& request, const Cancel& cancel) {
+    const policy::Action& action = request.action;
+    ToolCall call;
+    call.id = action.call_id;
+    call.name = action.tool;
+    call.arguments_json = action.arguments_json;
+    const tools::Tool* tool = nullptr;
+    for (const tools::Tool& each : *session_.tools)
+        if (each.definition.name == call.name) tool = &each;
+    const std::string title = tools::call_title(tool, call, session_.workspace_root);
+
+    // The question stands on the call's card.
+    cards_.announce(call, title);
+    auto answer = client_.ask("session/request_permission",
+                              permission_params(session_.session_id, request, title), cancel);
+    if (!answer && answer.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
+    if (!answer) return std::unexpected(answer.error());
+    ApprovalAnswer approval{.choice = read_choice(*answer)};
+    trace("acp", "permission for {}: {}", call.id, static_cast<int>(approval.choice));
+    return approval;
+}
+
+Result<std::optional<ToolResult>> ClientHost::run_host_tool(const ToolCall& call, const Cancel& cancel) {
+    return TRY(run_at_client(client_, session_.session_id, call, session_.max_tool_result_bytes, cancel));
+}
+
+}  // namespace zelk::server

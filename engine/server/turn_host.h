@@ -1,0 +1,59 @@
+#pragma once
+#include <atomic>
+
+#include "engine/agent/host.h"
+#include "engine/server/call_cards.h"
+#include "engine/server/initialize.h"
+#include "engine/server/steering.h"
+
+namespace zelk::server {
+
+// What the agent says to the person outside of its tool calls. One thread at a time.
+class AgentWords {
+public:
+    AgentWords(Client& client, std::string session_id, bool notices)
+        : client_(client), session_id_(std::move(session_id)), notices_(notices) {}
+
+    void begin_answer() { answer_id_.clear(); }
+    void answer(std::string_view text);
+    // A remark: as a notice where the client takes those, else as a paragraph of its own.
+    void remark(std::string_view text, bool warning = false);
+
+private:
+    void send(std::string_view message_id, std::string_view text);
+
+    Client& client_;
+    const std::string session_id_;
+    const bool notices_;
+    std::string answer_id_, remark_id_;
+    size_t line_feeds_ = 2;  // at the end of what was sent, up to a blank line
+    bool after_remark_ = false;
+};
+
+// A turn whose person sits at the client.
+class ClientHost : public agent::TurnHost {
+public:
+    ClientHost(Client& client, const ClientAbilities& abilities, const agent::AgentSession& session,
+               const std::atomic<PermissionMode>& mode, SteeringQueue& steering);
+
+    void report(const agent::SessionEvent& event) override;
+    PermissionMode permission_mode(PermissionMode) override { return mode_; }
+    agent::SteeringDecision next_input(agent::StepBoundary boundary, Deadline until) override;
+    Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
+                                           const Cancel& cancel) override;
+    Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, const Cancel& cancel) override;
+
+private:
+    void take(const agent::SessionText& text);
+    void take(const agent::TurnState& state);
+
+    Client& client_;
+    const agent::AgentSession& session_;
+    const std::atomic<PermissionMode>& mode_;
+    SteeringQueue& steering_;
+    std::mutex mutex_;  // of words_
+    AgentWords words_;
+    ClientCards cards_;
+};
+
+}  // namespace zelk::server

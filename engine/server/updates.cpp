@@ -1,0 +1,226 @@
+#include "engine/server/updates.h"
+
+#include <algorithm>
+
+#include "base/crypto/random.h"
+#include "base/files/path.h"
+#include "base/json/values.h"
+#include "base/json/writer.h"
+#include "base/sync/date.h"
+#include "base/text/base64.h"
+#include "base/text/utf8.h"
+
+namespace zelk::server {
+namespace {
+
+using json::Writer;
+
+constexpr int64_t kLastMoment = 253402300799999;  // of the year 9999
+constexpr size_t kMostArgumentBytes = 4096;       // of one text, as a card shows it
+
+// An update with its kind, to which `add` puts the rest.
+template <typename Add>
+std::string update(std::string_view kind, size_t room, Add add) {
+    std::string out;
+    out.reserve(room + 128);
+    Writer writer(out);
+    writer.begin_object().member("sessionUpdate", kind);
+    add(writer);
+    writer.end_object();
+    return out;
+}
+
+void add_text(Writer& out, std::string_view text) {
+    out.begin_object().member("type", "text").member("text", text).end_object();
+}
+
+std::string chunk(std::string_view kind, std::string_view message_id, std::string_view text) {
+    return update(kind, text.size(), [&](Writer& out) {
+        if (!message_id.empty()) out.member("messageId", message_id);
+        add_text(out.key("content"), text);
+    });
+}
+
+void add_text_content(Writer& out, std::string_view text) {
+    out.begin_object().member("type", "content").key("content");
+    add_text(out, text);
+    out.end_object();
+}
+
+std::string_view word(CallStatus status) {
+    switch (status) {
+        case CallStatus::in_progress: return "in_progress";
+        case CallStatus::completed: return "completed";
+        case CallStatus::failed: return "failed";
+    }
+    return {};
+}
+
+// The arguments as people read them: a file's whole text is on no card.
+void add_short(Writer& out, json::Value value) {
+    if (value.is(json::Kind::object)) {
+        out.begin_object();
+        for (json::Member member : value.members()) add_short(out.key(member.key), member.value);
+        out.end_object();
+    } else if (value.is(json::Kind::array)) {
+        out.begin_array();
+        for (json::Value item : value.items()) add_short(out, item);
+        out.end_array();
+    } else if (auto text = value.string(); text && text->size() > kMostArgumentBytes) {
+        std::string_view start = utf8_prefix(*text, kMostArgumentBytes);
+        out.value(std::string(start) + "…[" + std::to_string(text->size() - start.size()) + " more bytes]");
+    } else if (text) {
+        out.value(*text);
+    } else {
+        out.raw(value.raw());
+    }
+}
+
+// Both sides of a change: whole where they are kept, else the lines that were saved of it.
+struct Sides {
+    std::string before, after;
+};
+Sides sides(const CommittedFilePresentation& file) {
+    if (file.after_content) return {file.previous_content.value_or(""), *file.after_content};
+    Sides sides;
+    for (const DiffLine& line : file.lines) {
+        using Kind = DiffLine::Kind;
+        if (line.kind == Kind::notice || line.kind == Kind::elision) continue;
+        if (line.kind != Kind::addition) (sides.before += line.text) += '\n';
+        if (line.kind != Kind::deletion) (sides.after += line.text) += '\n';
+    }
+    return sides;
+}
+
+}  // namespace
+
+std::string new_message_id() { return random_hex(16); }
+
+std::string user_chunk(std::string_view message_id, std::string_view text) {
+    return chunk("user_message_chunk", message_id, text);
+}
+std::string agent_chunk(std::string_view message_id, std::string_view text) {
+    return chunk("agent_message_chunk", message_id, text);
+}
+std::string thought_chunk(std::string_view text) { return chunk("agent_thought_chunk", {}, text); }
+
+std::string image_chunk(std::string_view message_id, std::string_view media_type, std::string_view bytes) {
+    return update("user_message_chunk", bytes.size() / 3 * 4, [&](Writer& out) {
+        out.member("messageId", message_id)
+            .key("content")
+            .begin_object()
+            .member("type", "image")
+            .member("data", base64(bytes))
+            .member("mimeType", media_type)
+            .end_object();
+    });
+}
+
+std::string steering_chunk(std::string_view message_id, std::string_view text, const rpc::Id& request) {
+    return update("user_message_chunk", text.size(), [&](Writer& out) {
+        out.member("messageId", message_id);
+        add_text(out.key("content"), text);
+        out.key("_meta").begin_object().key("zelk").begin_object().key("steering").begin_object();
+        out.key("requestId");
+        if (request.kind == rpc::Id::Kind::integer)
+            out.value(request.number);
+        else if (request.kind == rpc::Id::Kind::text)
+            out.value(request.text);
+        else
+            out.null();
+        out.end_object().end_object().end_object();
+    });
+}
+
+std::string notice(std::string_view text, bool warning) {
+    return update("notice", text.size(), [&](Writer& out) {
+        out.member("severity", warning ? "warning" : "info").member("title", text);
+    });
+}
+
+std::string session_info(std::string_view title, int64_t updated_at_ms) {
+    return update("session_info_update", title.size(), [&](Writer& out) {
+        out.member("title", title)
+            .member("updatedAt", rfc3339(std::clamp<int64_t>(updated_at_ms, 0, kLastMoment)));
+    });
+}
+
+std::string usage(uint64_t used, uint64_t size) {
+    return update("usage_update", 0, [&](Writer& out) { out.member("used", used).member("size", size); });
+}
+
+std::string config_options_changed(std::string_view options) {
+    return update("config_option_update", options.size(),
+                  [&](Writer& out) { out.key("configOptions").raw(options); });
+}
+
+std::string_view tool_kind(std::string_view name) {
+    constexpr std::pair<std::string_view, std::string_view> kKinds[] = {
+        {"web_search", "search"}, {"glob_files", "read"},     {"grep_files", "search"},
+        {"read_file", "read"},    {"regex_search", "search"}, {"file_outline", "read"},
+        {"json_query", "read"},   {"find_symbol", "search"},  {"git_history", "read"},
+        {"folder_tree", "read"},  {"diff_files", "read"},     {"update_plan", "think"},
+        {"web_fetch", "fetch"},   {"write_file", "edit"},     {"edit_file", "edit"},
+        {"shell", "execute"},     {"terminal", "execute"},    {"run_command", "execute"}};
+    name = shown_tool_name(name);
+    for (auto& [tool, kind] : kKinds)
+        if (tool == name) return kind;
+    return "other";
+}
+
+std::string_view shown_tool_name(std::string_view name) {
+    const bool search = name == "exa_search" || name == "perplexity_search" || name == "parallel_search";
+    return search ? "web_search" : name;
+}
+
+std::string tool_call(const CallCard& card) {
+    return update("tool_call", card.title.size() + card.arguments_json.size(), [&](Writer& out) {
+        out.member("toolCallId", card.id)
+            .member("name", shown_tool_name(card.name))
+            .member("title", card.title)
+            .member("kind", tool_kind(card.name))
+            .member("status", "pending");
+        if (auto arguments =
+                json::Document::parse(std::string(card.arguments_json), {.max_depth = rpc::kMaxNesting}))
+            add_short(out.key("rawInput"), arguments->root());
+        out.key("_meta").begin_object().key("zelk").begin_object().key("toolCall").begin_object();
+        out.member("internal", card.internal).end_object().end_object().end_object();
+    });
+}
+
+std::string tool_call_update(std::string_view id, std::optional<CallStatus> status,
+                             std::optional<std::string_view> text, std::string_view command_result) {
+    return update("tool_call_update", text ? text->size() : 0, [&](Writer& out) {
+        out.member("toolCallId", id);
+        if (status) out.member("status", word(*status));
+        if (text) {
+            out.key("content").begin_array();
+            add_text_content(out, *text);
+            out.end_array();
+        }
+        if (!command_result.empty()) out.key("command_result").raw(command_result);
+    });
+}
+
+std::string file_change(std::string_view id, const CommittedFilePresentation& file,
+                        std::string_view workspace, std::string_view text) {
+    const std::string path = file.path.starts_with('/') ? file.path : join_path(workspace, file.path);
+    const Sides both = sides(file);
+    return update("tool_call_update", both.before.size() + both.after.size(), [&](Writer& out) {
+        out.member("toolCallId", id).member("status", "completed").key("content").begin_array();
+        if (!text.empty()) add_text_content(out, text);
+        out.begin_object().member("type", "diff").member("path", path);
+        if (file.added)
+            out.key("oldText").null();
+        else
+            out.member("oldText", both.before);
+        out.member("newText", both.after).end_object().end_array();
+        out.key("locations").begin_array().begin_object().member("path", path);
+        auto changed = std::ranges::find_if(
+            file.lines, [](const DiffLine& line) { return line.kind == DiffLine::Kind::addition; });
+        if (changed != file.lines.end() && changed->new_line) out.member("line", *changed->new_line);
+        out.end_object().end_array();
+    });
+}
+
+}  // namespace zelk::server
