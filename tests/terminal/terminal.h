@@ -5,6 +5,9 @@
 #include <string>
 #include <vector>
 
+#include "base/process/child.h"
+#include "engine/terminal/vt/vt_screen.h"
+
 namespace zelk::test {
 
 // A program on a terminal of the test's own: keys go in, and the screen can be read as a person would see it.
@@ -15,23 +18,36 @@ public:
         bool answers = true;  // to questions for the cursor, colours and attributes
         bool dark = true;
         std::string cwd;
-        std::vector<std::string> environment;
+        std::vector<std::string> environment;  // more "NAME=value"; TERM is xterm-256color where nobody says
+        std::string before;                    // what stands on the screen when the program starts
     };
     Terminal(std::vector<std::string> argv, Options options);
     Terminal(std::vector<std::string> argv) : Terminal(std::move(argv), Options{}) {}
+    // Its words, folder and environment, as Program::command gives them.
+    Terminal(const Command& command, Options options);
     ~Terminal();
 
     void type(std::string_view keys);
     void resize(int columns, int rows);
     void hang_up();
+    void signal(int number);
+    void stop_reading(bool stop = true);  // what the program writes then stays in the way
 
     std::string screen();      // rows joined by line feeds, without blanks at their ends
     std::string scrollback();  // what has left the top
+    std::string title();
+    std::string output();  // every byte that the program has written
+    terminal::VtScreen::Cursor cursor();
+    terminal::VtCell cell(int column, int row);
+    // Whether the terminal is as the program found it: cooked input, main screen, cursor, no modes left on.
+    bool as_before();
+
     // Waits until the screen holds the text; false after the time.
     bool shows(std::string_view text, std::chrono::milliseconds within = std::chrono::seconds(10));
+    // The condition is looked at whenever the program has written something.
     bool wait_for(const std::function<bool()>& condition,
                   std::chrono::milliseconds within = std::chrono::seconds(10));
-    int wait_for_end();  // exit status, or 128 + signal
+    int wait_for_end();  // exit status, or 128 + signal; killed after half a minute
 
 private:
     struct State;

@@ -1,0 +1,17 @@
+#pragma once
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "engine/terminal/style.h"
+
+namespace zelk::terminal {
+
+// Applies the parameters of one `ESC [ … m` to the style. What isn't modelled (blinking, double underlines)
+// is passed over.
+void apply_sgr(std::span<const uint16_t> parameters, Style& style);
+
+// Appends the shortest sequence that leads from one style to the other; nothing when they are the same.
+void append_sgr(std::string& out, const Style& from, const Style& to);
+
+}  // namespace zelk::terminal
