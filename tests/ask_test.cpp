@@ -1,8 +1,14 @@
 #include <gtest/gtest.h>
+#include <signal.h>
 
+#include <algorithm>
+
+#include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/cut.h"
 #include "tests/model_server/model_server.h"
 #include "tests/program.h"
+#include "tests/terminal.h"
 
 namespace zelk {
 namespace {
@@ -11,24 +17,41 @@ using test::ModelAnswer;
 using test::ModelServer;
 using Words = std::vector<std::string>;
 
+const Words kImpatient{"ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=100"};
+
 // The real program with a declared connection to a model of the test's own.
 class Ask : public testing::Test {
 protected:
-    explicit Ask(std::vector<ModelAnswer> script = {}) : model(std::move(script)) {
+    Ask() { use(model.url("/v1")); }
+
+    void use(const std::string& url) const {
         zelk.home.write(".zelk/settings.json",
                         R"({"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
                         R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
-                            model.url("/v1") + R"("}}})");
+                            url + R"("}}})");
     }
-
+    Command command(Words words) const {
+        words.insert(words.begin(), "ask");
+        return zelk.command(std::move(words), kImpatient);
+    }
     RunResult ask(Words words, std::string_view input = {}) const {
         words.insert(words.begin(), "ask");
-        return zelk.run(std::move(words), {}, input);
+        return zelk.run(std::move(words), kImpatient, input);
     }
 
     test::Program zelk;
-    ModelServer model;
+    ModelServer model{std::vector<ModelAnswer>{}};
 };
+
+std::vector<json::Document> lines_of(const std::string& text) {
+    std::vector<json::Document> lines;
+    for (std::string_view line : split(trim(text), '\n')) {
+        auto parsed = json::Document::parse(std::string(line));
+        EXPECT_TRUE(parsed) << line;
+        if (parsed) lines.push_back(std::move(*parsed));
+    }
+    return lines;
+}
 
 TEST_F(Ask, AnswersReadsFilesAndGoesOn) {
     model.add({.text = "An answer.\n"});
@@ -38,16 +61,151 @@ TEST_F(Ask, AnswersReadsFilesAndGoesOn) {
     EXPECT_EQ(model.requests().back().prompt, "what is this?");
 
     zelk.home.write("note.txt", "remember the milk\n");
-    model.add({.calls = {{"read_file", R"({"path":"note.txt"})"}}});
+    model.add({.text = "Let me see.", .calls = {{"read_file", R"({"path":"note.txt"})"}}});
     model.add({.text = "Milk."});
     RunResult second = ask({"--resume", "last"}, "and the note?\n");
     EXPECT_EQ(second.end.value, 0) << second.err;
-    EXPECT_EQ(second.out, "Milk.");
+    EXPECT_EQ(second.out, "Let me see.\n\nMilk.");
     auto requests = model.requests();
     ASSERT_EQ(requests.size(), 3u);
     EXPECT_TRUE(requests[2].http.body.contains("An answer.")) << "the conversation goes on";
     ASSERT_EQ(requests[2].results.size(), 1u);
     EXPECT_TRUE(requests[2].results[0].contains("remember the milk"));
+}
+
+TEST_F(Ask, SessionsGoOnInTheirOwnFolder) {
+    zelk.home.write("project/a.txt", "");
+    model.add({.text = "one"});
+    Command first = command({"--json", "begin"});
+    first.cwd = zelk.home / "project";
+    auto began = run(first, {});
+    ASSERT_TRUE(began && began->end.ok()) << began->err;
+    std::string id(lines_of(began->out).at(0)["session_id"].text());
+
+    model.add({.text = "two"});
+    RunResult again = ask({"--resume", zelk.home / ".zelk/sessions/v2/" + id, "go on"});
+    EXPECT_EQ(again.out, "two");
+    EXPECT_EQ(again.err, "zelk ask: working in " + zelk.home / "project" + ", this session's folder\n");
+
+    rename((zelk.home / "project").c_str(), (zelk.home / "moved").c_str());
+    model.add({.text = "three"});
+    EXPECT_TRUE(ask({"--resume", id, "and on"})
+                    .err.contains("/project no longer exists · this session now works in "));
+}
+
+TEST_F(Ask, TellsProgramsWhatHappens) {
+    zelk.home.write("note.txt", "hello\n");
+    model.add({.text = "Reading.", .calls = {{"read_file", R"({"path":"note.txt"})", "c1"}}});
+    model.add({.text = "Done."});
+    RunResult run = ask({"--stream-events", "read it"});
+    EXPECT_EQ(run.end.value, 0) << run.err;
+    auto lines = lines_of(run.out);
+    ASSERT_EQ(lines.size(), 4u) << run.out;
+    EXPECT_EQ(lines[0]["type"].text(), "turn_start");
+    EXPECT_EQ(lines[0]["provider"].text(), "local");
+    EXPECT_EQ(lines[1]["type"].text(), "tool_start");
+    EXPECT_EQ(lines[1]["target"].text(), "note.txt");
+    EXPECT_EQ(lines[2]["status"].text(), "completed");
+    EXPECT_EQ(lines[3]["type"].text(), "result");
+    EXPECT_EQ(lines[3]["output"].text(), "Reading.\n\nDone.");
+    EXPECT_EQ(lines[3]["final_output"].text(), "Done.");
+    EXPECT_EQ(lines[3]["tool_calls"][size_t{0}]["call_id"].text(), "c1");
+
+    auto refused = lines_of(ask({"--json", "--no-such-flag", "x"}).out);
+    ASSERT_EQ(refused.size(), 1u);
+    EXPECT_EQ(refused[0]["error"].text(), "InvalidAskArgs");
+    EXPECT_EQ(refused[0]["exit_code"].integer(), 2);
+}
+
+TEST_F(Ask, NamesWhatIsBlockedWhenNobodyCanApprove) {
+    ModelAnswer writes{.calls = {{"write_file", R"({"path":"out.txt","content":"x"})"}}};
+    model.add(writes);
+    RunResult run = ask({"--ask", "write"});
+    EXPECT_EQ(run.end.value, 1);
+    EXPECT_TRUE(run.err.starts_with(
+        "zelk ask: this action needs your approval, and zelk ask can't ask you\nzelk ask: blocked action: "))
+        << run.err;
+    EXPECT_TRUE(run.err.contains("out.txt\nzelk ask: rerun with --auto")) << run.err;
+
+    model.add(writes);
+    auto lines = lines_of(ask({"--ask", "--stream-events", "write"}).out);
+    ASSERT_EQ(lines.size(), 4u);
+    EXPECT_EQ(lines[2]["status"].text(), "denied");
+    EXPECT_EQ(lines[3]["error"].text(), "NonInteractivePermissionRequired");
+    EXPECT_EQ(lines[3]["exit_code"].integer(), 1);
+    EXPECT_EQ(model.requests().size(), 2u) << "the model is not asked again";
+}
+
+TEST_F(Ask, AsksAtTheTerminal) {
+    ModelAnswer writes{.calls = {{"write_file", R"({"path":"o\u001b[2Jut.txt","content":"x"})"}}};
+    for (bool yes : {false, true}) {
+        model.add(writes);
+        model.add({.text = "Well."});
+        test::Terminal terminal;
+        Command ask = command({"--ask", "write"});
+        ask.extra_fds = {{terminal.program_end(), 0}, {terminal.program_end(), 2}};
+        auto child = Child::start(ask);
+        ASSERT_TRUE(child);
+        std::string shown = terminal.read_until("Approve? [y/N] ");
+        EXPECT_TRUE(shown.contains("\\x1b[2J") && !shown.contains("\x1b[2J")) << "nothing hides what runs";
+        terminal.type(yes ? "y\n" : "yes please\n");
+        EXPECT_TRUE(child->wait()->ok());
+        EXPECT_EQ(model.requests().back().results.size(), 1u) << "the model hears of it, and goes on";
+        EXPECT_EQ(zelk.home.read("o\x1b[2Jut.txt"), yes ? "x" : "");
+    }
+}
+
+TEST_F(Ask, SaysInOneLineWhatWentWrong) {
+    struct Case {
+        ModelAnswer answer;
+        std::string_view line, error;
+    };
+    for (const Case& c : {
+             Case{{.status = 401, .body = R"({"error":{"message":"bad key"}})"},
+                  "authentication failed · HTTP 401",
+                  "ProviderError"},
+             Case{{.status = 400, .body = R"({"error":{"message":"no such model","code":"model"}})"},
+                  "API request failed · HTTP 400 · model: no such model",
+                  "ProviderError"},
+         }) {
+        model.add(c.answer);
+        RunResult run = ask({"hello"});
+        EXPECT_EQ(run.end.value, 1);
+        EXPECT_TRUE(run.err.starts_with("zelk ask: ") && run.err.contains(c.line)) << run.err;
+        EXPECT_EQ(std::ranges::count(run.err, '\n'), 1) << run.err;
+        model.add(c.answer);
+        EXPECT_EQ(lines_of(ask({"--json", "hello"}).out).at(0)["error"].text(), c.error);
+    }
+    use("http://127.0.0.1:1/v1");  // nobody listens
+    RunResult dead = ask({"hello"});
+    EXPECT_EQ(dead.end.value, 1);
+    EXPECT_TRUE(dead.err.contains("zelk ask: ")) << dead.err;
+
+    zelk.home.write(".zelk/settings.json", "{\"provider\"");
+    RunResult damaged = zelk.run({"ask", "hello"}, {"SORVANE_API_KEY="});
+    EXPECT_TRUE(damaged.err.starts_with(
+        "zelk ask: note: ~/.zelk/settings.json is ignored: zelk can't read it as settings\n"))
+        << damaged.err;
+}
+
+TEST_F(Ask, EndsByTheSignalAndKeepsWhatWasDone) {
+    zelk.home.write("note.txt", "hello\n");
+    model.add({.text = "First.", .calls = {{"read_file", R"({"path":"note.txt"})"}}});
+    model.add({.text = "Then", .end = ModelAnswer::End::silent});
+    auto child = Child::start(command({"go"}));
+    ASSERT_TRUE(child);
+    std::string out;
+    for (char c; !out.ends_with("Then") && read(child->out().get(), &c, 1) == 1;) out += c;
+    child->signal_group(SIGINT);
+    auto end = child->wait(Deadline::in_ms(10'000));
+    ASSERT_TRUE(end);
+    EXPECT_EQ(end->kind, ChildEnd::Kind::signaled);
+    EXPECT_EQ(end->value, SIGINT);
+
+    model.add({.text = "Yes."});
+    EXPECT_EQ(ask({"--resume", "last", "still there?"}).out, "Yes.");
+    std::string body = model.requests().back().http.body;
+    EXPECT_TRUE(body.contains("First.") && body.contains("1\\thello")) << body;
 }
 
 }  // namespace

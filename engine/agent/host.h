@@ -24,6 +24,7 @@ public:
     virtual void report(const SessionEvent&) {}  // any thread
     virtual PermissionMode permission_mode(PermissionMode at_start) { return at_start; }
     virtual SteeringDecision next_input(StepBoundary, Deadline) { return {}; }  // waits for mail till then
+    // An error ends the turn, as when nobody is there to be asked: NonInteractivePermissionRequired.
     virtual Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest&, const Cancel&) {
         return {};
     }
@@ -49,6 +50,8 @@ struct AgentSession {  // what lasts from turn to turn
     config::ContextLimits context_limits;
     uint64_t max_tool_result_bytes = 32768;
     std::vector<ToolDefinition> host_tools;
+    std::string base_prompt;                                // in place of the built-in one
+    std::optional<uint64_t> command_limit_ms;               // for each shell command
     uint64_t max_agent_steps{};                             // 0: no limit
     std::optional<uint64_t> retry_budget_ms;                // for one trouble with the model; none: no end
     std::shared_ptr<const std::vector<tools::Tool>> tools;  // built in, and from extensions

@@ -12,26 +12,67 @@
 namespace zelk::agent {
 namespace {
 
-// What was asked for in this run, else what the session had, else the settings.
-Result<ModelChoice> choose(const config::Settings& settings, const config::RunOverrides& overrides,
-                           const std::optional<ModelChoice>& before) {
-    ModelChoice choice;
-    bool other_provider = overrides.provider || (!before && settings.provider);
-    if (before && !other_provider) {
-        choice = *before;
-        choice.provider = TRY(config::bind_provider(choice.provider, settings.connections));
-        if (overrides.model) choice.model = *overrides.model;
-    } else {
-        choice.provider = settings.provider.value_or(ProviderRef{});
-        choice.provider = TRY(config::bind_provider(choice.provider, settings.connections));
-        choice.model = TRY(config::choose_model(settings, overrides.model.value_or("")));
-        choice.effort = settings.effort;
-        choice.fast_mode = settings.fast_mode;
-        choice.ultrafast_mode = settings.ultrafast_mode;
+using config::ChoiceSource;
+
+struct Choice {
+    ModelChoice now;                  // of this run
+    std::optional<ModelChoice> kept;  // with the session, where that changes
+    std::string note;
+};
+
+// What `--model` and `--provider` leave behind for the session's later runs.
+config::LaunchChoice launch_choice(const config::LoadedSettings& loaded, const config::Settings& settings,
+                                   const config::RunOverrides& overrides, const ModelChoice& choice) {
+    config::LaunchRequest request;
+    request.provider = choice.provider;
+    request.provider_source = overrides.provider ? ChoiceSource::flag
+                              : loaded.source_of("provider") == config::Source::environment
+                                  ? ChoiceSource::environment
+                                  : ChoiceSource::other;
+    if (overrides.model) {
+        request.model = *overrides.model;
+        request.model_source = ChoiceSource::flag;
+    } else if (!settings.environment_model.empty()) {
+        request.model = settings.environment_model;
+        request.model_source = ChoiceSource::environment;
     }
-    if (overrides.effort) choice.effort = *overrides.effort;
-    if (overrides.fast_mode) choice.fast_mode = *overrides.fast_mode;
-    if (overrides.ultrafast_mode) choice.ultrafast_mode = *overrides.ultrafast_mode;
+    if (auto model = config::default_model(settings, choice.provider)) request.provider_model = *model;
+    return config::resolve_launch_choice(request);
+}
+
+// What was asked for in this run, else what the session had, else the settings.
+Result<Choice> choose(const config::LoadedSettings& loaded, const config::Settings& settings,
+                      const config::RunOverrides& overrides, const std::optional<ModelChoice>& before) {
+    Choice choice;
+    ModelChoice& now = choice.now;
+    if (before && !overrides.provider) {
+        now = *before;
+        now.provider = TRY(config::bind_provider(now.provider, settings.connections));
+        if (overrides.model) now.model = *overrides.model;
+    } else {
+        now.provider =
+            TRY(config::bind_provider(settings.provider.value_or(ProviderRef{}), settings.connections));
+        now.model = TRY(config::choose_model(settings, overrides.model.value_or("")));
+        now.effort = settings.effort;
+        now.fast_mode = settings.fast_mode;
+        now.ultrafast_mode = settings.ultrafast_mode;
+    }
+    if (overrides.effort) now.effort = *overrides.effort;
+    if (overrides.fast_mode) now.fast_mode = *overrides.fast_mode;
+    if (overrides.ultrafast_mode) now.ultrafast_mode = *overrides.ultrafast_mode;
+
+    choice.kept = now;
+    if (overrides.model || overrides.provider) {
+        config::LaunchChoice launch = launch_choice(loaded, settings, overrides, now);
+        choice.note = config::not_kept_text(launch);
+        if (launch.kept)
+            choice.kept->model = launch.kept->model;
+        else
+            choice.kept = before;
+    } else if (!before && !settings.environment_model.empty()) {
+        choice.kept.reset();  // ZELK_MODEL is for one run
+    }
+    if (choice.kept == before) choice.kept.reset();
     return choice;
 }
 
@@ -56,22 +97,30 @@ uint64_t unattended_retry_budget() {
 
 }  // namespace
 
-Result<PreparedSession> prepare_session(config::Settings settings, const SessionRequest& request,
+Result<StoredSession> open_stored_session(const sessions::SessionSelector& selector) {
+    StoredSession stored;
+    stored.store = TRY(sessions::OpenSession::create_or_open(selector));
+    stored.loaded = TRY(stored.store->load());
+    return stored;
+}
+
+Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, SessionRequest request,
                                         const Cancel& cancel) {
-    PreparedSession prepared;
-    AgentSession& session = prepared.session;
+    config::Settings settings = loaded.settings;
     TRY(config::apply_overrides(request.overrides, settings));
     providers::use_settings(settings);
 
-    std::optional<ModelChoice> before;
-    if (request.resume) {
-        session.store = TRY(sessions::OpenSession::create_or_open(*request.resume));
-        prepared.loaded = TRY(session.store->load());
+    PreparedSession prepared;
+    AgentSession& session = prepared.session;
+    if (request.stored) {
+        session.store = std::move(request.stored->store);
+        prepared.loaded = std::move(request.stored->loaded);
         session.history = std::move(prepared.loaded.history);
         session.crashes = prepared.loaded.crashes;
-        before = prepared.loaded.model_choice;
     }
-    session.model = TRY(choose(settings, request.overrides, before));
+    Choice choice = TRY(choose(loaded, settings, request.overrides, prepared.loaded.model_choice));
+    session.model = choice.now;
+    if (!choice.note.empty()) prepared.notes.push_back(std::move(choice.note));
     session.provider = providers::select_provider(session.model.provider);
     auto credential =
         TRY(providers::resolve_provider_credential(session.model.provider, settings.credential_source,
@@ -82,14 +131,10 @@ Result<PreparedSession> prepare_session(config::Settings settings, const Session
                                                        request.surface == Surface::interactive));
     if (!session.provider) return fail("ProviderNotConfigured");
 
-    if (request.save && !session.store) {
-        auto opened =
-            sessions::OpenSession::create_or_open({.workspace = request.workspace, .host = request.surface});
-        if (opened)
-            session.store = std::move(*opened);
-        else
-            prepared.not_saved = std::move(opened).error();
-    }
+    prepared.credential = credential->source;
+    if (request.save && !session.store)
+        session.store = TRY(
+            sessions::OpenSession::create_or_open({.workspace = request.workspace, .host = request.surface}));
     if (session.store) session.session_id = session.store->id();
     session.workspace_root = request.workspace;
     session.surface = request.surface;
@@ -101,9 +146,9 @@ Result<PreparedSession> prepare_session(config::Settings settings, const Session
     session.project_instructions = settings.project_instructions;
     session.context_limits = settings.context_limits;
     session.tools = tools::built_in_tools(request.workspace);
-    if (session.store && session.model != before) {
-        auto chosen = TRY(sessions::model_choice_json(session.model));
-        TRY(session.store->set(sessions::SessionSettingKey::prefs, chosen));
+    if (session.store && choice.kept) {
+        auto kept = TRY(sessions::model_choice_json(*choice.kept));
+        TRY(session.store->set(sessions::SessionSettingKey::prefs, kept));
     }
     return prepared;
 }

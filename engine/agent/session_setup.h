@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -8,27 +9,35 @@
 
 namespace zelk::agent {
 
+// A saved session to go on with.
+struct StoredSession {
+    std::shared_ptr<sessions::OpenSession> store;
+    sessions::LoadedSession loaded;
+};
+Result<StoredSession> open_stored_session(const sessions::SessionSelector& selector);
+
 // What a front end wants of a session.
 struct SessionRequest {
     std::string workspace;  // its real path
     Surface surface{};
     config::RunOverrides overrides;  // of this run; provider, model, effort and speed stay with the session
-    std::optional<sessions::SessionSelector> resume;  // none: a new one
+    std::optional<StoredSession> stored;  // none: a new one
     bool save = true;
 };
 
 struct PreparedSession {
     AgentSession session;
-    sessions::LoadedSession loaded;  // but for its history, which the session has
-    std::optional<Error> not_saved;  // why a new session can't be stored; it works all the same
+    sessions::LoadedSession loaded;  // of a stored one, but for its history, which the session has
+    CredentialSource credential{};   // what its requests authenticate with now
+    Texts notes;                     // for the user: what of the request was not kept
 };
 
 // Makes a session ready for its first prompt: settings (as loaded for the workspace), model, credential,
 // store, history, permissions and tools. The connection to the provider is under way when it returns.
 //
-// MissingCredentials, with what the user can do as its text; the errors of choosing a model, of credentials
-// and of opening a stored session.
-Result<PreparedSession> prepare_session(config::Settings settings, const SessionRequest& request,
+// MissingCredentials, with what the user can do as its text; the errors of choosing a model and of
+// credentials.
+Result<PreparedSession> prepare_session(const config::LoadedSettings& settings, SessionRequest request,
                                         const Cancel& cancel);
 
 }  // namespace zelk::agent

@@ -29,6 +29,10 @@ struct LaunchFlags {
     std::vector<std::string> forwarded;
 };
 
+// Lays them over the settings that were loaded for the workspace, but for the overrides, which a session may
+// keep. The errors of an added folder.
+Result<void> apply_launch_flags(const LaunchFlags& flags, const std::string& workspace, Settings& settings);
+
 struct ResumeTarget {
     enum class Kind { continue_latest, picker, last, session_id, session_folder } kind{};
     std::string text;  // the id or the folder

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/display.h"
 #include "engine/config/words.h"
 
 namespace zelk::config {
@@ -47,6 +48,28 @@ LaunchChoice resolve_launch_choice(const LaunchRequest& request) {
                                         has_model ? std::optional(request.model_source) : std::nullopt};
     }
     return choice;
+}
+
+std::string not_kept_text(const LaunchChoice& choice) {
+    if (const auto& model = choice.model_not_kept) {
+        using Reason = LaunchChoice::ModelNotKept::Reason;
+        std::string text = "--model " + printable(model->model) + " is not kept for this session";
+        if (model->reason == Reason::no_provider) return text;
+        text += ": it ran on " + printable(provider_word(model->provider.value_or(ProviderRef{})));
+        return text + (model->reason == Reason::provider_from_environment
+                           ? " from ZELK_PROVIDER, which applies to this run only"
+                           : " from the launch profile, which applies while the profile is active");
+    }
+    if (const auto& provider = choice.provider_not_kept) {
+        std::string name = printable(provider_word(provider->provider));
+        std::string_view place = provider->model_source == ChoiceSource::environment ? "outside ZELK_MODEL"
+                                 : provider->model_source == ChoiceSource::profile
+                                     ? "outside the launch profile"
+                                     : "in the settings";
+        return "--provider " + name + " is not kept for this session: no " + name + " model is set " +
+               std::string(place);
+    }
+    return {};
 }
 
 }  // namespace zelk::config

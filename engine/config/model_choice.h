@@ -49,4 +49,7 @@ struct LaunchChoice {
 };
 LaunchChoice resolve_launch_choice(const LaunchRequest& request);
 
+// "--model m is not kept for this session: …"; empty when all that was asked for is kept.
+std::string not_kept_text(const LaunchChoice& choice);
+
 }  // namespace zelk::config

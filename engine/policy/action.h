@@ -82,7 +82,7 @@ struct ApprovalRequest {
     Action action;
     std::string reason, subagent, always_label;  // always_label: none, not offered
     Texts notes;                                 // risk, network: never part of the command
-    bool takes_note{};
+    bool takes_note{}, asked_by_rule{};
 };
 struct ApprovalAnswer {
     enum class Choice { permission_required, once, always, deny, policy_denied } choice{};

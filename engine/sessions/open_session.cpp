@@ -132,6 +132,7 @@ Result<LoadedSession> OpenSession::load() {
     std::lock_guard lock(state_->mutex);
     SessionState state = state_->session->state();
     LoadedSession loaded;
+    loaded.workspace = current_workspace(state_->session->identity(), state);
     std::string language = string_setting(state, SessionSettingKey::language);
     if (std::string_view tag = trim(language); !tag.empty()) loaded.language = tag;
     if (const auto& prefs = state.setting(SessionSettingKey::prefs))

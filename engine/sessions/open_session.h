@@ -13,13 +13,14 @@ namespace zelk::sessions {
 enum class SessionSettingKey : int;
 struct SessionSelector {
     enum class Kind { create, by_id, latest_in_workspace, continue_last } kind{};
-    std::string id, workspace, parent;
+    std::string id, workspace, parent;  // by_id without a workspace: it goes on where it was last
     Surface host{};
 };
 struct ChildEntry {
     std::string id, work_id, outcome, spawn_data, finish_data;
 };  // no outcome: open
 struct LoadedSession {
+    std::string workspace;  // where it works now
     std::string title, language = "und";
     std::optional<ModelChoice> model_choice;
     UsageRecord usage;

@@ -1,6 +1,7 @@
 #pragma once
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <variant>
 #include <vector>
@@ -26,8 +27,9 @@ struct ToolOutput {
 struct ToolContext {  // one per call
     std::string workspace_root, cwd, call_id;
     PermissionMode mode{};
-    sessions::OpenSession* session{};  // null: unsaved, so no terminals
-    const Cancel *cancel{}, *steer{};  // steer: answer soon, more input waits
+    sessions::OpenSession* session{};          // null: unsaved, so no terminals
+    const Cancel *cancel{}, *steer{};          // steer: answer soon, more input waits
+    std::optional<uint64_t> command_limit_ms;  // the front end's, for a shell command
     // From higher floors, or empty:
     std::function<void(std::string_view)> progress;
     std::function<void(bool to_stderr, std::string_view)> output;

@@ -20,6 +20,7 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending) {
     context.workspace_root = context.cwd = turn.session.workspace_root;
     context.call_id = id;
     context.mode = turn.mode();
+    context.command_limit_ms = turn.session.command_limit_ms;
     context.session = turn.session.store.get();
     context.cancel = &cancel;
     context.output = [&host, &id](bool to_stderr, std::string_view bytes) {
@@ -56,6 +57,7 @@ Result<Verdict> decide(RunningTurn& turn, PendingCall& pending, const policy::Ac
     if (verdict.decision != Verdict::Decision::ask) return verdict;
 
     policy::ApprovalRequest request{.action = action, .reason = verdict.message, .takes_note = true};
+    request.asked_by_rule = verdict.asked_by_rule;
     if (turn.session.agent_id) request.subagent = turn.session.agent_name;
     policy::ApprovalAnswer answer = TRY(turn.host.approve(request, turn.cancel));
     const size_t granted = permissions.grants.size();

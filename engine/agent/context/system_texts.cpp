@@ -26,7 +26,9 @@ std::vector<SystemMessage> system_texts(AgentSession& session, const Texts& runt
     };
     for (const std::string& text : runtime_context) add(text);
     bool has_client = session.surface == Surface::acp || session.surface == Surface::libzelk;
-    add(has_client ? client_base_prompt() : terminal_base_prompt());
+    add(!session.base_prompt.empty() ? session.base_prompt
+        : has_client                 ? client_base_prompt()
+                                     : terminal_base_prompt());
     messages.back().cache_breakpoint = true;  // what follows may change from turn to turn
     for (const std::string& text : session.system_texts) add(text);
     if (session.project_instructions) add(project_instructions(session, notices));

@@ -5,10 +5,8 @@
 #include "base/files/file.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
-#include "engine/agent/session_setup.h"
-#include "engine/cli/ask/arguments.h"
+#include "engine/cli/ask/run.h"
 #include "engine/cli/console.h"
-#include "engine/cli/failure.h"
 #include "engine/cli/help.h"
 
 namespace zelk::cli {
@@ -17,64 +15,58 @@ namespace {
 constexpr size_t kMostPromptBytes = 8 << 20;
 
 Result<std::string> prompt_from_input() {
-    if (is_terminal(STDIN_FILENO)) return fail("MissingPrompt", "missing prompt");
+    auto missing = [] { return fail("MissingPrompt", "missing prompt"); };
+    if (is_terminal(STDIN_FILENO)) return missing();
     auto text = read_all(STDIN_FILENO, kMostPromptBytes);
     if (!text && text.error() == "StreamTooLong")
         return fail("PromptResourceLimitExceeded", "prompt exceeds the local input safety limit");
+    if (has_hung_up(STDIN_FILENO) && (!text || text->empty())) return fail("TerminalHungUp");
     if (!text) return fail("PromptInputReadFailed", "failed to read prompt from stdin");
     std::string_view prompt = trim(*text);
-    if (prompt.empty()) return fail("MissingPrompt", "missing prompt");
+    if (prompt.empty()) return missing();
     return std::string(prompt);
 }
 
-class TextHost : public agent::TurnHost {
-public:
-    void report(const agent::SessionEvent& event) override {
-        if (auto* text = std::get_if<agent::SessionText>(&event);
-            text && text->kind == agent::SessionText::Kind::answer)
-            (void)write_out(text->text);
-    }
-};
+Result<AskOptions> read_request(const Invocation& invocation) {
+    auto options = TRY(read_ask_arguments(invocation.command, invocation.words));
+    if (options.prompt.empty()) options.prompt = TRY(prompt_from_input());
+    if (!is_utf8(options.prompt) || options.prompt.find('\0') != std::string::npos)
+        return fail("InvalidPromptText", "prompt must be valid UTF-8 and contain no NUL bytes");
+    if (options.no_save && options.resume)
+        return fail("InvalidAskArgs", "--no-save cannot be used with --resume");
+    return options;
+}
 
-Result<int> run(const AskOptions& options) {
-    char* folder = realpath(".", nullptr);
-    if (!folder) return fail_errno(errno);
-    std::string workspace = folder;
-    free(folder);
-    auto settings = TRY(config::load_settings(workspace));
-    agent::SessionRequest request{.workspace = workspace,
-                                  .surface = Surface::ask,
-                                  .overrides = options.overrides,
-                                  .save = !options.no_save};
-    if (options.resume) {
-        bool last = *options.resume == "last";
-        using Kind = sessions::SessionSelector::Kind;
-        request.resume = {.kind = last ? Kind::latest_in_workspace : Kind::by_id,
-                          .id = last ? "" : *options.resume,
-                          .workspace = workspace,
-                          .host = Surface::ask};
+// Tells people or programs why there is no answer, and returns the exit status.
+Result<int> report(const Invocation& invocation, AskMode mode, const Error& error) {
+    for (std::string_view lost : {"OutputReaderGone", "TerminalHungUp", "TerminalInputClosed"})
+        if (error == lost) return std::unexpected(error);
+    bool usage = error == "InvalidAskArgs" || error == "MissingPrompt";
+    int status = usage || error == "UnavailableReasoningEffort" ? 2 : 1;
+    if (is_json(mode)) {
+        TRY(write_out(
+            result_line({.exit_code = status, .error = std::string(error.name)}, mode == AskMode::events)));
+    } else {
+        std::string lines = "zelk ask: " + ask_error_text(error) + "\n";
+        if (usage) lines += usage_line(invocation.command);
+        TRY(write_err(lines));
     }
-    auto prepared = TRY(agent::prepare_session(settings.settings, request, Cancel::never()));
-    TextHost host;
-    agent::PromptBegun begun;
-    begun.prompt.text = options.prompt;
-    agent::TurnEnd end = agent::run_prompt(prepared.session, begun, host, Cancel::never());
-    if (prepared.session.store) TRY(prepared.session.store->close());
-    if (end.error) return std::unexpected(*end.error);
-    if (is_terminal(STDOUT_FILENO)) TRY(write_out("\n"));
-    return end.outcome == agent::TurnEnd::Outcome::completed ? 0 : 1;
+    return status;
 }
 
 }  // namespace
 
 Result<int> run_ask(const Invocation& invocation) {
-    auto options = read_ask_arguments(invocation.command, invocation.words);
-    if (!options) {
-        TRY(write_err("zelk ask: " + options.error().text + "\n" + usage_line(invocation.command)));
-        return 2;
-    }
-    if (options->prompt.empty()) options->prompt = TRY(prompt_from_input());
-    return run(*options);
+    auto options = read_request(invocation);
+    if (!options)
+        return report(invocation, wanted_mode(invocation.command, invocation.words), options.error());
+
+    auto guard = TRY(InterruptGuard::install());
+    auto result = carry_out(*options, invocation.flags, *guard);
+    if (guard->interrupted()) guard->end_interrupted();
+    if (!result) return report(invocation, options->mode, result.error());
+    if (is_json(options->mode)) TRY(write_out(result_line(*result, options->mode == AskMode::events)));
+    return result->exit_code;
 }
 
 }  // namespace zelk::cli

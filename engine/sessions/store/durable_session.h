@@ -20,7 +20,7 @@ struct NewSession {
     std::string id;  // empty: a new one
 };
 struct ReopenRequest {
-    std::string id, workspace;          // the workspace it goes on in
+    std::string id, workspace;          // the workspace it goes on in; empty: where it was last
     std::optional<std::string> parent;  // needed for a child's session
     int64_t lock_wait_ms = 2000;
     std::optional<SessionHost> host;  // that opens it now; none: its first one

@@ -17,8 +17,8 @@ namespace {
 constexpr uint32_t kNewestVersion = 2;
 
 Result<void> check_request(const ReopenRequest& request) {
-    bool fits = is_session_id(request.id) && !request.workspace.empty() && request.workspace.size() <= 4096 &&
-                is_utf8(request.workspace) && (!request.parent || is_session_id(*request.parent));
+    bool fits = is_session_id(request.id) && request.workspace.size() <= 4096 && is_utf8(request.workspace) &&
+                (!request.parent || is_session_id(*request.parent));
     return fits ? Result<void>() : fail("InvalidArgument");
 }
 
@@ -114,7 +114,7 @@ std::vector<Record> owed_child_ends(SessionStore& store, const SessionState& sta
 }
 
 std::vector<Record> owed_workspace(const LogSummary& summary, std::string_view workspace) {
-    if (current_workspace(summary.origin, summary.state) == workspace) return {};
+    if (workspace.empty() || current_workspace(summary.origin, summary.state) == workspace) return {};
     return {SettingChanged{
         SessionSettingKey::workspace, json::quoted(workspace, json::Writer::Style::store), {}}};
 }

@@ -1,0 +1,135 @@
+#include "engine/cli/ask/host.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/text/display.h"
+#include "engine/cli/ask/prompts.h"
+#include "engine/cli/console.h"
+#include "engine/tools/wording/titles.h"
+
+namespace zelk::cli {
+namespace {
+
+// The bytes before a character that the end of the text cuts off.
+size_t whole_characters(std::string_view text) {
+    for (size_t back = 1; back <= std::min<size_t>(3, text.size()); ++back) {
+        unsigned char c = text[text.size() - back];
+        if ((c & 0xc0) == 0x80) continue;
+        size_t size = c >= 0xf0 ? 4 : c >= 0xe0 ? 3 : c >= 0xc0 ? 2 : 1;
+        return size > back ? text.size() - back : text.size();
+    }
+    return text.size();
+}
+
+}  // namespace
+
+void AskHost::report(const agent::SessionEvent& event) {
+    if (auto* text = std::get_if<agent::SessionText>(&event)) return take(*text);
+    if (auto* output = std::get_if<agent::CommandOutput>(&event)) return take(*output);
+    if (auto* activity = std::get_if<agent::ToolActivity>(&event)) return calls.report(*activity);
+    std::lock_guard lock(mutex_);
+    if (auto* state = std::get_if<agent::TurnState>(&event)) {
+        take(*state);
+    } else if (auto* call = std::get_if<ModelCallRecord>(&event)) {
+        if (!call->served_model.empty()) served_model = call->served_model;
+        if (!call->served_by.empty()) provider = call->served_by;
+    } else if (auto* source = std::get_if<CredentialSource>(&event)) {
+        credential = *source;
+    }
+}
+
+void AskHost::take(const agent::SessionText& text) {
+    using Kind = agent::SessionText::Kind;
+    switch (text.kind) {
+        case Kind::answer_started: return output_.begin_message();
+        case Kind::answer: return output_.answer(text.text);
+        case Kind::answer_withdrawn: return output_.withdraw_message();
+        case Kind::answer_ended: return output_.separate();
+        case Kind::notice:
+        case Kind::attention:
+            return output_.notice(text.label.empty() ? "system" : text.label, text.text,
+                                  text.kind == Kind::attention);
+        case Kind::error: return;  // what ended the run is told once, at its end
+        default: break;            // for faces that show more
+    }
+}
+
+void AskHost::take(const agent::TurnState& state) {
+    using State = agent::TurnState::State;
+    if (state.state == State::cleared) {
+        recovery.reset();
+        return;
+    }
+    bool repeated = recovery && recovery->state == state.state && recovery->cause == state.cause;
+    recovery = state;
+    // Nobody is there to help, so a turn that needs somebody fails next.
+    bool is_wait = state.state == State::waiting || state.state == State::retrying;
+    bool is_news = is_wait && !repeated && output_.mode() != AskMode::quiet;
+    if (!state.message.empty() && (is_news || state.state == State::interrupted))
+        output_.notice("system", state.message);
+}
+
+void AskHost::take(const agent::CommandOutput& output) {
+    // A file takes the bytes as they are; a terminal would obey them.
+    if (!is_terminal(STDERR_FILENO)) return output_.command_output(output.bytes);
+    std::lock_guard lock(mutex_);
+    std::string text = std::exchange(unfinished_, {}) + output.bytes;
+    size_t whole = output.complete ? text.size() : whole_characters(text);
+    unfinished_ = text.substr(whole);
+    output_.command_output(printable(std::string_view(text).substr(0, whole), Keep::lines_and_tabs));
+}
+
+Result<policy::ApprovalAnswer> AskHost::approve(const policy::ApprovalRequest& request,
+                                                const Cancel& cancel) {
+    std::string title = title_of(request.action);
+    if (!can_ask_) {
+        calls.blocked(request.action);
+        tell_blocked(request, title);
+        return fail("NonInteractivePermissionRequired");
+    }
+    std::lock_guard lock(asking_);
+    bool approved = TRY(ask_approval(output_, request, title, cancel));
+    using Choice = policy::ApprovalAnswer::Choice;
+    return policy::ApprovalAnswer{.choice = approved ? Choice::once : Choice::deny};
+}
+
+// The action as people read it: a command whole, as it will run.
+std::string AskHost::title_of(const policy::Action& action) const {
+    if (const auto* command = std::get_if<policy::CommandAction>(&action.detail)) return command->command;
+    ToolCall call{.id = action.call_id, .name = action.tool, .arguments_json = action.arguments_json};
+    const tools::Tool* tool = nullptr;
+    if (session_.tools)
+        for (const tools::Tool& each : *session_.tools)
+            if (each.definition.name == action.tool) tool = &each;
+    return tools::call_title(tool, call, session_.workspace_root);
+}
+
+void AskHost::tell_blocked(const policy::ApprovalRequest& request, std::string_view title) {
+    std::string_view headline = "zelk ask: this action needs your approval, and zelk ask can't ask you";
+    std::string_view detail =
+        "zelk ask: rerun with --auto to let the safety review check this exact action, or approve it in an "
+        "interactive zelk session";
+    if (request.asked_by_rule) {
+        headline = "zelk ask: a permission rule asks before this action, and zelk ask can't ask you";
+        detail =
+            "zelk ask: to allow it, approve it in an interactive zelk session, or add a narrow permission "
+            "rule that allows it";
+    } else if (session_.mode == PermissionMode::auto_) {
+        detail =
+            "zelk ask: the safety review needs a person to approve this action; approve it in an interactive "
+            "zelk session, or add a narrow permission rule that allows it";
+    }
+    output_.line(headline);
+    output_.line("zelk ask: blocked action: " + printable(title));
+    output_.line(detail);
+}
+
+Result<Texts> AskHost::ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) {
+    if (!can_ask_) return Texts{};
+    std::lock_guard lock(asking_);
+    return ask_questions(output_, questions, cancel);
+}
+
+}  // namespace zelk::cli

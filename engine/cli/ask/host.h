@@ -1,0 +1,45 @@
+#pragma once
+#include <mutex>
+
+#include "engine/agent/host.h"
+#include "engine/cli/ask/output.h"
+#include "engine/cli/ask/tool_calls.h"
+
+namespace zelk::cli {
+
+// The host of the turns of a run without a terminal face. A person is asked only where one can answer.
+class AskHost : public agent::TurnHost {
+public:
+    AskHost(AskOutput& output, const agent::AgentSession& session, bool can_ask)
+        : calls(output, session.tools, session.workspace_root),
+          output_(output),
+          session_(session),
+          can_ask_(can_ask) {}
+
+    void report(const agent::SessionEvent& event) override;
+    Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
+                                           const Cancel& cancel) override;
+    Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) override;
+
+    ToolCalls calls;
+    // What the events told of the run, for its result.
+    std::string served_model, provider;
+    CredentialSource credential{};
+    std::optional<agent::TurnState> recovery;
+
+private:
+    void take(const agent::SessionText& text);
+    void take(const agent::TurnState& state);
+    void take(const agent::CommandOutput& output);
+    std::string title_of(const policy::Action& action) const;
+    void tell_blocked(const policy::ApprovalRequest& request, std::string_view title);
+
+    AskOutput& output_;
+    const agent::AgentSession& session_;
+    const bool can_ask_;
+    std::mutex asking_;       // one question at a time
+    std::mutex mutex_;        // of the members above
+    std::string unfinished_;  // start of a character at the end of a command's output
+};
+
+}  // namespace zelk::cli

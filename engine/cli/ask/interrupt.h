@@ -1,0 +1,34 @@
+#pragma once
+#include <atomic>
+#include <memory>
+
+#include "base/error.h"
+#include "base/files/fd.h"
+#include "base/sync/cancel.h"
+#include "base/sync/thread.h"
+
+namespace zelk::cli {
+
+// While it lives, Ctrl-C, SIGTERM and SIGHUP ask the run to stop, so that it can still store what was done.
+// One that takes longer than half a second for that, or gets a second signal, ends there.
+class InterruptGuard {
+public:
+    static Result<std::unique_ptr<InterruptGuard>> install();  // HeadlessInterruptBusy: there is one already
+    ~InterruptGuard();
+
+    const Cancel& cancel() const { return cancel_; }
+    bool interrupted() const { return signal_ != 0; }
+    // Ends the process by the signal that came, so that whoever started it sees an interrupted program.
+    [[noreturn]] void end_interrupted() const;
+
+private:
+    InterruptGuard() = default;
+    void wait_for_signals();
+
+    Cancel cancel_;
+    std::atomic<int> signal_{0};
+    Fd woken_, wake_;
+    Thread thread_;
+};
+
+}  // namespace zelk::cli

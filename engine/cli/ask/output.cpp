@@ -1,0 +1,143 @@
+#include "engine/cli/ask/output.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/cli/console.h"
+
+namespace zelk::cli {
+namespace {
+
+constexpr size_t kMostNotices = 100, kMostNoticeBytes = 2000;
+
+// Line feeds at the end of a text, among the carriage returns there.
+int line_feeds_at_end(std::string_view text, int before) {
+    size_t last = text.find_last_not_of("\r\n");
+    int more = static_cast<int>(std::ranges::count(text.substr(last + 1), '\n'));
+    return std::min(2, last == text.npos ? before + more : more);
+}
+
+}  // namespace
+
+void AskOutput::note(Result<void> written) {
+    if (written || failure_) return;
+    trace("ask", "the output is lost: {}", written.error().name);
+    failure_ = std::move(written).error();
+    lost_.request();
+}
+
+std::optional<Error> AskOutput::failure() const {
+    std::lock_guard lock(mutex_);
+    return failure_;
+}
+
+void AskOutput::begin_message() {
+    std::lock_guard lock(mutex_);
+    message_start_ = kept_.size();
+}
+
+void AskOutput::answer(std::string_view text) {
+    if (text.empty() || mode_ == AskMode::quiet) return;
+    std::lock_guard lock(mutex_);
+    if (separate_ && !answered_) separate_ = false;
+    if (separate_) {
+        size_t start = text.find_first_not_of("\r\n");
+        if (start != text.npos) {
+            int there = line_feeds_ + static_cast<int>(std::ranges::count(text.substr(0, start), '\n'));
+            if (there < 2) write_answer(std::string_view("\n\n").substr(there));
+            separate_ = false;
+        }
+    }
+    write_answer(text);
+}
+
+void AskOutput::write_answer(std::string_view text) {
+    if (mode_ == AskMode::text) {
+        if (!failure_) note(write_out(text));
+    } else {
+        kept_ += text;
+    }
+    answered_ = true;
+    line_feeds_ = line_feeds_at_end(text, line_feeds_);
+    break_owed_ = mode_ == AskMode::text && line_feeds_ == 0;
+}
+
+void AskOutput::withdraw_message() {
+    std::lock_guard lock(mutex_);
+    if (is_json(mode_)) {
+        trace("ask", "{} bytes of an answer withdrawn", kept_.size() - message_start_);
+        kept_.resize(message_start_);
+        answered_ = !kept_.empty();
+        line_feeds_ = line_feeds_at_end(kept_, 0);
+    }
+    separate_ = answered_;
+}
+
+void AskOutput::separate() {
+    std::lock_guard lock(mutex_);
+    separate_ = answered_;
+}
+
+void AskOutput::json_line(std::string_view line) {
+    std::lock_guard lock(mutex_);
+    if (!failure_) note(write_out(line));
+}
+
+Result<void> AskOutput::write_error_stream(std::string_view text) {
+    if (text.empty()) return {};
+    if (std::exchange(break_owed_, false) && text[0] != '\n') TRY(write_err("\n"));
+    TRY(write_err(text));
+    error_open_ = text.back() != '\n';
+    return {};
+}
+
+void AskOutput::line(std::string_view text) {
+    std::lock_guard lock(mutex_);
+    if (error_open_) note(write_error_stream("\n"));
+    note(write_error_stream(std::string(text) + "\n"));
+}
+
+void AskOutput::command_output(std::string_view text) {
+    std::lock_guard lock(mutex_);
+    note(write_error_stream(text));
+}
+
+void AskOutput::end_line() {
+    std::lock_guard lock(mutex_);
+    if (error_open_) note(write_error_stream("\n"));
+}
+
+Result<void> AskOutput::prompt(std::string_view text) {
+    std::lock_guard lock(mutex_);
+    return write_error_stream(text);
+}
+
+void AskOutput::notice(std::string_view topic, std::string_view text, bool warning) {
+    if (is_json(mode_)) {
+        std::lock_guard lock(mutex_);
+        if (notices.size() < kMostNotices) {
+            notices.push_back({std::string(topic), cut_end(text, kMostNoticeBytes, ""), warning});
+        } else {
+            ++notices_dropped;
+            trace("ask", "dropped {} notice from zelk ask --json: the 100-notice limit is full", topic);
+        }
+    }
+    line("[notice] " + std::string(text));
+}
+
+void AskOutput::finish() {
+    std::lock_guard lock(mutex_);
+    if (error_open_) note(write_error_stream("\n"));
+    if (break_owed_ && is_terminal(STDOUT_FILENO)) note(write_out("\n"));
+    break_owed_ = false;
+}
+
+std::string AskOutput::take_answer() {
+    std::lock_guard lock(mutex_);
+    return std::move(kept_);
+}
+
+}  // namespace zelk::cli

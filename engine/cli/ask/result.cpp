@@ -1,0 +1,176 @@
+#include "engine/cli/ask/result.h"
+
+#include <algorithm>
+
+#include "base/json/writer.h"
+#include "base/sync/date.h"
+
+namespace zelk::cli {
+namespace {
+
+using json::Writer;
+
+void write_time(Writer& out, std::string_view key, int64_t at) {
+    std::string text = at < 0 ? std::string() : rfc3339(at, true);
+    out.key(key);
+    text.empty() ? out.null() : out.value(text);
+}
+
+void write_duration(Writer& out, const CallSummary& call) {
+    out.member("duration_ms", std::max<int64_t>(0, call.ended_at - call.started_at));
+}
+
+void write_arguments(Writer& out, const CallSummary& call) {
+    out.key("arguments");
+    call.arguments.empty() ? out.null() : out.raw(call.arguments);
+}
+
+void write_usage(Writer& out, const UsageRecord& usage) {
+    auto count = [&](std::string_view key, const std::optional<uint64_t>& tokens) {
+        out.key(key);
+        tokens ? out.value(*tokens) : out.null();
+    };
+    out.begin_object();
+    count("input_tokens", usage.input);
+    count("output_tokens", usage.output);
+    if (usage.cache_read) count("cache_read_tokens", usage.cache_read);
+    if (usage.cache_write) count("cache_write_tokens", usage.cache_write);
+    out.end_object();
+}
+
+void write_call(Writer& out, const CallSummary& call) {
+    out.begin_object()
+        .member("name", call.name)
+        .member("status", call.status)
+        .member("call_id", call.call_id);
+    write_arguments(out, call);
+    write_time(out, "started_at", call.started_at);
+    write_time(out, "ended_at", call.ended_at);
+    write_duration(out, call);
+    if (call.result)
+        out.key("result")
+            .begin_object()
+            .member("text", call.result->text)
+            .member("bytes", call.result->bytes)
+            .member("truncated", call.result_cut)
+            .end_object();
+    if (!call.action.empty()) out.member("action", call.action);
+    if (!call.error_category.empty())
+        out.key("error")
+            .begin_object()
+            .member("category", call.error_category)
+            .member("code", call.error_code)
+            .end_object();
+    if (!call.command_result.empty()) out.key("command_result").raw(call.command_result);
+    if (!call.question.empty()) out.member("question", call.question);
+    if (!call.web_search.empty()) out.key("web_search").raw(call.web_search);
+    if (!call.web_fetch.empty()) out.key("web_fetch").raw(call.web_fetch);
+    out.end_object();
+}
+
+std::string_view word(agent::TurnState::State state) {
+    constexpr std::string_view kWords[] = {"waiting",   "retrying", "need_user",
+                                           "recovered", "failed",   "interrupted"};
+    return kWords[std::min<size_t>(static_cast<size_t>(state), std::size(kWords) - 1)];
+}
+
+std::string_view word(agent::TurnFailureKind kind) {
+    constexpr std::string_view kWords[] = {"offline",     "dropped",        "server",     "rate_limited",
+                                           "too_long",    "rejected",       "sign_in",    "quota",
+                                           "daily_limit", "content_filter", "unreadable", "refused"};
+    return kWords[std::min<size_t>(static_cast<size_t>(kind) - 1, std::size(kWords) - 1)];
+}
+
+void write_recovery(Writer& out, const agent::TurnState& state) {
+    out.key("recovery").begin_object().member("state", word(state.state)).member("attempt", state.attempt);
+    if (state.cause) out.member("cause", word(*state.cause));
+    if (state.need) out.member("need", word(*state.need));
+    if (!state.message.empty()) out.member("message", state.message);
+    out.end_object();
+}
+
+}  // namespace
+
+std::string result_line(const AskResult& result, bool streamed) {
+    std::string line;
+    Writer out(line);
+    out.begin_object();
+    if (streamed) out.member("type", "result");
+    out.member("output", result.output)
+        .member("final_output", result.final_output)
+        .member("exit_code", result.exit_code)
+        .member("model", result.model);
+    if (!result.served_model.empty()) out.member("served_model", result.served_model);
+    out.key("resolved_provider");
+    result.provider.empty() ? out.null() : out.value(result.provider);
+    out.member("session_id", result.session_id).member("steps", result.steps);
+    out.key("tool_calls").begin_array();
+    for (const CallSummary& call : result.tool_calls) write_call(out, call);
+    out.end_array().key("usage");
+    write_usage(out, result.usage);
+    if (!result.error.empty()) out.member("error", result.error);
+    if (const auto& failure = result.auth_failure) {
+        out.key("auth_failure")
+            .begin_object()
+            .member("source", failure->source)
+            .member("reason", failure->refresh_failed ? "credential_refresh_failed" : "http_unauthorized");
+        if (failure->http_status) out.member("http_status", *failure->http_status);
+        out.end_object();
+    }
+    if (result.recovery) write_recovery(out, *result.recovery);
+    if (result.partial) out.member("partial", true);
+    out.key("notices").begin_array();
+    for (const ResultNotice& notice : result.notices)
+        out.begin_object()
+            .member("topic", notice.topic)
+            .member("tone", notice.warning ? "warning" : "neutral")
+            .member("text", notice.text)
+            .end_object();
+    out.end_array();
+    if (result.notices_dropped) out.member("notices_dropped", result.notices_dropped);
+    out.end_object();
+    return line + "\n";
+}
+
+std::string turn_start_line(std::string_view session_id, std::string_view model, std::string_view provider) {
+    std::string line;
+    Writer(line)
+        .begin_object()
+        .member("type", "turn_start")
+        .member("session_id", session_id)
+        .member("model", model)
+        .member("provider", provider)
+        .end_object();
+    return line + "\n";
+}
+
+std::string tool_start_line(const CallSummary& call, std::string_view target) {
+    std::string line;
+    Writer out(line);
+    out.begin_object()
+        .member("type", "tool_start")
+        .member("call_id", call.call_id)
+        .member("name", call.name)
+        .member("target", target);
+    write_arguments(out, call);
+    write_time(out, "started_at", call.started_at);
+    out.end_object();
+    return line + "\n";
+}
+
+std::string tool_end_line(const CallSummary& call, std::string_view status, std::string_view error) {
+    std::string line;
+    Writer out(line);
+    out.begin_object()
+        .member("type", "tool_end")
+        .member("call_id", call.call_id)
+        .member("name", call.name)
+        .member("status", status);
+    if (!error.empty()) out.member("error", error);
+    write_time(out, "ended_at", call.ended_at);
+    write_duration(out, call);
+    out.end_object();
+    return line + "\n";
+}
+
+}  // namespace zelk::cli

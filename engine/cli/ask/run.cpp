@@ -1,0 +1,251 @@
+#include "engine/cli/ask/run.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/crypto/hash.h"
+#include "base/files/home.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "base/json/writer.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/trace/trace.h"
+#include "engine/agent/session_setup.h"
+#include "engine/cli/ask/host.h"
+#include "engine/cli/console.h"
+#include "engine/cli/failure.h"
+#include "engine/cli/help.h"
+#include "engine/config/typed_value.h"
+#include "engine/config/words.h"
+#include "engine/config/write_settings.h"
+#include "engine/conversation/image.h"
+#include "engine/policy/redaction/key_values.h"
+#include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/errors.h"
+#include "engine/sessions/log/record.h"
+
+namespace zelk::cli {
+namespace {
+
+using agent::TurnEnd;
+
+std::string image_problem(const Error& error, std::string_view path) {
+    if (error == "FileNotFound") return "image file not found";
+    if (error == "UnsupportedImageType") return "unsupported image type";
+    if (error == "ImageTooLarge")
+        return printable(file_name(path)) + " is too large to attach. Attach a smaller copy.";
+    return failure_text(error);
+}
+
+class Run {
+public:
+    Run(const AskOptions& options, const config::LaunchFlags& flags, const InterruptGuard& guard)
+        : options_(options), flags_(flags), cancel_(guard.cancel()), output_(options.mode, cancel_) {}
+
+    Result<AskResult> carry_out() {
+        TRY(open_session());
+        TRY(load_settings());
+        TRY(prepare());
+        auto images = TRY(read_images());
+        if (output_.mode() == AskMode::events)
+            output_.json_line(turn_start_line(session_.session_id, session_.model.model,
+                                              config::provider_word(session_.model.provider)));
+        bool can_ask =
+            is_terminal(STDIN_FILENO) && (options_.mode == AskMode::text || options_.prompt_permissions);
+        AskHost host(output_, session_, can_ask);
+        host.credential = credential_;
+        TurnEnd end = run_turn(host, std::move(images));
+        if (session_.store)
+            if (auto closed = session_.store->close(); !closed)
+                trace("ask", "the session was not closed: {}", closed.error().name);
+        if (auto lost = output_.failure()) return std::unexpected(*lost);
+        return result_of(host, end);
+    }
+
+private:
+    void note(std::string_view text) { output_.line("zelk ask: " + std::string(text)); }
+
+    // A saved session goes on in its own folder, so this comes before the settings of a folder are read.
+    Result<void> open_session() {
+        workspace_ = TRY(current_folder());
+        if (!options_.resume) return {};
+        using Kind = sessions::SessionSelector::Kind;
+        bool last = *options_.resume == "last";
+        sessions::SessionSelector selector{.kind = last ? Kind::latest_in_workspace : Kind::by_id,
+                                           .host = Surface::ask};
+        (last ? selector.workspace : selector.id) = last ? workspace_ : *options_.resume;
+        stored_ = TRY(agent::open_stored_session(selector));
+        const std::string& folder = stored_->loaded.workspace;
+        if (folder.empty() || folder == workspace_) return {};
+        if (::chdir(folder.c_str()) == 0) {
+            workspace_ = TRY(current_folder());
+            note("working in " + printable(folder) + ", this session's folder");
+            return {};
+        }
+        trace("ask", "no way into the session's folder: {}", error_from_errno(errno).name);
+        note(printable(folder) + " no longer exists · this session now works in " + printable(workspace_));
+        return stored_->store->set(sessions::SessionSettingKey::workspace, json::quoted(workspace_));
+    }
+
+    Result<void> load_settings() {
+        settings_ = TRY(
+            config::load_settings(workspace_, {.ignore_provider = options_.overrides.provider.has_value()}));
+        config::Settings& settings = settings_.settings;
+        TRY(config::apply_launch_flags(flags_, workspace_, settings));
+        for (const AskOptions::Setting& setting : options_.settings)
+            TRY(config::apply_setting(setting.key, setting.json, settings_));
+        if (std::string_view(std::getenv("ZELK_READ_ONLY") ?: "") == "1")
+            for (std::string_view tool : {"edit", "bash", "shell", "terminal", "monitor", "subagent",
+                                          "install_skill", "ask_user_question", "mcp_*"})
+                settings.permission_rules.push_back(
+                    {std::string(tool), "*", config::PermissionRule::Decision::deny});
+        acknowledge_full_access(settings);
+        if (!options_.older_words.empty()) note("--config: " + options_.older_words);
+        for (const config::SettingsProblem& problem : settings_.problems) tell(problem);
+        return {};
+    }
+
+    // Once for each user, not for each run.
+    void acknowledge_full_access(const config::Settings& settings) {
+        PermissionMode mode = options_.overrides.permission_mode.value_or(settings.permission_mode);
+        if (mode != PermissionMode::full_access || settings.yolo_acknowledged) return;
+        std::string_view text = "Full access enabled: zelk permission checks disabled";
+        bool colour = !options_.no_color && wants_colour(STDERR_FILENO);
+        output_.line(colour ? "\x1b[38;5;252m" + std::string(text) + "\x1b[0m" : std::string(text));
+        auto saved = config::write_settings(config::UserChange().set("yolo_acknowledged", true));
+        if (!saved) note("failed to save full access acknowledgment: " + std::string(saved.error().name));
+    }
+
+    void tell(const config::SettingsProblem& problem) {
+        using Code = config::SettingsProblem::Code;
+        bool warning = problem.code == Code::proxy_ignored || problem.code == Code::gateway_base_url_ignored;
+        std::string text = config::problem_text(problem);
+        if (problem.code == Code::access_narrowed) {
+            text = "Other users could write to " + std::string(state_folder_label()) +
+                   ", so zelk took that access away. If you didn't write " + config::user_settings_label() +
+                   " yourself, check it.";
+        }
+        note((warning ? "warning: " : "note: ") + text);
+    }
+
+    Result<void> prepare() {
+        agent::SessionRequest request{.workspace = workspace_,
+                                      .surface = Surface::ask,
+                                      .overrides = options_.overrides,
+                                      .stored = std::move(stored_),
+                                      .save = !options_.no_save};
+        auto prepared = TRY(agent::prepare_session(settings_, std::move(request), cancel_));
+        session_ = std::move(prepared.session);
+        credential_ = prepared.credential;
+        session_.base_prompt = options_.system.value_or("");
+        session_.command_limit_ms = options_.command_limit_ms;
+        for (const std::string& text : prepared.notes) note("note: " + text);
+        return {};
+    }
+
+    Result<std::vector<ImageAttachment>> read_images() {
+        std::vector<ImageAttachment> images;
+        uint64_t id = 0;
+        for (const auto& entry : session_.history)
+            if (auto* turn = std::get_if<Turn>(entry.get()))
+                for (const ImageAttachment& image : turn->user.images) id = std::max(id, image.id);
+        for (const std::string& given : options_.images) {
+            if (id == UINT64_MAX) return fail("ImageIdOverflow");
+            auto path = resolve_path(workspace_, given, {.reach = Reach::by_name});
+            ImageAttachment image{.id = ++id, .path = path.value_or("")};
+            auto loaded = path ? load_image(image) : std::unexpected(path.error());
+            if (!loaded) {
+                std::string text = "failed to attach image \"" + printable(given) +
+                                   "\": " + image_problem(loaded.error(), given);
+                return fail(loaded.error().name, text);
+            }
+            image.media_type = loaded->media_type;
+            image.bytes = loaded->bytes;
+            image.snapshot_sha256 = sha256_hex(*loaded->bytes);
+            images.push_back(std::move(image));
+        }
+        return images;
+    }
+
+    TurnEnd run_turn(AskHost& host, std::vector<ImageAttachment> images) {
+        agent::PromptBegun begun;
+        begun.prompt = {.text = options_.prompt, .images = std::move(images)};
+        return agent::run_prompt(session_, begun, host, cancel_);
+    }
+
+    // Whatever made the turn fail, in one line.
+    std::string failure_line(const AskHost& host, const TurnEnd& end) {
+        const auto& model = end.model_failure;
+        if (model && model->http_status == 401)
+            return std::string(providers::credential_label(host.credential)) +
+                   " authentication failed · HTTP 401";
+        if (model && model->http_status) {
+            int status = static_cast<int>(*model->http_status);
+            bool denied = status == 401 || status == 403;
+            return providers::refusal_line(status, model->details,
+                                           denied ? "API access denied" : "API request failed", 1024,
+                                           policy::redact_key_values);
+        }
+        return end.error ? ask_error_text(*end.error) : "the request failed";
+    }
+
+    AskResult result_of(AskHost& host, const TurnEnd& end) {
+        bool failed = end.outcome == TurnEnd::Outcome::failed || end.outcome == TurnEnd::Outcome::interrupted;
+        AskResult result{.exit_code = failed,
+                         .model = session_.model.model,
+                         .served_model = host.served_model,
+                         .provider = host.provider.empty() ? config::provider_word(session_.model.provider)
+                                                           : host.provider,
+                         .session_id = session_.session_id,
+                         .steps = end.steps,
+                         .usage = end.usage,
+                         .recovery = host.recovery};
+        if (end.error) result.error = end.error->name;
+        bool blocked = end.error && *end.error == "NonInteractivePermissionRequired";
+        if (failed && !blocked && end.outcome == TurnEnd::Outcome::failed) note(failure_line(host, end));
+        if (end.save_error) note("warning: this session can't be saved: " + failure_text(*end.save_error));
+        if (!failed && end.turn)
+            if (auto* turn = std::get_if<Turn>(end.turn.get()))
+                result.final_output = trim(turn->assistant.text);
+        if (end.model_failure && end.model_failure->http_status == 401)
+            result.auth_failure = {std::string(providers::credential_label(host.credential)), false, 401};
+
+        if (options_.mode == AskMode::events)
+            host.calls.close_open(blocked ? "denied" : "failed", end.error ? end.error->name : "");
+        result.tool_calls = host.calls.take_finished();
+        result.partial = failed && output_.has_answered() && result.final_output.empty();
+        result.output = output_.take_answer();
+        result.notices = std::move(output_.notices);
+        result.notices_dropped = output_.notices_dropped;
+        output_.finish();
+        return result;
+    }
+
+    const AskOptions& options_;
+    const config::LaunchFlags& flags_;
+    const Cancel& cancel_;
+    AskOutput output_;
+    std::string workspace_;
+    std::optional<agent::StoredSession> stored_;
+    config::LoadedSettings settings_;
+    agent::AgentSession session_;
+    CredentialSource credential_{};
+};
+
+}  // namespace
+
+std::string ask_error_text(const Error& error) {
+    if (!error.text.empty()) return error.text;
+    std::string text = providers::credential_error_text(error.name);
+    return text.empty() ? failure_text(error) : text;
+}
+
+Result<AskResult> carry_out(const AskOptions& options, const config::LaunchFlags& flags,
+                            const InterruptGuard& guard) {
+    return Run(options, flags, guard).carry_out();
+}
+
+}  // namespace zelk::cli

@@ -1,0 +1,146 @@
+#include "engine/config/typed_value.h"
+
+#include <algorithm>
+
+#include "base/files/home.h"
+#include "base/json/writer.h"
+#include "base/text/cut.h"
+#include "engine/config/key_table.h"
+#include "engine/config/layers.h"
+#include "engine/config/words.h"
+
+namespace zelk::config {
+namespace {
+
+constexpr std::string_view kSwitches[] = {"auto_upgrade",
+                                          "cache_warming",
+                                          "collapse_tool_calls",
+                                          "context",
+                                          "experimental.hooks",
+                                          "experimental.mods",
+                                          "experimental.monitor",
+                                          "experimental.sandbox_execution",
+                                          "fast_mode",
+                                          "message_background",
+                                          "prompt_history.enabled",
+                                          "provider_strict",
+                                          "korv_resume_rule",
+                                          "korv_session_rename",
+                                          "session_titles",
+                                          "slash_menu_categories",
+                                          "sound.attention_required",
+                                          "sound.max",
+                                          "sound.turn_end",
+                                          "status_line.context",
+                                          "status_line.session",
+                                          "status_line.workspace",
+                                          "ultrafast_mode"};
+
+struct Hint {
+    std::string_view keys, text;  // keys with blanks around them
+};
+constexpr Hint kHints[] = {
+    {" experimental ", "set experimental.hooks, experimental.monitor, or experimental.sandbox_execution"},
+    {" review_model ", "edit @, or set ZELK_REVIEW_MODEL for one run"},
+    {" context_limits ", "use --context-limit for one run, or edit @"},
+    {" language ", "use --lang or ZELK_LANG for one run, or edit @"},
+    {" provider_order ", "use --provider-order for one run, or edit @"},
+    {" status_line ", "set status_line.context, status_line.session, or status_line.workspace"},
+    {" sound ", "set sound.attention_required, sound.max, or sound.turn_end"},
+    {" prompt_history ", "set prompt_history.enabled"},
+    {" model models codex_model grok_model ", "use /model in a session"},
+    {" provider ", "use zelk provider <name>"},
+    {" permission_mode ", "use /permissions in a session, or --permission-mode for one run"},
+    {" permission ", "use /permissions in a session"},
+    {" credential_source ", "use zelk login"},
+    {" workspaces additional_directories ", "use zelk workspace"},
+    {" enabledMcpjsonServers disabledMcpjsonServers ", "use zelk mcp approve or reject"},
+    {" enableAllProjectMcpServers ", "use /trust in a session"},
+    {" yolo_acknowledged fast_mode_model_bound skill_match_fuzzy ", "zelk manages it"},
+    {" shortcuts ", "set shortcuts.<chord> to a command such as /fast or a model preset, or unset it"}};
+
+std::string refusal(std::string_view key) {
+    std::string_view first = key.substr(0, key.find('.'));
+    if (first == "tool_placement") {
+        std::string text = "set tool_placement.<tool> to always or on_demand, for one of ";
+        for (std::string_view tool : kMovableTools) {
+            if (tool != kMovableTools[0]) text += ", ";
+            text += tool;
+        }
+        return text;
+    }
+    std::string_view text = "edit @";
+    for (const Hint& hint : kHints)
+        if (hint.keys.contains(" " + std::string(first) + " ")) text = hint.text;
+    size_t file = text.find('@');
+    if (file == text.npos) return std::string(text);
+    return std::string(text.substr(0, file)) + user_settings_label() + std::string(text.substr(file + 1));
+}
+
+Result<std::string> number(std::string_view text, uint64_t least, uint64_t most, std::string_view expected) {
+    auto value = parse_count(text);
+    if (!value || *value < least || *value > most) return fail("InvalidConfigValue", std::string(expected));
+    return std::to_string(*value);
+}
+
+}  // namespace
+
+Result<std::string> parse_typed_value(std::string_view key, std::string_view text) {
+    auto invalid = [](std::string_view expected) {
+        return fail("InvalidConfigValue", std::string(expected));
+    };
+    std::string lower = lower_ascii(text);
+    if (placed_tool(key)) {
+        auto placement = parse_tool_placement(text);
+        if (!placement) return invalid("always or on_demand");
+        return json::quoted(placement->on_demand ? "on_demand" : "always");
+    }
+    if (std::ranges::find(kSwitches, key) != std::end(kSwitches)) {
+        if (text == "true" || text == "on") return "true";
+        if (text == "false" || text == "off") return "false";
+        return invalid("true or false");
+    }
+    if (key == "theme") {
+        bool known = lower == "off" || lower == "zelk" || lower == "light" || lower == "dark";
+        if (known || is_theme_name(text)) return json::quoted(known ? lower : text);
+        return invalid(
+            "off for the terminal's own colors, zelk for zelk's own (the default), light, dark, a theme "
+            "zelk ships (see /theme), or the name of a theme file in " +
+            std::string(state_folder_label()) + "/themes or an enabled mod");
+    }
+    if (key == "effort") {
+        auto effort = parse_effort(text);
+        if (!effort) return invalid("auto or an effort name such as high");
+        return json::quoted(*effort);
+    }
+    if (key == "auto_compact_percent") return number(text, 10, 80, "a whole number from 10 to 80");
+    if (key == "max_agent_steps")
+        return number(text, 0, UINT32_MAX, "a whole number of steps; 0 means no limit");
+    if (key == "max_tool_result_bytes")
+        return number(text, 1024, UINT32_MAX, "a whole number of bytes, at least 1024");
+    if (key == "update_channel") {
+        if (!parse_update_channel(lower)) return invalid("stable or dev");
+        return json::quoted(lower);
+    }
+    if (key == "sandbox_team" || key == "sandbox_project") {
+        if (is_sandbox_name(text)) return json::quoted(text);
+        return invalid("1 to 100 letters, digits, -, _, or .; the names . and .. are not allowed");
+    }
+    return fail("RefusedConfigSetting", refusal(key));
+}
+
+Result<void> apply_setting(std::string_view key, std::string_view json, LoadedSettings& loaded) {
+    size_t dot = key.find('.');
+    std::string object;
+    json::Writer out(object);
+    out.begin_object().key(key.substr(0, dot));
+    if (dot == key.npos)
+        out.raw(json);
+    else
+        out.begin_object().key(key.substr(dot + 1)).raw(json).end_object();
+    out.end_object();
+    auto layer = TRY(json::Document::parse(object));
+    return read_layer(layer.root(), Layer::user, loaded);
+}
+
+}  // namespace zelk::config

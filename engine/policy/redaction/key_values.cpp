@@ -1,0 +1,131 @@
+#include "engine/policy/redaction/key_values.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/json/json.h"
+#include "base/json/writer.h"
+#include "base/text/cut.h"
+
+namespace zelk::policy {
+namespace {
+
+constexpr std::string_view kMask = "[redacted]";
+constexpr size_t kMostKeyBytes = 64, kMostStringBytes = 4096;
+
+bool is_key_byte(unsigned char c) {
+    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '.' ||
+           c == '-' || c == '_';
+}
+
+// The quote that stands there: ", ' or, as inside a JSON string, \".
+std::string_view quote_at(std::string_view text, size_t at) {
+    std::string_view rest = text.substr(std::min(at, text.size()));
+    if (rest.starts_with("\\\"")) return rest.substr(0, 2);
+    if (rest.starts_with('"') || rest.starts_with('\'')) return rest.substr(0, 1);
+    return {};
+}
+
+// Where the value that starts there ends. `quote`: what opened it.
+size_t value_end(std::string_view text, size_t at, std::string_view quote) {
+    if (quote.empty()) return std::min(text.find_first_of("\t\n\r \"',;\\]}", at), text.size());
+    if (quote.size() == 2) return std::min({text.find(quote, at), text.find('\n', at), text.size()});
+    for (; at < text.size() && text[at] != quote[0] && text[at] != '\n'; ++at)
+        if (text[at] == '\\') ++at;
+    return std::min(at, text.size());
+}
+
+struct Span {
+    size_t start{}, end{};
+};
+
+// The value of the sensitive key that starts there, with its quote if it has one.
+std::optional<Span> secret_at(std::string_view text, size_t at) {
+    std::string_view key_quote = quote_at(text, at);
+    size_t start = at + key_quote.size(), end = start;
+    while (end < text.size() && is_key_byte(text[end])) ++end;
+    std::string_view key = text.substr(start, end - start);
+    if (key.empty() || key.size() > kMostKeyBytes) return std::nullopt;
+    if (!key_quote.empty() && quote_at(text, end) != key_quote) return std::nullopt;
+    end = text.find_first_not_of(" \t", end + key_quote.size());
+    if (end == text.npos || (text[end] != '=' && text[end] != ':')) return std::nullopt;
+    end = text.find_first_not_of(" \t", end + 1);
+    if (end == text.npos || !is_sensitive_key(key)) return std::nullopt;
+
+    std::string_view quote = quote_at(text, end);
+    Span span{.start = end + quote.size()};
+    span.end = value_end(text, span.start, quote);
+    std::string_view value = text.substr(span.start, span.end - span.start);
+    bool is_count = key.size() >= 6 && lower_ascii(key).ends_with("tokens") &&
+                    value.find_first_not_of("0123456789") == value.npos;
+    if (value.empty() || is_count || equal_ignoring_case(text.substr(span.start, kMask.size()), kMask))
+        return std::nullopt;
+    return span;
+}
+
+std::string displayed_string(std::string_view text) {
+    std::string shown = redact_key_values(text);
+    if (shown.size() <= kMostStringBytes) return shown;
+    std::string cut = cut_end(shown, kMostStringBytes, "");
+    return cut + "…[" + std::to_string(shown.size() - cut.size()) + " more bytes]";
+}
+
+void write_displayed(json::Writer& out, json::Value value) {
+    switch (value.kind()) {
+        case json::Kind::object:
+            out.begin_object();
+            for (auto [key, member] : value.members()) {
+                out.key(key);
+                bool is_secret = member.is(json::Kind::string) && is_sensitive_key(key);
+                is_secret ? void(out.value(kMask)) : write_displayed(out, member);
+            }
+            out.end_object();
+            break;
+        case json::Kind::array:
+            out.begin_array();
+            for (json::Value item : value.items()) write_displayed(out, item);
+            out.end_array();
+            break;
+        case json::Kind::string: out.value(displayed_string(value.text())); break;
+        default: out.raw(value.raw());
+    }
+}
+
+}  // namespace
+
+bool is_sensitive_key(std::string_view name) {
+    std::string lower = lower_ascii(name);
+    if (lower == "passwd" || lower == "database_url") return true;
+    return std::ranges::any_of(
+        std::initializer_list<std::string_view>{"password", "api_key", "apikey", "secret", "token",
+                                                "private_key", "access_key"},
+        [&](std::string_view part) { return lower.contains(part); });
+}
+
+std::string redact_key_values(std::string_view text) {
+    std::string result;
+    size_t copied = 0;
+    for (size_t at = 0; at < text.size();) {
+        bool starts = (at == 0 || !is_key_byte(text[at - 1])) &&
+                      (is_key_byte(text[at]) || text[at] == '"' || text[at] == '\'' || text[at] == '\\');
+        auto secret = starts ? secret_at(text, at) : std::nullopt;
+        if (!secret) {
+            ++at;
+            continue;
+        }
+        result.append(text.substr(copied, secret->start - copied)).append(kMask);
+        at = copied = secret->end;
+    }
+    return result.append(text.substr(copied));
+}
+
+std::string displayed_arguments(std::string_view arguments_json) {
+    auto arguments = json::Document::parse(std::string(arguments_json), {.max_depth = 64});
+    if (!arguments || !arguments->root().is(json::Kind::object)) return {};
+    std::string shown;
+    json::Writer out(shown);
+    write_displayed(out, arguments->root());
+    return shown;
+}
+
+}  // namespace zelk::policy

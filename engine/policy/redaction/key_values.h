@@ -1,0 +1,18 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+// Secrets that stand behind their names: `password=…`, `"api_key": "…"`.
+namespace zelk::policy {
+
+// Whether what a key of that name holds is none of anybody's business.
+bool is_sensitive_key(std::string_view name);
+
+// The text with "[redacted]" in place of the values of sensitive keys.
+std::string redact_key_values(std::string_view text);
+
+// A tool call's arguments as they may be shown and kept: a compact JSON object without secrets, each string
+// in it cut after 4096 bytes. Empty for what isn't an object.
+std::string displayed_arguments(std::string_view arguments_json);
+
+}  // namespace zelk::policy
