@@ -23,6 +23,7 @@
 #include "engine/cli/console.h"
 #include "engine/cli/crash_record.h"
 #include "engine/cli/dispatch.h"
+#include "engine/cli/internal_modes.h"
 #include "engine/cli/language.h"
 
 extern char** environ;
@@ -180,6 +181,7 @@ int run(Words words, std::string_view program) {
 }  // namespace
 
 void run_program(int argc, char** argv) {
+    run_internal_form(argc, argv);
     end_with_parent();
     record_crashes();
     harden(argc, argv);

@@ -265,6 +265,11 @@ Result<void> OpenSession::note_child(const ChildEntry& child) {
 
 Result<std::string> OpenSession::put_blob(std::string_view bytes) { return state_->session->put_blob(bytes); }
 
+Result<std::string> OpenSession::put_blob(BlobWriter writer) {
+    return state_->session->put_blob(std::move(writer));
+}
+Result<BlobWriter> OpenSession::blob_writer() const { return state_->session->blob_writer(); }
+
 Result<Shared> OpenSession::read_blob(std::string_view digest) {
     return std::make_shared<const std::string>(TRY(state_->session->read_blob(digest)));
 }

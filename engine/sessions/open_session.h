@@ -7,6 +7,7 @@
 
 #include "base/error.h"
 #include "engine/conversation/turn.h"
+#include "engine/sessions/store/blob_writer.h"
 
 namespace zelk::sessions {
 
@@ -63,6 +64,8 @@ public:
     Result<void> withdraw_input(uint64_t input_id);
     Result<void> note_child(const ChildEntry&);
     Result<std::string> put_blob(std::string_view bytes);  // its digest
+    Result<std::string> put_blob(BlobWriter writer);       // for what comes in pieces
+    Result<BlobWriter> blob_writer() const;
     Result<Shared> read_blob(std::string_view digest);
     Result<std::string> save_output(std::string_view call_id, std::string_view text);  // its handle
     Result<Shared> read_output(std::string_view handle);

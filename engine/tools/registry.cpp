@@ -4,6 +4,7 @@
 #include "engine/tools/files/read_file.h"
 #include "engine/tools/results/read_result.h"
 #include "engine/tools/search/search_tools.h"
+#include "engine/tools/shell/shell_tool.h"
 
 namespace zelk::tools {
 
@@ -14,6 +15,7 @@ std::shared_ptr<const std::vector<Tool>> built_in_tools(const std::string& /*wor
     tools->push_back(read_file_tool());
     tools->push_back(write_file_tool());
     tools->push_back(edit_file_tool());
+    tools->push_back(shell_tool());
     tools->push_back(read_tool_result_tool());
     tools->push_back(folder_tree_tool());
     return tools;

@@ -438,6 +438,21 @@ Result<std::string> DurableSession::put_blob(std::string_view bytes) {
     return digest;
 }
 
+Result<std::string> DurableSession::put_blob(BlobWriter writer) {
+    auto live = TRY(impl_->live_files());
+    if (!live) return fail("InvalidTransition", "no turn has started");
+    auto digest = TRY(live->put_blob(std::move(writer)));
+    std::lock_guard lock(impl_->mutex);
+    if (std::ranges::count(impl_->loose_blobs, digest) == 0) impl_->loose_blobs.push_back(digest);
+    return digest;
+}
+
+Result<BlobWriter> DurableSession::blob_writer() const {
+    auto live = TRY(impl_->live_files());
+    if (!live) return fail("InvalidTransition", "no turn has started");
+    return live->blob_writer();
+}
+
 Result<std::string> DurableSession::read_blob(std::string_view digest) const {
     auto live = TRY(impl_->live_files());
     if (!live) return fail("NotFound");

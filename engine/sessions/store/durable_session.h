@@ -8,6 +8,7 @@
 
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/log/state.h"
+#include "engine/sessions/store/blob_writer.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::sessions {
@@ -67,6 +68,8 @@ public:
 
     // Content kept beside the log once, under its SHA-256. The next item that is appended refers to it.
     Result<std::string> put_blob(std::string_view bytes);
+    Result<std::string> put_blob(BlobWriter writer);
+    Result<BlobWriter> blob_writer() const;
     Result<std::string> read_blob(std::string_view digest) const;  // NotFound, Corrupt
 
     // Ends an open turn, says so in the log and gives the lock back.

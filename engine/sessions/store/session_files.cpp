@@ -85,6 +85,20 @@ Result<std::string> SessionFiles::put_blob(std::string_view bytes) {
     return std::move(blob->digest);
 }
 
+Result<std::string> SessionFiles::put_blob(BlobWriter writer) {
+    auto blob = FinishedBlob::of(std::move(writer));
+    if (!blob) return std::unexpected(store_error(blob.error()));
+    std::lock_guard lock(blob_mutex_);
+    new_blobs_.push_back(std::move(blob->to_sync));
+    return std::move(blob->digest);
+}
+
+Result<BlobWriter> SessionFiles::blob_writer() const {
+    Fd folder(::fcntl(blobs_.fd(), F_DUPFD_CLOEXEC, 3));
+    if (!folder) return fail_errno(errno);
+    return BlobWriter(Folder(std::move(folder)));
+}
+
 Result<std::string> SessionFiles::read_blob(std::string_view digest) const {
     return sessions::read_blob(blobs_, digest);
 }

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/sessions/store/blob_writer.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::sessions {
@@ -30,6 +31,8 @@ public:
     Result<void> append(std::string_view lines);
 
     Result<std::string> put_blob(std::string_view bytes);  // its digest
+    Result<std::string> put_blob(BlobWriter writer);
+    Result<BlobWriter> blob_writer() const;
     Result<std::string> read_blob(std::string_view digest) const;
     bool has_blob(std::string_view digest) const;
 

@@ -1,0 +1,19 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace zelk::config {
+
+// For whom a program runs that the agent starts. What is empty is not known.
+struct AgentIdentity {
+    std::string session_id, agent_name;
+    std::optional<bool> light_background;  // of the user's terminal
+};
+
+// The environment of such a program: `base`, or ours, with AI_AGENT, ZELK_SESSION_ID, ZELK_AGENT,
+// ZELK_PARENT_SESSION_ID and ZELK_BIN as they are for it.
+std::vector<std::string> agent_environment(const AgentIdentity& identity,
+                                           std::optional<std::vector<std::string>> base = {});
+
+}  // namespace zelk::config

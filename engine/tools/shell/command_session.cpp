@@ -1,0 +1,226 @@
+#include "engine/tools/shell/command_session.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <poll.h>
+#include <signal.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "base/crypto/random.h"
+#include "base/process/tree.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/tools/shell/session_protocol.h"
+
+namespace zelk::tools::shell {
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr milliseconds kSetupLimit{5000};   // until the session says that it is ready
+constexpr milliseconds kSettleLimit{5000};  // from the first signal until we give up on it
+constexpr milliseconds kDrainLimit{10'000}, kDrainQuiet{500};
+
+class Session {
+public:
+    Session(Child child, std::string token, std::string order, const SessionLimits& limits,
+            const SessionHooks& hooks)
+        : child_(std::move(child)),
+          order_(std::move(order)),
+          unsent_(order_),
+          mark_(std::string(kFailureMark) + token + ":"),
+          limits_(limits),
+          hooks_(hooks),
+          setup_(Deadline::in(kSetupLimit)),
+          deadline_(limits.time ? Deadline::in(*limits.time) : Deadline()) {
+        fcntl(child_.in().get(), F_SETFL, O_NONBLOCK);
+    }
+
+    Result<CommandEnd> finish() {
+        for (bool ended = false; !ended;) {
+            enum { in, out, err, end, cancel, force };
+            pollfd waits[]{{unsent_.empty() ? -1 : child_.in().get(), POLLOUT, 0},
+                           {child_.out().get(), POLLIN, 0},
+                           {child_.err().get(), POLLIN, 0},
+                           {child_.pid_fd(), POLLIN, 0},
+                           {stopping() ? -1 : limits_.cancel.fd(), POLLIN, 0},
+                           {stopping() && !forced_ ? limits_.force.fd() : -1, POLLIN, 0}};
+            if (poll(waits, std::size(waits), next_event().poll_ms()) < 0) continue;
+            if (waits[in].revents) send_order();
+            if (waits[out].revents) read(child_.out(), false);
+            if (waits[err].revents) read(child_.err(), true);
+            ended = waits[end].revents != 0;
+            if (!ended && !stop_where_due()) break;
+            if (!ready_ && (ended || setup_.passed() || !child_.err() || !setup_error_.empty()))
+                return give_up();
+        }
+        if (!result_.end) result_.end = child_.stop(milliseconds(0));
+        if (result_.end->kind == ChildEnd::Kind::lost) result_.end.reset();
+        drain();
+        if (marked_ && result_.end && result_.end->kind == ChildEnd::Kind::exited &&
+            result_.end->value == kNotRun) {
+            std::string name = held_.substr(0, held_.find('\n'));
+            trace("shell", "the command could not start: {}", name);
+            return std::unexpected(name.empty() || name.size() > 64 ? Error{"CommandLaunchFailed", {}}
+                                                                    : error_named(name));
+        }
+        if (!marked_ && !held_.empty()) hooks_.output(true, held_);
+        return std::move(result_);
+    }
+
+private:
+    bool stopping() const { return stop_began_.has_value(); }
+
+    Deadline next_event() const {
+        if (!stopping()) return ready_ ? deadline_ : setup_.or_earlier(deadline_);
+        return Deadline(*stop_began_ + (forced_ ? kSettleLimit : limits_.grace + milliseconds(100)));
+    }
+
+    // False when the session reacts to nothing any more.
+    bool stop_where_due() {
+        auto now = Deadline::Clock::now();
+        if (!stopping()) {
+            result_.cancelled = limits_.cancel.requested();
+            result_.timed_out = !result_.cancelled && deadline_.passed();
+            if (!result_.cancelled && !result_.timed_out) return true;
+            stop_began_ = now;
+            forced_ = result_.cancelled && limits_.force.requested();
+            child_.signal_group(forced_ ? SIGUSR1 : SIGTERM);
+        } else if (!forced_ &&
+                   (limits_.force.requested() || now - *stop_began_ >= limits_.grace + milliseconds(100))) {
+            trace("shell", "{}", limits_.force.requested() ? "force_cancel" : "termination_grace_expired");
+            forced_ = true;
+            child_.signal_group(SIGUSR1);
+        } else if (now - *stop_began_ >= kSettleLimit) {
+            trace("shell", "termination_settle_deadline");
+            ProcessTree tree(child_.pid());
+            (void)tree.look();
+            tree.signal(SIGKILL);
+            child_.stop(milliseconds(0));
+            result_.end = ChildEnd{ChildEnd::Kind::lost, 0};
+            return false;
+        }
+        return true;
+    }
+
+    // The command never began.
+    Result<CommandEnd> give_up() {
+        if (stopping()) {
+            result_.end = child_.stop(milliseconds(0));
+            return std::move(result_);
+        }
+        std::string_view error = !setup_error_.empty() ? setup_error_
+                                 : setup_.passed()     ? "ForegroundSessionSetupTimedOut"
+                                                       : "ForegroundSessionSetupFailed";
+        child_.stop(milliseconds(0));
+        return fail(error);
+    }
+
+    void send_order() {
+        ssize_t sent = ::write(child_.in().get(), unsent_.data(), unsent_.size());
+        if (sent < 0 && (errno == EINTR || errno == EAGAIN)) return;
+        // Its end stays open: the session takes that it closes for our death.
+        unsent_.remove_prefix(sent > 0 ? static_cast<size_t>(sent) : unsent_.size());
+    }
+
+    void read(Fd& from, bool to_stderr) {
+        ssize_t got = ::read(from.get(), buffer_, sizeof buffer_);
+        if (got < 0 && errno == EINTR) return;
+        if (got <= 0) return from.reset();
+        std::string_view bytes(buffer_, static_cast<size_t>(got));
+        if (to_stderr && !ready_) {
+            if (bytes[0] != kReady) {
+                setup_error_ = "InvalidForegroundSessionReady";
+                return;
+            }
+            ready_ = true;
+            bytes.remove_prefix(1);
+        }
+        if (bytes.empty()) return;
+        to_stderr ? add_errors(bytes) : hooks_.output(false, bytes);
+    }
+
+    // The first words may say that there is no command whose words could follow.
+    void add_errors(std::string_view bytes) {
+        if (marked_) {
+            if (held_.size() < 128) held_ += bytes;
+            return;
+        }
+        if (!mark_possible_) return hooks_.output(true, bytes);
+        held_ += bytes;
+        size_t common = std::min(held_.size(), mark_.size());
+        mark_possible_ =
+            std::string_view(held_).substr(0, common) == std::string_view(mark_).substr(0, common);
+        if (!mark_possible_) {
+            hooks_.output(true, held_);
+            held_.clear();
+        } else if (held_.size() >= mark_.size()) {
+            marked_ = true;
+            held_.erase(0, mark_.size());
+        }
+    }
+
+    // What was written is still in the pipes; and somebody who left the session may go on writing.
+    void drain() {
+        Deadline limit = Deadline::in(stopping() ? kDrainQuiet : kDrainLimit);
+        while (child_.out() || child_.err()) {
+            pollfd waits[]{{child_.out().get(), POLLIN, 0},
+                           {child_.err().get(), POLLIN, 0},
+                           {stopping() ? -1 : limits_.cancel.fd(), POLLIN, 0}};
+            int ready = poll(waits, std::size(waits), Deadline::in(kDrainQuiet).or_earlier(limit).poll_ms());
+            if (ready < 0) continue;
+            if (ready == 0) {
+                trace("core", "captured command output drain stopped after natural completion reason=quiet");
+                return;
+            }
+            if (waits[0].revents) read(child_.out(), false);
+            if (waits[1].revents) read(child_.err(), true);
+            if (limit.passed() || waits[2].revents) {
+                result_.output_incomplete = true;
+                trace("core", "captured command output drain stopped after natural completion reason={}",
+                      limit.passed() ? "wait_limit" : "cancelled");
+                return;
+            }
+        }
+    }
+
+    Child child_;
+    std::string order_;
+    std::string_view unsent_;
+    std::string mark_, held_;
+    bool mark_possible_ = true, marked_ = false, ready_ = false, forced_ = false;
+    std::string_view setup_error_;
+    const SessionLimits& limits_;
+    const SessionHooks& hooks_;
+    Deadline setup_, deadline_;
+    std::optional<Deadline::Clock::time_point> stop_began_;
+    CommandEnd result_;
+    char buffer_[64 << 10];
+};
+
+}  // namespace
+
+Result<CommandEnd> run_in_session(const SessionCommand& command, const SessionLimits& limits,
+                                  const SessionHooks& hooks) {
+    if (limits.cancel.requested()) return fail("CancelledBeforeExecution");
+    // The session ends the command itself when we can't any more: a little later than we would.
+    std::string limit = "none";
+    if (limits.time)
+        limit = fmt::format("{}:{}:graceful", wall_ms() + limits.time->count() + 200, limits.grace.count());
+    std::string token = random_hex(kTokenSize / 2);
+    Command session{.argv = {command.program, std::string(kSessionForm), std::move(limit)},
+                    .cwd = command.cwd,
+                    .environment = command.environment,
+                    .in = Command::Stream::pipe,
+                    .new_session = true,
+                    .at_exit = AtExit::signal_usr1};
+    session.argv.insert(session.argv.end(), command.argv.begin(), command.argv.end());
+    Child child = TRY(Child::start(session));
+    if (hooks.started) hooks.started(child.pid());
+    std::string order = make_order(token, command.script);
+    return Session(std::move(child), std::move(token), std::move(order), limits, hooks).finish();
+}
+
+}  // namespace zelk::tools::shell

@@ -1,0 +1,45 @@
+#pragma once
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/process/child.h"
+
+namespace zelk::tools::shell {
+
+struct SessionCommand {
+    std::vector<std::string> argv;
+    std::string cwd;
+    std::vector<std::string> environment;    // "NAME=value"
+    std::string script;                      // its standard input; then that ends
+    std::string program = "/proc/self/exe";  // of the process that looks after it: this one
+};
+
+struct SessionLimits {
+    std::optional<std::chrono::milliseconds> time;
+    std::chrono::milliseconds grace{800};  // between asking the command to end and ending it
+    const Cancel& cancel = Cancel::never();
+    const Cancel& force = Cancel::never();  // with `cancel`: no grace
+};
+
+struct SessionHooks {
+    std::function<void(pid_t)> started;  // the process that looks after the command
+    std::function<void(bool to_stderr, std::string_view)> output;
+};
+
+struct CommandEnd {
+    std::optional<ChildEnd> end;  // none: nobody can tell how, or whether, it ended
+    bool timed_out{}, cancelled{};
+    bool output_incomplete{};  // somebody still held the streams when we stopped listening
+};
+
+// Runs a command to its end, with all that it started in its session; what makes a session of its own
+// (setsid) lives on, unless the command was stopped. CancelledBeforeExecution, FileNotFound and other errors
+// of a start, ForegroundSessionSetupFailed, ForegroundSessionSetupTimedOut.
+Result<CommandEnd> run_in_session(const SessionCommand& command, const SessionLimits& limits,
+                                  const SessionHooks& hooks);
+
+}  // namespace zelk::tools::shell

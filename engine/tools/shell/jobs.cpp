@@ -1,0 +1,206 @@
+#include "engine/tools/shell/jobs.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/files/file.h"
+#include "base/process/identity.h"
+#include "base/trace/trace.h"
+
+namespace zelk::tools::shell {
+namespace {
+
+constexpr size_t kMostRunning = 64, kMostEnded = 32;
+constexpr int64_t kQuiet = 120'000;
+constexpr int64_t kSteeringGrace = 1000;
+constexpr uint64_t kBusy = 10'000'000;  // nanoseconds of CPU time between two looks
+
+std::optional<sessions::BlobWriter> writer_of(sessions::OpenSession* session) {
+    if (!session) return std::nullopt;
+    auto writer = session->blob_writer();
+    return writer ? std::optional(*std::move(writer)) : std::nullopt;
+}
+
+uint64_t bytes_written(pid_t pid) {
+    auto counts = read_file("/proc/" + std::to_string(pid) + "/io", 4096);
+    constexpr std::string_view kName = "\nwrite_bytes: ";
+    size_t at = counts ? counts->find(kName) : std::string::npos;
+    return at == std::string::npos ? 0 : std::strtoull(counts->c_str() + at + kName.size(), nullptr, 10);
+}
+
+}  // namespace
+
+Job::~Job() {
+    stop(true);
+    thread_.join();
+}
+
+Result<void> Job::begin(sessions::OpenSession* session) {
+    replay_ = Replay(writer_of(session));
+    thread_ = TRY(Thread::start("shell", [this] { run(); }));
+    return {};
+}
+
+bool Job::ended() const {
+    std::lock_guard lock(mutex_);
+    return end_.has_value();
+}
+
+void Job::stop(bool force) {
+    if (force) force_.request();
+    stop_.request();
+}
+
+void Job::run() {
+    SessionHooks hooks{
+        .started =
+            [this](pid_t pid) {
+                std::lock_guard lock(mutex_);
+                pid_ = pid;
+            },
+        .output = [this](bool to_stderr, std::string_view bytes) { take_output(to_stderr, bytes); }};
+    auto end = start_.run(hooks, stop_, force_);
+    if (!end) trace("shell", "{} did not run: {}", id_, end.error().name);
+    std::lock_guard lock(mutex_);
+    end_ = std::move(end);
+    ended_ = monotonic_ms();
+    pid_ = 0;
+    changed_.notify_all();
+}
+
+void Job::take_output(bool to_stderr, std::string_view bytes) {
+    {
+        std::lock_guard lock(mutex_);
+        last_output_ = monotonic_ms();
+        (to_stderr ? stderr_bytes_ : stdout_bytes_) += bytes.size();
+        held_.add(bytes);
+        replay_.add(to_stderr, bytes);
+    }
+    std::lock_guard lock(listener_mutex_);
+    if (listener_ && *listener_) (*listener_)(to_stderr, bytes);
+}
+
+Result<void> Job::wait(Deadline until, const Cancel& cancel, const Cancel& steer, const Listener& listener) {
+    struct Listening {
+        Job& job;
+        Listening(Job& job_, const Listener& listener_) : job(job_) { set(&listener_); }
+        ~Listening() { set(nullptr); }
+        void set(const Listener* to) {
+            std::lock_guard lock(job.listener_mutex_);
+            job.listener_ = to;
+        }
+    } listening(*this, listener);
+    bool steered = false;
+    Cancel::Callback on_steering(steer, [&] {
+        std::lock_guard lock(mutex_);
+        steered = true;
+        changed_.notify_all();
+    });
+    std::unique_lock lock(mutex_);
+    auto waited = wait_until(lock, changed_, until, cancel, [&] { return end_ || steered; });
+    if (waited && !end_)
+        waited = wait_until(lock, changed_, until.or_earlier(Deadline::in_ms(kSteeringGrace)), cancel,
+                            [&] { return end_.has_value(); });
+    lock.unlock();
+    if (!waited && waited.error() != "Timeout") return waited;
+    return {};
+}
+
+// A server can be quiet for hours; a command that hangs should be seen.
+std::optional<CommandOutcome::Quiet> Job::look_at_quiet() {
+    const int64_t quiet = monotonic_ms() - last_output_;
+    if (quiet < kQuiet || pid_ == 0) return std::nullopt;
+    ProcessTree tree(pid_);
+    (void)tree.look();
+    Activity now;
+    for (pid_t pid : tree.descendants()) {
+        if (auto status = process_status(pid)) now.cpu_ns += static_cast<uint64_t>(status->cpu_time.count());
+        now.written += bytes_written(pid);
+    }
+    CommandOutcome::Quiet found{.ms = static_cast<uint64_t>(quiet)};
+    if (activity_) {
+        found.uses_cpu = now.cpu_ns >= activity_->cpu_ns + kBusy;
+        found.writes_files = now.written > activity_->written;
+    }
+    activity_ = now;
+    return found;
+}
+
+Job::Report Job::report(sessions::OpenSession* session) {
+    using State = CommandOutcome::State;
+    auto next = writer_of(session);
+    Replay replay;
+    Report report;
+    CommandOutcome& outcome = report.outcome;
+    {
+        std::lock_guard lock(mutex_);
+        auto output = held_.take();
+        std::swap(replay, replay_);
+        replay_ = Replay(std::move(next));
+        outcome.command = start_.command;
+        outcome.cwd = start_.cwd;
+        outcome.output = std::move(output.text);
+        outcome.truncated = output.truncated;
+        outcome.stdout_bytes = stdout_bytes_;
+        outcome.stderr_bytes = stderr_bytes_;
+        outcome.elapsed_ms = static_cast<uint64_t>((end_ ? ended_ : monotonic_ms()) - began_);
+        if (!end_) {
+            outcome.state = State::running;
+            outcome.quiet = look_at_quiet();
+        } else if (!*end_) {
+            outcome.state = end_->error() == "CancelledBeforeExecution" ? State::stopped : State::lost;
+            report.failure = end_->error();
+        } else {
+            const CommandEnd& end = **end_;
+            outcome.end = end.end;
+            outcome.incomplete = end.output_incomplete;
+            outcome.state = !end.end                         ? State::lost
+                            : end.timed_out || end.cancelled ? State::stopped
+                                                             : State::completed;
+            if (end.timed_out) outcome.error = "TimeoutExpired";
+        }
+    }
+    if (!shows_all(outcome) && session) {
+        report.replay = replay.save(*session);
+        outcome.full_output_handle = report.replay.handle;
+    }
+    return report;
+}
+
+Jobs::~Jobs() {
+    for (const auto& job : jobs_) job->stop(true);
+}
+
+Result<std::shared_ptr<Job>> Jobs::start(Job::Start start, sessions::OpenSession* session) {
+    std::shared_ptr<Job> job, oldest;
+    {
+        std::lock_guard lock(mutex_);
+        auto ended = std::ranges::count_if(jobs_, [](const auto& each) { return each->ended(); });
+        if (jobs_.size() - static_cast<size_t>(ended) >= kMostRunning)
+            return fail("ExecutionCapacityExceeded");
+        if (static_cast<size_t>(ended) >= kMostEnded) {
+            auto first = std::ranges::find_if(jobs_, [](const auto& each) { return each->ended(); });
+            oldest = std::move(*first);
+            jobs_.erase(first);
+        }
+        job = std::make_shared<Job>("shell-" + std::to_string(next_++), std::move(start));
+        jobs_.push_back(job);
+    }
+    auto begun = job->begin(session);
+    if (begun) return job;
+    forget(job);
+    return std::unexpected(begun.error());
+}
+
+std::shared_ptr<Job> Jobs::find(std::string_view id) const {
+    std::lock_guard lock(mutex_);
+    auto found = std::ranges::find(jobs_, id, [](const auto& job) { return std::string_view(job->id()); });
+    return found == jobs_.end() ? nullptr : *found;
+}
+
+void Jobs::forget(const std::shared_ptr<Job>& job) {
+    std::lock_guard lock(mutex_);
+    std::erase(jobs_, job);
+}
+
+}  // namespace zelk::tools::shell

@@ -1,0 +1,94 @@
+#pragma once
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/process/tree.h"
+#include "base/sync/thread.h"
+#include "engine/tools/shell/command_session.h"
+#include "engine/tools/shell/held_output.h"
+#include "engine/tools/shell/result_json.h"
+
+namespace zelk::tools::shell {
+
+// A command that runs on a thread of its own, for as long as it takes: calls look in on it.
+class Job {
+public:
+    struct Start {
+        std::string command, cwd;
+        std::optional<uint64_t> timeout_ms;
+        // Runs the command to its end, stopped by the first token, at once by the second.
+        std::function<Result<CommandEnd>(const SessionHooks&, const Cancel& stop, const Cancel& force)> run;
+    };
+    using Listener = std::function<void(bool to_stderr, std::string_view)>;
+
+    Job(std::string id, Start start) : id_(std::move(id)), start_(std::move(start)) {}
+    ~Job();
+    Result<void> begin(sessions::OpenSession* session);
+
+    const std::string& id() const { return id_; }
+    std::optional<uint64_t> timeout_ms() const { return start_.timeout_ms; }
+    bool ended() const;
+    void stop(bool force);
+
+    // Waits for its end, and tells the listener what it prints meanwhile. Returns early when it is steered:
+    // the user has said something that the model should read. Cancelled.
+    Result<void> wait(Deadline until, const Cancel& cancel, const Cancel& steer, const Listener& listener);
+
+    // How it stands, with the output that nobody has taken yet. What the model can't be shown whole is kept
+    // in the session.
+    struct Report {
+        CommandOutcome outcome;
+        conversation::ReplayFile replay;
+        std::optional<Error> failure;  // it never ran
+    };
+    Report report(sessions::OpenSession* session);
+
+private:
+    void run();
+    void take_output(bool to_stderr, std::string_view bytes);
+    std::optional<CommandOutcome::Quiet> look_at_quiet();
+
+    const std::string id_;
+    Start start_;
+    Cancel stop_, force_;
+    Thread thread_;
+
+    mutable std::mutex mutex_;
+    std::condition_variable changed_;
+    std::optional<Result<CommandEnd>> end_;
+    int64_t began_ = monotonic_ms(), ended_ = 0, last_output_ = began_;
+    uint64_t stdout_bytes_ = 0, stderr_bytes_ = 0;
+    HeldOutput held_;
+    Replay replay_;
+    pid_t pid_ = 0;
+    struct Activity {
+        uint64_t cpu_ns{}, written{};
+    };
+    std::optional<Activity> activity_;  // when it was last found quiet
+
+    std::mutex listener_mutex_;  // held while the listener runs
+    const Listener* listener_ = nullptr;
+};
+
+// The commands of one session that run, or have ended unseen. Those that still run end with this.
+class Jobs {
+public:
+    ~Jobs();
+
+    // ExecutionCapacityExceeded when 64 run.
+    Result<std::shared_ptr<Job>> start(Job::Start start, sessions::OpenSession* session);
+    std::shared_ptr<Job> find(std::string_view id) const;
+    void forget(const std::shared_ptr<Job>& job);
+
+private:
+    mutable std::mutex mutex_;
+    std::vector<std::shared_ptr<Job>> jobs_;  // the oldest first
+    uint64_t next_ = 1;
+};
+
+}  // namespace zelk::tools::shell

@@ -1,0 +1,209 @@
+#include "engine/tools/shell/shell_tool.h"
+
+#include <fmt/format.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "base/files/resolve_path.h"
+#include "base/text/cut.h"
+#include "engine/config/agent_environment.h"
+#include "engine/tools/answer.h"
+#include "engine/tools/shell/arguments.h"
+#include "engine/tools/shell/invocation.h"
+#include "engine/tools/shell/jobs.h"
+
+namespace zelk::tools {
+namespace {
+
+using namespace shell;
+using policy::CommandAction;
+
+constexpr std::string_view kName = "shell";
+constexpr uint32_t kShortestLook = 5000;
+constexpr std::chrono::milliseconds kStopLimit{6000};
+constexpr std::string_view kSteered =
+    "New steering arrived, so this call returned while the command keeps running. Read the steering first. "
+    "The "
+    "session stays yours: use interact with this session_id to follow it, or stop to end it.";
+
+struct Shell {  // what lasts from call to call
+    std::string program;
+    Jobs jobs;
+};
+
+policy::Action describe(const ToolCall& call, std::string target, bool read_only) {
+    return {.call_id = call.id,
+            .tool = call.name,
+            .arguments_json = call.arguments_json,
+            .kind = "bash",
+            .targets = {std::move(target)},
+            .read_only = read_only};
+}
+
+ToolOutput shell_failure(const Error& error) { return failure(error_json(error.name)); }
+
+std::optional<conversation::ActionEnd> process_end(const CommandOutcome& outcome) {
+    using Kind = conversation::ActionEnd::Kind;
+    if (outcome.state == CommandOutcome::State::running || !outcome.end) return std::nullopt;
+    if (outcome.error == "TimeoutExpired") return conversation::ActionEnd{.kind = Kind::timed_out};
+    const bool exited = outcome.end->kind == ChildEnd::Kind::exited;
+    return conversation::ActionEnd{.kind = exited ? Kind::exit_code : Kind::signal,
+                                   .value = outcome.end->value};
+}
+
+// What the model, the user and the session get to know of a command after a call.
+ToolOutput answer_with(Shell& shell, const std::shared_ptr<Job>& job, const ToolContext& context,
+                       bool first) {
+    using State = CommandOutcome::State;
+    auto [outcome, replay, never_ran] = job->report(context.session);
+    const bool running = outcome.state == State::running;
+    if (!running) shell.jobs.forget(job);
+    if (never_ran && outcome.state != State::stopped) return shell_failure(*never_ran);
+    if (running || !first) outcome.session_id = job->id();
+    if (running && context.steer && context.steer->requested()) outcome.steering_notice = kSteered;
+    if (outcome.error == "TimeoutExpired")
+        outcome.notice = fmt::format("zelk: timed out after {} ms", job->timeout_ms().value_or(0));
+
+    ToolOutput output = answer(result_json(outcome));
+    ToolResult& result = output.result;
+    const bool ended_well = outcome.state == State::completed && outcome.end->ok() && !outcome.incomplete;
+    result.failed = !running && !ended_well;
+    result.process = process_end(outcome);
+    result.command_replay = std::move(replay);
+    if (!running) result.command_result = command_record(outcome);
+    output.side_effects = true;
+    return output;
+}
+
+Result<ToolOutput> run_command(Shell& shell, const CommandAction& action, const Request& request,
+                               const ToolContext& context) {
+    SessionCommand command;
+    auto argv = action.env == CommandAction::Env::clean ? clean_shell(action.shell_path, action.command)
+                                                        : user_shell(action.shell_path, action.command);
+    if (!argv) return shell_failure(argv.error());
+    command.argv = *std::move(argv);
+    command.cwd = action.cwd;
+    command.program = shell.program;
+    command.environment =
+        config::agent_environment({.session_id = context.session ? context.session->id() : std::string()});
+
+    std::optional<std::chrono::milliseconds> time;
+    if (request.timeout_ms)
+        time = std::chrono::milliseconds(std::min<uint64_t>(*request.timeout_ms, INT32_MAX));
+    auto run = [command = std::move(command), time](const SessionHooks& hooks, const Cancel& stop,
+                                                    const Cancel& force) {
+        return run_in_session(command, {.time = time, .cancel = stop, .force = force}, hooks);
+    };
+    auto started =
+        shell.jobs.start({action.command, action.cwd, request.timeout_ms, std::move(run)}, context.session);
+    if (!started) return shell_failure(started.error());
+    std::shared_ptr<Job> job = *std::move(started);
+    auto waited = job->wait(Deadline::in_ms(request.yield_time_ms), *context.cancel,
+                            context.steer ? *context.steer : Cancel::never(), context.output);
+    if (waited) return answer_with(shell, job, context, true);
+    job->stop(false);
+    (void)job->wait(Deadline::in(kStopLimit), Cancel::never(), Cancel::never(), context.output);
+    shell.jobs.forget(job);
+    return std::unexpected(waited.error());
+}
+
+Result<ToolOutput> look_in(Shell& shell, const Request& request, const ToolContext& context) {
+    auto job = shell.jobs.find(request.session_id);
+    if (!job) return shell_failure({"ExecutionNotFound", {}});
+    if (request.chars) return shell_failure({job->ended() ? "ExecutionTerminal" : "InvalidBackend", {}});
+    TRY(job->wait(Deadline::in_ms(std::max(request.yield_time_ms, kShortestLook)), *context.cancel,
+                  context.steer ? *context.steer : Cancel::never(), context.output));
+    return answer_with(shell, job, context, false);
+}
+
+Result<ToolOutput> stop(Shell& shell, const Request& request, const ToolContext& context) {
+    auto job = shell.jobs.find(request.session_id);
+    if (!job) return shell_failure({"ExecutionNotFound", {}});
+    job->stop(request.force);
+    TRY(job->wait(Deadline::in(kStopLimit), *context.cancel, Cancel::never(), context.output));
+    ToolOutput output = answer_with(shell, job, context, false);
+    output.result.failed = false;  // it was meant to end
+    return output;
+}
+
+// Where the command runs; "~" and ".." are for the model's convenience, links are the shell's business.
+Result<std::string> working_folder(const std::optional<std::string>& cwd, const std::string& base) {
+    std::string_view wanted = cwd ? trim(*cwd) : ".";
+    if (wanted == ".") return base;
+    std::string path = TRY(expand_home(wanted));
+    return normal_path(base, path);
+}
+
+Result<Prepared> prepare_run(std::shared_ptr<Shell> shell, const ToolCall& call, const ToolContext& context,
+                             Request request) {
+    CommandAction action{.command = request.command, .reload = request.reload};
+    auto cwd = working_folder(request.cwd, context.cwd);
+    struct stat status{};
+    if (!cwd || ::stat(cwd->c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
+        return "shell: cwd is not a folder: " + (cwd ? *cwd : request.cwd.value_or(""));
+    action.cwd = *std::move(cwd);
+    auto path = command_shell(login_shell());
+    if (!path) return "shell: the environment for this profile could not be prepared";
+    action.shell_path = *std::move(path);
+    action.env =
+        request.profile == Request::Profile::clean ? CommandAction::Env::clean : CommandAction::Env::user;
+    auto described = describe(call, action.command, false);
+    described.detail = action;
+    return make_run(std::move(described),
+                    [shell, action, request = std::move(request)](const ToolContext& running) {
+                        return run_command(*shell, action, request, running);
+                    });
+}
+
+Result<Prepared> prepare(const std::shared_ptr<Shell>& shell, const ToolCall& call,
+                         const ToolContext& context) {
+    auto read = read_request(call.arguments_json, context.session != nullptr);
+    if (auto* refusal = std::get_if<std::string>(&read)) return std::move(*refusal);
+    Request request = std::get<Request>(std::move(read));
+    if (request.action == Request::Action::run && !request.tty)
+        return prepare_run(shell, call, context, std::move(request));
+    return make_run(describe(call, call.name, true),
+                    [shell, request = std::move(request)](const ToolContext& running) -> Result<ToolOutput> {
+                        if (request.tty) return answer(error_json("unavailable"));
+                        return request.action == Request::Action::stop ? stop(*shell, request, running)
+                                                                       : look_in(*shell, request, running);
+                    });
+}
+
+}  // namespace
+
+Tool shell_tool(std::string program) {
+    auto shell = std::make_shared<Shell>(std::move(program));
+    return {
+        .definition =
+            {.name = std::string(kName),
+             .description =
+                 "Run a shell command. Each call starts a new shell with the user's startup files, so cd and "
+                 "export "
+                 "do not carry over. If the command is still running after yield_time_ms, you get a "
+                 "session_id: "
+                 "call again with action=interact to wait for more output, or action=stop to end it. Never "
+                 "rerun "
+                 "it. Owned sessions end when zelk exits; & and nohup jobs end with their command. To keep a "
+                 "service running, use `setsid <cmd> >log 2>&1 &` and check it is ready in that call. In "
+                 "zsh, "
+                 "quote globs meant for another program. To list, find, or read files, use glob_files, "
+                 "grep_files, "
+                 "and read_file, not ls, find, grep, or cat.",
+             .parameters =
+                 R"({"type":"object","properties":{"action":{"type":"string","enum":["run","interact","stop"]},)"
+                 R"("command":{"type":"string"},"cwd":{"type":"string"},)"
+                 R"("profile":{"type":"string","enum":["clean","user"]},"yield_time_ms":{"type":"integer"},)"
+                 R"("timeout_ms":{"type":"integer"},"session_id":{"type":"string"},"force":{"type":"boolean"}},)"
+                 R"("required":["action"],"additionalProperties":false})"},
+        .verb_now = "Running",
+        .verb_done = "Ran",
+        .subject = "command",
+        .noun = "shell request",
+        .prepare = [shell](const ToolCall& call, const ToolContext& context) {
+            return prepare(shell, call, context);
+        }};
+}
+
+}  // namespace zelk::tools
