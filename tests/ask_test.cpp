@@ -8,7 +8,7 @@
 #include "base/text/cut.h"
 #include "tests/model_server/model_server.h"
 #include "tests/program.h"
-#include "tests/terminal.h"
+#include "tests/terminal/terminal.h"
 
 namespace zelk {
 namespace {
@@ -141,15 +141,11 @@ TEST_F(Ask, AsksAtTheTerminal) {
     for (bool yes : {false, true}) {
         model.add(writes);
         model.add({.text = "Well."});
-        test::Terminal terminal;
-        Command ask = command({"--ask", "write"});
-        ask.extra_fds = {{terminal.program_end(), 0}, {terminal.program_end(), 2}};
-        auto child = Child::start(ask);
-        ASSERT_TRUE(child);
-        std::string shown = terminal.read_until("Approve? [y/N] ");
-        EXPECT_TRUE(shown.contains("\\x1b[2J") && !shown.contains("\x1b[2J")) << "nothing hides what runs";
-        terminal.type(yes ? "y\n" : "yes please\n");
-        EXPECT_TRUE(child->wait()->ok());
+        test::Terminal terminal(command({"--ask", "write"}), {});
+        ASSERT_TRUE(terminal.shows("Approve? [y/N]"));
+        EXPECT_TRUE(terminal.screen().contains("\\x1b[2J")) << "nothing hides what runs";
+        terminal.type(yes ? "y\r" : "yes please\r");
+        EXPECT_EQ(terminal.wait_for_end(), 0);
         EXPECT_EQ(model.requests().back().results.size(), 1u) << "the model hears of it, and goes on";
         EXPECT_EQ(zelk.home.read("o\x1b[2Jut.txt"), yes ? "x" : "");
     }

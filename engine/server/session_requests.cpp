@@ -34,15 +34,12 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
                                             std::optional<sessions::SessionSelector> resume,
                                             const Cancel& cancel, sessions::LoadedSession* loaded = nullptr) {
     auto session = std::make_unique<ActiveSession>();
-    session->settings = TRY(config::load_settings(folder, load_options(server)))
-    .settings;
-    auto prepared = TRY(agent::prepare_session(session->settings,
-                                               {.workspace = folder,
-                                                .surface = Surface::acp,
-                                                .overrides = server.overrides,
-                                                .resume = std::move(resume)},
-                                               cancel));
-    if (!prepared.session.store) return std::unexpected(prepared.not_saved.value_or(Error{"Io", {}}));
+    const auto settings = TRY(config::load_settings(folder, load_options(server)));
+    session->settings = settings.settings;
+    agent::SessionRequest request{
+        .workspace = folder, .surface = Surface::acp, .overrides = server.overrides};
+    if (resume) request.stored = TRY(agent::open_stored_session(*resume));
+    auto prepared = TRY(agent::prepare_session(settings, std::move(request), cancel));
     session->agent = std::move(prepared.session);
     session->mode = session->agent.mode;
     session->broken_off = prepared.loaded.broken_off;
