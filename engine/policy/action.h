@@ -13,12 +13,16 @@
 
 namespace zelk::policy {
 
+struct DirectPlan;
 struct CommandAction {
     std::string command, cwd, shell_path, every, until, placement_profile;
     enum class Env { clean, user, unset } env{};
     enum class Run { foreground, tty, monitor_stream, monitor_scheduled } run{};
     enum class Placement { local, remote, isolated } placement{};
     bool reload{};  // no grant covers it
+    // When there is one, the command runs by it and by no shell: that is why nobody is asked.
+    std::shared_ptr<const DirectPlan> plan;
+    bool unsafe_git{};  // git would start programs that the repository names
 };
 struct ScopeEntry {
     size_t prefix_length{};
@@ -59,7 +63,18 @@ struct ReviewContext {  // no ask: no reviewer
     std::span<const ModelMessage> conversation;
     unsigned left{};  // in this turn
 };
-enum class PermissionSource : int;
+enum class PermissionSource {
+    configured_rule,  // or nobody had to be asked
+    session_state,    // remembered from before
+    session_grant,
+    interactive_once,
+    interactive_always,
+    auto_mode,
+    auto_classifier,  // the safety review
+    yolo,             // full access
+    js_host,
+    hook
+};
 enum class PermissionOutcome {
     user_denied,
     auto_denied,
@@ -88,8 +103,12 @@ struct ApprovalAnswer {
     enum class Choice { permission_required, once, always, deny, policy_denied } choice{};
     std::string note;  // permission feedback
 };
+std::string_view source_word(PermissionSource source);
+
 Result<Verdict> judge(const Action&, const Permissions&, PermissionMode, const ReviewContext&, const Cancel&);
-Verdict settle(const Action&, const ApprovalAnswer&,
-               Permissions&);  // keeps what "always" allows; the turn stores it
+
+// What follows from the answer to the question that `asked` was. Keeps what "always" allows in the grants;
+// the turn stores it.
+Verdict settle(const Action&, const ApprovalAnswer&, Permissions&, const Verdict& asked = {});
 
 }  // namespace zelk::policy

@@ -1,23 +1,202 @@
+#include <algorithm>
+
+#include "base/files/resolve_path.h"
+#include "base/trace/trace.h"
 #include "engine/policy/action.h"
+#include "engine/policy/approval.h"
+#include "engine/policy/git_programs.h"
+#include "engine/policy/outcomes.h"
+#include "engine/policy/protected_places.h"
+#include "engine/policy/remembered.h"
+#include "engine/policy/routine_commands.h"
+#include "engine/policy/rules.h"
+#include "engine/policy/target.h"
+#include "engine/policy/unavailable_review.h"
 
 namespace zelk::policy {
+namespace {
 
-Result<Verdict> judge(const Action& action, const Permissions&, PermissionMode mode, const ReviewContext&,
-                      const Cancel&) {
-    Verdict verdict;
-    if (mode == PermissionMode::full_access || action.read_only) verdict.decision = Verdict::Decision::run;
+using enum PermissionSource;
+using Rule = PermissionRule::Decision;
+
+constexpr std::string_view kUnsafeGit =
+    "zelk did not run this git command. It could not run git here with every program this repository's "
+    "config names turned off, and plain git could start them. Inspect files with read_file, glob_files or "
+    "grep_files, or ask the user to run git themselves.";
+
+Verdict run(PermissionSource source) { return {.decision = Verdict::Decision::run, .source = source}; }
+
+Verdict refuse(PermissionOutcome outcome, std::string_view message = {}) {
+    return {.decision = Verdict::Decision::refuse, .outcome = outcome, .message = std::string(message)};
+}
+
+Verdict ask() { return {.decision = Verdict::Decision::ask}; }
+
+Verdict ask_by_rule() { return {.decision = Verdict::Decision::ask, .asked_by_rule = true}; }
+
+// What no rule decides and a person or a reviewer must look at.
+Verdict undecided(PermissionMode mode) {
+    if (mode != PermissionMode::auto_) return ask();
+    constexpr auto kCode = ReviewOutcomeCode::reviewer_unconfigured;
+    Verdict verdict = ask();
+    verdict.review = kCode;
+    verdict.message = unavailable_review_message(kCode);
     return verdict;
 }
 
-Verdict settle(const Action&, const ApprovalAnswer& answer, Permissions&) {
-    using Choice = ApprovalAnswer::Choice;
-    Verdict verdict;
-    const bool yes = answer.choice == Choice::once || answer.choice == Choice::always;
-    verdict.decision = yes ? Verdict::Decision::run : Verdict::Decision::refuse;
-    if (answer.choice == Choice::permission_required)
-        verdict.outcome = PermissionOutcome::permission_required;
-    if (answer.choice == Choice::policy_denied) verdict.outcome = PermissionOutcome::policy_denied;
+class Judge {
+public:
+    Judge(const Action& action, const Permissions& permissions, PermissionMode mode, const Cancel& cancel)
+        : action_(action), permissions_(permissions), mode_(mode), cancel_(cancel) {
+        if (!permissions.folders.empty()) workspace_ = permissions.folders[0];
+    }
+
+    Result<Verdict> decide() const {
+        if (is_tool_denied(permissions_.rules, action_)) return refuse(PermissionOutcome::policy_denied);
+        if (auto* change = std::get_if<FileMutation>(&action_.detail)) return decide_change(*change);
+
+        // Every target must be allowed, and there must be one: what names nothing is undecided.
+        bool asked = false, allowed = !action_.targets.empty(), by_grant = false;
+        for (const std::string& target : action_.targets) {
+            auto rule = rule_of(action_, target);
+            if (rule == Rule::deny) return refuse(PermissionOutcome::policy_denied);
+            if (rule == Rule::allow) continue;
+            const bool granted = is_granted_now(action_, target);
+            by_grant |= granted;
+            allowed &= granted;
+            asked |= rule == Rule::ask && !granted;
+        }
+        if (auto verdict = remembered()) return *verdict;
+        if (asked) return ask_by_rule();
+        if (allowed) return run(by_grant ? session_grant : configured_rule);
+        if (action_.read_only) return may_read() ? run(configured_rule) : undecided(mode_);
+        if (auto* command = std::get_if<CommandAction>(&action_.detail)) return decide_command(*command);
+        return undecided(mode_);
+    }
+
+private:
+    std::optional<Rule> rule_of(const Action& action, std::string_view target) const {
+        return rule_decision(permissions_.rules, action, target, workspace_);
+    }
+
+    bool is_granted_now(const Action& action, std::string_view target) const {
+        auto* command = std::get_if<CommandAction>(&action.detail);
+        return !(command && command->reload) && is_granted(permissions_.grants, action, target);
+    }
+
+    std::optional<Verdict> remembered() const {
+        if (!permissions_.remembered) return std::nullopt;
+        auto refused = permissions_.remembered->refused(action_);
+        if (!refused) return std::nullopt;
+        return *refused ? refuse(PermissionOutcome::policy_denied) : run(session_state);
+    }
+
+    bool is_in_folders(std::string_view path) const {
+        return std::ranges::any_of(permissions_.folders,
+                                   [&](const std::string& folder) { return is_inside(path, folder); });
+    }
+
+    // The session's folders are there to be read; a path elsewhere takes a yes.
+    bool may_read() const {
+        return !action_.targets.empty() &&
+               std::ranges::all_of(action_.targets, [&](const std::string& target) {
+                   return !target.starts_with('/') || is_in_folders(target);
+               });
+    }
+
+    Result<Verdict> decide_command(const CommandAction& command) const {
+        if (command.plan) return run(configured_rule);
+        if (mode_ != PermissionMode::auto_) return ask();
+        if (command.unsafe_git) return refuse(PermissionOutcome::policy_denied, kUnsafeGit);
+        const bool plain_run =
+            command.run == CommandAction::Run::foreground || command.run == CommandAction::Run::tty;
+        if (command.reload || !plain_run || command.placement != CommandAction::Placement::local)
+            return undecided(mode_);
+        Routine routine = routine_command(command.command);
+        if (routine == Routine::unless_git_starts_programs) {
+            auto programs = git_programs(command.cwd, cancel_);
+            if (!programs && programs.error() == "Cancelled") return std::unexpected(programs.error());
+            routine = programs && !programs->repository_starts ? Routine::yes : Routine::no;
+        }
+        return routine == Routine::yes ? run(auto_mode) : undecided(mode_);
+    }
+
+    Verdict decide_change(const FileMutation& change) const {
+        Texts folders;
+        for (const ScopeEntry& entry : change.entries)
+            if (entry.prefix_length < change.path.size())
+                folders.push_back(change.path.substr(0, entry.prefix_length));
+        const auto rule = rule_decision(permissions_.rules, action_, change.path, workspace_, folders);
+        const bool is_protected = is_protected_place(change.path);
+        const bool granted = !is_protected && is_granted_now(action_, change.path);
+        if (rule == Rule::deny) return refuse(PermissionOutcome::policy_denied);
+        if (auto verdict = remembered()) return *verdict;
+        if (rule == Rule::ask && !granted) return ask_by_rule();
+
+        // A write tells what the file held, if only that it was the same.
+        const bool must_ask_to_read = change.preimage && !may_read_file(change.path);
+        if (must_ask_to_read) return undecided(mode_);
+        const bool is_near = is_in_folders(change.path);
+        if (rule == Rule::allow || (change.unchanged && is_near)) return run(configured_rule);
+        if (granted) return run(session_grant);
+        if (mode_ == PermissionMode::auto_ && is_near && !is_protected) return run(auto_mode);
+        return undecided(mode_);
+    }
+
+    bool may_read_file(const std::string& path) const {
+        const Action read{.tool = "read_file", .kind = "read", .targets = {path}, .read_only = true};
+        auto rule = rule_of(read, path);
+        return rule != Rule::deny && (rule != Rule::ask || is_granted_now(read, path));
+    }
+
+    const Action& action_;
+    const Permissions& permissions_;
+    PermissionMode mode_;
+    const Cancel& cancel_;
+    std::string_view workspace_;
+};
+
+void keep(const Action& action, Permissions& permissions) {
+    for (PermissionRule& grant : grants_for_session(action)) {
+        const bool covered = std::ranges::any_of(permissions.grants, [&](const PermissionRule& held) {
+            return held.tool == grant.tool && held.value == grant.value &&
+                   held.generation == grant.generation;
+        });
+        if (!covered) permissions.grants.push_back(std::move(grant));
+    }
+}
+
+}  // namespace
+
+std::string_view source_word(PermissionSource source) {
+    static constexpr std::string_view kWords[]{
+        "configured_rule", "session_state",   "session_grant", "interactive_once", "interactive_always",
+        "auto_mode",       "auto_classifier", "yolo",          "js_host",          "hook"};
+    return kWords[static_cast<int>(source)];
+}
+
+Result<Verdict> judge(const Action& action, const Permissions& permissions, PermissionMode mode,
+                      const ReviewContext&, const Cancel& cancel) {
+    if (mode == PermissionMode::full_access) return run(yolo);
+    auto verdict = Judge(action, permissions, mode, cancel).decide();
+    if (verdict && verdict->decision == Verdict::Decision::run)
+        trace("permission", "{} {} runs: {}", action.tool, action.call_id, source_word(verdict->source));
     return verdict;
+}
+
+Verdict settle(const Action& action, const ApprovalAnswer& answer, Permissions& permissions,
+               const Verdict& asked) {
+    switch (answer.choice) {
+        case ApprovalAnswer::Choice::once: return run(interactive_once);
+        case ApprovalAnswer::Choice::always: keep(action, permissions); return run(interactive_always);
+        case ApprovalAnswer::Choice::deny: return refuse(PermissionOutcome::user_denied);
+        case ApprovalAnswer::Choice::policy_denied: return refuse(PermissionOutcome::policy_denied);
+        case ApprovalAnswer::Choice::permission_required: break;
+    }
+    if (!asked.review) return refuse(PermissionOutcome::permission_required);
+    Verdict held = refuse(PermissionOutcome::review_unavailable);
+    held.review = asked.review;
+    return held;
 }
 
 }  // namespace zelk::policy

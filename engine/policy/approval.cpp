@@ -1,0 +1,119 @@
+#include "engine/policy/approval.h"
+
+#include <fmt/format.h>
+
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "base/json/json.h"
+#include "base/text/cut.h"
+#include "base/text/utf8.h"
+#include "engine/policy/protected_places.h"
+#include "engine/policy/risk_note.h"
+#include "engine/policy/rules.h"
+
+namespace zelk::policy {
+namespace {
+
+using Run = CommandAction::Run;
+
+constexpr size_t kLongestLine = 4096;
+
+std::string one_line_of(std::string_view text, size_t bytes = kLongestLine) {
+    return std::string(utf8_prefix(collapse_white_space(text), bytes));
+}
+
+std::string until_clause(const CommandAction& run) {
+    return run.until.empty() ? std::string()
+                             : fmt::format(" until a line matches \"{}\"", one_line_of(run.until, 64));
+}
+
+// The first line above a command: which shell reads it.
+std::string shell_line(const CommandAction& run) {
+    if (run.env == CommandAction::Env::unset) return "# shell.run profile=clean workspace=root-fixed";
+    std::string_view profile = run.env == CommandAction::Env::clean ? "clean" : "user";
+    return fmt::format("# shell.run profile={} shell={}", profile, run.shell_path);
+}
+
+ApprovalPreview command_preview(const CommandAction& run) {
+    ApprovalPreview preview{.command = shell_line(run) + "\n" + run.command};
+    const std::string until = until_clause(run);
+    if (run.run == Run::monitor_stream) {
+        preview.header = "monitor.stream " + one_line_of(run.command);
+        preview.description =
+            fmt::format("Runs in the background as a monitor{}{} it ends, is stopped, or reaches 100 events.",
+                        until, until.empty() ? " until" : ", or until");
+    } else if (run.run == Run::monitor_scheduled) {
+        preview.header = fmt::format("monitor.scheduled {} {}", run.every, one_line_of(run.command));
+        preview.description = fmt::format("Runs every {}{}{} it is stopped, ends, or reaches 100 events.",
+                                          run.every, until, until.empty() ? " until" : ", or until");
+    } else {
+        std::string_view shown = utf8_prefix(run.command, 120);
+        preview.header = fmt::format("shell.run {}{}{}", shown,
+                                     shown.size() < run.command.size() ? "..." : "", risk_note(run.command));
+    }
+    return preview;
+}
+
+std::string always_label(const Action& action) {
+    if (grants_for_session(action).empty()) return {};
+    if (std::holds_alternative<McpIdentity>(action.detail)) return "Allow this MCP tool for this session";
+    if (auto* change = std::get_if<FileMutation>(&action.detail)) {
+        std::string label = change->unchanged ? "Reveal + allow " : "Apply + allow ";
+        if (is_inside(change->path, change->workspace_root))
+            return label + "workspace file access for this session";
+        return label + "file changes under " + std::string(parent_path(change->path)) + " for this session";
+    }
+    std::string_view what = "request";
+    if (action.kind == "bash") what = "exact command";
+    if (action.kind == "monitor:stream") what = "monitor command";
+    if (action.kind.starts_with("monitor:scheduled:")) what = "scheduled command";
+    if (action.kind.starts_with("monitor:reminder:")) what = "reminder";
+    return "Yes, and don't ask again for this " + std::string(what);
+}
+
+}  // namespace
+
+ApprovalRequest approval_request(Action action, const Verdict& verdict) {
+    ApprovalRequest request{.reason = verdict.message, .takes_note = true};
+    request.always_label = always_label(action);
+    if (auto* run = std::get_if<CommandAction>(&action.detail))
+        if (std::string note = risk_note(run->command); !note.empty())
+            request.notes.emplace_back(trim(note, " ()"));
+    request.action = std::move(action);
+    return request;
+}
+
+ApprovalPreview approval_preview(const Action& action, std::string_view title) {
+    if (auto* run = std::get_if<CommandAction>(&action.detail)) return command_preview(*run);
+    ApprovalPreview preview{.header = std::string(title)};
+    if (action.kind.starts_with("monitor:reminder:")) {
+        auto arguments = json::Document::parse(action.arguments_json);
+        if (!arguments) return preview;
+        std::string_view every = trim((*arguments)["every"].text());
+        if (every.empty()) return preview;
+        preview.header = "monitor.reminder " + one_line_of((*arguments)["prompt"].text());
+        preview.description =
+            fmt::format("Sends this reminder every {} until it is stopped or reaches 100 events.", every);
+    } else if (action.host_tool) {
+        preview.command = cut_end(action.arguments_json, kLongestLine);
+    }
+    return preview;
+}
+
+std::vector<PermissionRule> grants_for_session(const Action& action) {
+    std::vector<PermissionRule> grants;
+    if (auto* change = std::get_if<FileMutation>(&action.detail)) {
+        if (is_protected_place(change->path)) return {};
+        const std::string& root = change->workspace_root;
+        std::string files = everything_below(is_inside(change->path, root) ? std::string_view(root)
+                                                                           : parent_path(change->path));
+        for (std::string_view kind : {"edit", "read"}) grants.push_back({std::string(kind), files});
+        return grants;
+    }
+    auto* run = std::get_if<CommandAction>(&action.detail);
+    if (run && run->reload) return {};
+    for (const std::string& target : action.targets) grants.push_back(grant_for(action, target));
+    return grants;
+}
+
+}  // namespace zelk::policy

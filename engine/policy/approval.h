@@ -1,0 +1,25 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/policy/action.h"
+
+namespace zelk::policy {
+
+// What a person is asked about. The request's notes and label are words of ours; commands, paths and prompts
+// in it are a model's: whoever shows them escapes them.
+ApprovalRequest approval_request(Action action, const Verdict& verdict);
+
+// What an approval shows of an action: a line that names it, for monitors how long they go on, and for
+// commands how and what they run. `title`: of the call, for what isn't a command.
+struct ApprovalPreview {
+    std::string header, description, command;
+};
+ApprovalPreview approval_preview(const Action& action, std::string_view title);
+
+// What "always" allows from now on in this session. For a change in the workspace: the files in it. None for
+// what a person must see each time.
+std::vector<PermissionRule> grants_for_session(const Action& action);
+
+}  // namespace zelk::policy

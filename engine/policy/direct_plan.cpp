@@ -1,0 +1,293 @@
+#include "engine/policy/direct_plan.h"
+
+#include <algorithm>
+#include <optional>
+#include <span>
+
+#include "base/text/cut.h"
+#include "engine/policy/git_programs.h"
+#include "engine/policy/shell_tokens.h"
+
+namespace zelk::policy {
+namespace {
+
+using enum RiskClass;
+using Stage = DirectPlan::Stage;
+using Planned = std::expected<Stage, RiskClass>;
+using Words = std::span<const std::string>;
+
+constexpr size_t kLongestCommand = 8192, kMostStages = 8;
+
+std::unexpected<RiskClass> refuse(RiskClass risk) { return std::unexpected(risk); }
+
+bool is_one_of(std::string_view word, std::initializer_list<std::string_view> words) {
+    return std::ranges::find(words, word) != words.end();
+}
+
+// The first character outside of quotes that only a shell understands.
+std::optional<RiskClass> shell_syntax(std::string_view text) {
+    char quote = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+        char c = text[i], next = i + 1 < text.size() ? text[i + 1] : '\0';
+        if (quote == '\'') {
+            if (c == quote) quote = 0;
+        } else if (quote == '"') {
+            if (c == '$' || c == '`') return dynamic_shell;
+            if (c == '\\' || c == '\n') return unsupported_shell;
+            if (c == quote) quote = 0;
+        } else {
+            switch (c) {
+                case '\'':
+                case '"': quote = c; break;
+                case '\\': ++i; break;  // an escaped quote opens nothing
+                case '>': return filesystem_write;
+                case '&': return next == '>' ? filesystem_write : unsupported_shell;
+                case '<':
+                    if (next == '>') return filesystem_write;
+                    if (next == '(') return dynamic_shell;
+                    if (next == '&' || next == '<') return unsupported_shell;
+                    break;
+                case '|':
+                    if (next == '|') return unsupported_shell;
+                    break;
+                case '\n':
+                case '#':
+                case '(':
+                case ')':
+                case ';':
+                case '{':
+                case '}': return unsupported_shell;
+                case '$':
+                case '*':
+                case '?':
+                case '[':
+                case '`':
+                case '~': return dynamic_shell;
+                default: break;
+            }
+        }
+    }
+    return quote == 0 ? std::nullopt : std::optional(unsupported_shell);
+}
+
+bool is_count(std::string_view text) {
+    if (text.empty() || text.size() > 9 || text[0] == '_' || text.back() == '_') return false;
+    return text.find_first_not_of("0123456789_") == std::string_view::npos;
+}
+
+std::string plain_count(std::string_view text) {
+    std::string digits(text);
+    std::erase(digits, '_');
+    return digits;
+}
+
+// Single-letter options, also several behind one dash, of those that are known to be harmless.
+bool take_letters(std::string_view word, std::string_view known, Texts& argv) {
+    if (word.size() < 2 || word[0] != '-' || word.find_first_not_of(known, 1) != std::string_view::npos)
+        return false;
+    for (char letter : word.substr(1)) argv.push_back(std::string("-") + letter);
+    return true;
+}
+
+Planned plan_ls(Words words) {
+    Stage stage{.argv = {"/bin/ls"}};
+    size_t i = 0;
+    while (i < words.size() && take_letters(words[i], "1AFadnp", stage.argv)) ++i;
+    if (i < words.size() && words[i] == "--")
+        ++i;
+    else if (std::ranges::any_of(words.subspan(i), [](auto& word) { return word.starts_with('-'); }))
+        return refuse(unsupported_argument);
+    if (i < words.size()) stage.argv.emplace_back("--");
+    stage.argv.insert(stage.argv.end(), words.begin() + i, words.end());
+    return stage;
+}
+
+Planned plan_wc(Words words) {
+    Stage stage{.argv = {"/usr/bin/wc"}};
+    for (const std::string& word : words)
+        if (!take_letters(word, "Lclmw", stage.argv)) return refuse(unsupported_argument);
+    return stage;
+}
+
+Planned plan_head_or_tail(const std::string& program, Words words) {
+    if (words.empty()) return Stage{.argv = {"/usr/bin/" + program, "-n", "10"}};
+    if (words.size() != 2 || words[0] != "-n" || !is_count(words[1])) return refuse(unsupported_argument);
+    std::string count = plain_count(words[1]);
+    if (std::stoul(count) > 10'000) return refuse(unsupported_argument);
+    return Stage{.argv = {"/usr/bin/" + program, "-n", std::move(count)}};
+}
+
+Planned plan_grep(Words words) {
+    Stage stage{.argv = {"/usr/bin/grep"}};
+    size_t i = 0;
+    while (i < words.size() && take_letters(words[i], "EFinv", stage.argv)) ++i;
+    const bool ended = i < words.size() && words[i] == "--";
+    i += ended;
+    if (i + 1 != words.size() || (!ended && words[i].starts_with('-'))) return refuse(unsupported_argument);
+    stage.argv.emplace_back("--");
+    stage.argv.push_back(words[i]);
+    return stage;
+}
+
+// The format may only put its arguments one after the other.
+Planned plan_printf(Words words) {
+    if (words.empty() || words[0].empty() || words[0][0] == '-') return refuse(unsupported_argument);
+    const std::string& format = words[0];
+    size_t wanted = 0;
+    for (size_t i = 0; i < format.size(); ++i) {
+        char c = format[i], next = i + 1 < format.size() ? format[i + 1] : '\0';
+        if (c < ' ' || c > '~') return refuse(unsupported_argument);
+        if (c == '%' && next != '%' && next != 's') return refuse(unsupported_argument);
+        if (c == '\\' && next != 'n') return refuse(unsupported_argument);
+        wanted += c == '%' && next == 's';
+        i += c == '%' || c == '\\';
+    }
+    Words values = words.subspan(1);
+    if (values.size() != wanted ||
+        std::ranges::any_of(values, [](auto& value) { return value.starts_with("--"); }))
+        return refuse(unsupported_argument);
+    Stage stage{.argv = {"/usr/bin/printf"}};
+    stage.argv.insert(stage.argv.end(), words.begin(), words.end());
+    return stage;
+}
+
+struct GitContext {  // asked once for a whole pipeline
+    const std::string& folder;
+    const Cancel& cancel;
+    std::optional<GitPrograms> programs;
+};
+
+std::optional<std::string_view> git_option(std::string_view subcommand, std::string_view word) {
+    if (subcommand == "status") {
+        if (word == "-s") return "--short";
+        if (word == "-b") return "--branch";
+        if (is_one_of(word, {"--short", "--branch", "--porcelain", "--porcelain=v1", "-z",
+                             "--untracked-files=no", "--untracked-files=normal", "--untracked-files=all"}))
+            return word;
+    } else if (subcommand == "diff") {
+        if (is_one_of(word, {"--cached", "--staged", "--stat", "--shortstat", "--numstat", "--name-only",
+                             "--name-status", "--check", "--no-renames"}))
+            return word;
+    } else if (is_one_of(word, {"--oneline", "--stat", "--shortstat", "--name-only", "--name-status",
+                                "--no-merges", "--decorate", "--decorate=short", "--decorate=no"})) {
+        return word;
+    }
+    return std::nullopt;
+}
+
+Planned plan_git(Words words, GitContext& git, bool last_stage) {
+    if (words.empty() || !is_one_of(words[0], {"status", "diff", "log"})) return refuse(command_owned_input);
+    const std::string& subcommand = words[0];
+    Texts options{subcommand, "--ignore-submodules=all"};
+    if (subcommand != "status")
+        options.insert(options.end(), {"--no-textconv", "--no-ext-diff", "--color=never"});
+    // What counts the commits, or looks for one, must see them all.
+    if (subcommand == "log" && last_stage) options.emplace_back("--max-count=100");
+    for (size_t i = 1; i < words.size(); ++i) {
+        std::string_view word = words[i];
+        if (word == "--") {
+            options.insert(options.end(), words.begin() + i, words.end());
+            break;
+        }
+        if (subcommand == "log" && word == "-n" && i + 1 < words.size() && is_count(words[i + 1])) {
+            options.push_back("--max-count=" + plain_count(words[++i]));
+        } else if (subcommand == "log" && word.starts_with("--max-count=") && is_count(word.substr(12))) {
+            options.push_back("--max-count=" + plain_count(word.substr(12)));
+        } else if (auto option = git_option(subcommand, word)) {
+            options.emplace_back(*option);
+        } else {
+            return refuse(unsupported_argument);
+        }
+    }
+    if (!git.programs) {
+        auto programs = git_programs(git.folder, git.cancel);
+        if (!programs) return refuse(unsafe_git);
+        git.programs = *std::move(programs);
+    }
+    Stage stage{.argv = {std::string(kGit), "--no-pager", "--no-optional-locks"}, .git = true};
+    stage.argv.insert(stage.argv.end(), git.programs->off.begin(), git.programs->off.end());
+    stage.argv.insert(stage.argv.end(), options.begin(), options.end());
+    return stage;
+}
+
+Planned plan_stage(Words words, GitContext& git, bool last_stage) {
+    const std::string& program = words[0];
+    Words rest = words.subspan(1);
+    if (program.contains('=')) return refuse(dynamic_shell);
+    if (program == "git") return plan_git(rest, git, last_stage);
+    if (program == "ls") return plan_ls(rest);
+    if (program == "wc") return plan_wc(rest);
+    if (program == "head" || program == "tail") return plan_head_or_tail(program, rest);
+    if (program == "grep") return plan_grep(rest);
+    if (program == "printf") return plan_printf(rest);
+    if (program == "cat") {
+        if (!rest.empty()) return refuse(unsupported_argument);
+        return Stage{.argv = {"/bin/cat"}};
+    }
+    if (program == "pwd") {
+        if (rest.size() > 1 || (rest.size() == 1 && rest[0] != "-P")) return refuse(unsupported_argument);
+        return Stage{.argv = {"/bin/pwd", "-P"}};
+    }
+    if (is_one_of(program, {"touch", "rm", "mkdir", "rmdir", "mv", "cp", "install", "chmod", "chown", "ln"}))
+        return refuse(filesystem_write);
+    if (is_one_of(program, {"curl", "wget", "ssh", "scp", "nc"})) return refuse(network_access);
+    if (is_one_of(program,
+                  {"sh", "bash", "zsh", "dash", "env", "xargs", "sudo", "doas", "kill", "pkill", "nohup"}))
+        return refuse(process_or_system);
+    return refuse(unknown_command);
+}
+
+}  // namespace
+
+std::string_view risk_class_word(RiskClass risk) {
+    static constexpr std::string_view kWords[]{"filesystem_write",
+                                               "network_access",
+                                               "process_or_system",
+                                               "background_process",
+                                               "dynamic_shell",
+                                               "unsupported_shell",
+                                               "unsupported_platform",
+                                               "unsupported_input_redirect",
+                                               "unsupported_argument",
+                                               "command_owned_input",
+                                               "unknown_command",
+                                               "planning_failure",
+                                               "unsafe_git"};
+    return kWords[static_cast<int>(risk)];
+}
+
+std::expected<DirectPlan, RiskClass> plan_direct_command(std::string_view command, const std::string& folder,
+                                                         const Cancel& cancel) {
+    command = trim(command, " \t\n");
+    if (command.empty()) return refuse(unknown_command);
+    if (command.size() > kLongestCommand) return refuse(unsupported_argument);
+    if (command.contains('\r')) return refuse(unsupported_shell);
+    if (auto risk = shell_syntax(command)) return refuse(*risk);
+    auto tokens = shell_tokens(command);
+    if (!tokens) return refuse(unsupported_shell);
+
+    std::vector<Texts> stages(1);
+    for (const ShellToken& token : *tokens) {
+        const bool is_operator = std::string_view("&|<>(){};").contains(token.raw[0]);
+        if (is_operator && token.text == "|") {
+            stages.emplace_back();
+        } else if (is_operator) {
+            return refuse(token.text == "<" ? unsupported_input_redirect : unsupported_shell);
+        } else {
+            stages.back().push_back(token.text);
+        }
+    }
+    if (stages.size() > kMostStages) return refuse(process_or_system);
+
+    DirectPlan plan;
+    GitContext git{folder, cancel, {}};
+    for (const Texts& words : stages) {
+        if (words.empty()) return refuse(unsupported_shell);
+        auto stage = plan_stage(words, git, &words == &stages.back());
+        if (!stage) return refuse(stage.error());
+        plan.stages.push_back(*std::move(stage));
+    }
+    return plan;
+}
+
+}  // namespace zelk::policy

@@ -1,0 +1,45 @@
+#pragma once
+#include <expected>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/sync/cancel.h"
+#include "engine/conversation/choices.h"
+
+namespace zelk::policy {
+
+// A short pipeline of programs that only read, with every argument as it will be passed: it can run without a
+// shell and without anybody's approval. For `git status`, `ls -a src`, `git log -n 5 | head -n 3`.
+struct DirectPlan {
+    struct Stage {
+        Texts argv;  // an absolute program first
+        bool git{};
+        bool operator==(const Stage&) const = default;
+    };
+    std::vector<Stage> stages;
+};
+
+// Why a command needs a shell, as it is traced.
+enum class RiskClass {
+    filesystem_write,
+    network_access,
+    process_or_system,
+    background_process,
+    dynamic_shell,
+    unsupported_shell,
+    unsupported_platform,
+    unsupported_input_redirect,
+    unsupported_argument,
+    command_owned_input,
+    unknown_command,
+    planning_failure,
+    unsafe_git  // git would start what the repository's configuration names
+};
+std::string_view risk_class_word(RiskClass risk);
+
+// `folder`: where it will run. Starts git to ask for its settings when the command is one of git's.
+std::expected<DirectPlan, RiskClass> plan_direct_command(std::string_view command, const std::string& folder,
+                                                         const Cancel& cancel = Cancel::never());
+
+}  // namespace zelk::policy

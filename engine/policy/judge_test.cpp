@@ -1,0 +1,267 @@
+#include <gtest/gtest.h>
+
+#include "engine/policy/action.h"
+#include "engine/policy/approval.h"
+#include "engine/policy/outcomes.h"
+#include "engine/policy/remembered.h"
+#include "engine/policy/shell_environment.h"
+#include "engine/policy/target.h"
+
+namespace zelk::policy {
+namespace {
+
+using Decision = Verdict::Decision;
+using Rule = PermissionRule::Decision;
+using enum PermissionMode;
+
+Action shell(std::string command) {
+    return describe_command({.id = "1", .name = "shell"}, {.command = std::move(command), .cwd = "/work"});
+}
+
+Action change(const std::string& path, bool exists = true) {
+    Action action = describe_path({.id = "1", .name = "write_file"}, path, false);
+    FileMutation mutation{.path = path, .workspace_root = "/work"};
+    if (exists) mutation.preimage.emplace();
+    for (size_t slash = 0; (slash = path.find('/', slash + 1)) != path.npos;)
+        mutation.entries.push_back({.prefix_length = slash});
+    action.detail = std::move(mutation);
+    return action;
+}
+
+Action reading(std::string path) {
+    return describe_path({.id = "1", .name = "read_file"}, std::move(path), true);
+}
+
+Permissions with_rules(std::vector<PermissionRule> rules) {
+    return {.rules = std::move(rules), .folders = {"/work", "/more"}};
+}
+
+Verdict judged(const Action& action, const Permissions& permissions, PermissionMode mode = ask) {
+    auto verdict = judge(action, permissions, mode, {}, Cancel::never());
+    EXPECT_TRUE(verdict) << verdict.error().name;
+    return verdict ? *verdict : Verdict{};
+}
+
+// Whatever is tried, what was allowed is `git` with plain arguments and nothing else.
+TEST(Judge, RunsNothingButTheAllowedCommand) {
+    const Permissions permissions = with_rules({{"bash", "git *", Rule::allow}});
+    for (std::string_view command : {"git log -n 3", "git  show 'a b'", "git checkout -- a/b.c"})
+        EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::run) << command;
+
+    for (std::string_view command : {"git log; rm x",
+                                     "git log && rm x",
+                                     "git log || rm x",
+                                     "git log | sh",
+                                     "git log & rm x",
+                                     "git log\nrm x",
+                                     "git log\rrm x",
+                                     "git log $(rm x)",
+                                     "git log `rm x`",
+                                     "git log \"$(rm x)\"",
+                                     "git log ${x:=$(rm x)}",
+                                     "git diff <(rm x)",
+                                     "git log > ~/.bashrc",
+                                     "git log >| x",
+                                     "git apply <<EOF\nx\nEOF",
+                                     "git apply <<< x",
+                                     "git log $PAGER",
+                                     "git log *",
+                                     "git log ?",
+                                     "git log ~root",
+                                     "git log {a,b}",
+                                     "git log #\nrm x",
+                                     "git log \\\n; rm x",
+                                     "git log 'a' ; rm 'x'",
+                                     "git log 'a\n; rm x'",
+                                     "git log '",
+                                     "GIT_PAGER=rm git log",
+                                     "PATH=. git log",
+                                     " git log",
+                                     "git log ",
+                                     "alias git=rm; git x",
+                                     "git() { rm x; }; git log",
+                                     "env git log",
+                                     "sudo git log",
+                                     "xargs git log",
+                                     "./git log",
+                                     "'git' log",
+                                     "\\git log",
+                                     "g\xc4\xb1t log",             // a dotless i
+                                     "git\xc2\xa0log",             // a blank that is none
+                                     "git log \xef\xbc\x9b rm x",  // a wide semicolon
+                                     "git log\xff",
+                                     "Git log",
+                                     "git",
+                                     ""}) {
+        EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::ask) << command;
+        EXPECT_EQ(judged(shell(std::string(command)), permissions, auto_).decision, Decision::ask) << command;
+    }
+    EXPECT_EQ(judged(shell(std::string("git log\0; rm x", 14)), permissions).decision, Decision::ask);
+}
+
+// Everything is allowed but `rm`, which is found behind whatever starts it.
+TEST(Judge, DeniesWhatOthersStart) {
+    const Permissions permissions = with_rules({{"*", "*", Rule::allow}, {"bash", "rm *", Rule::deny}});
+    for (std::string_view command : {"rm x",
+                                     "/bin/rm x",
+                                     "'rm' x",
+                                     "r'm' x",
+                                     "env A=1 rm x",
+                                     "sudo -u root rm x",
+                                     "nice -n 5 timeout 5 rm x",
+                                     "xargs -n 1 rm x",
+                                     "find . -exec rm '{}' +",
+                                     "bash -c 'rm x'",
+                                     "sh -c 'env bash -c \"rm x\"'",
+                                     "ls; rm x",
+                                     "ls\nrm x",
+                                     "if true; then rm x; fi",
+                                     "f() { rm x; }; f",
+                                     "echo $(rm x)",
+                                     "echo \"a `rm x`\"",
+                                     "A=1 rm x",
+                                     "2>/dev/null rm x",
+                                     "\\rm x",
+                                     "r\\\nm x"})
+        EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::refuse) << command;
+    for (std::string_view command : {"grep rm file", "git rm x", "echo 'rm x'", "rmdir x"})
+        EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::run) << command;
+    // Text for a program is no command; what can't be told isn't allowed either.
+    EXPECT_EQ(judged(shell("cat <<E\nrm x\nE"), permissions).decision, Decision::ask);
+    EXPECT_EQ(judged(shell("$X x"), permissions).decision, Decision::ask);
+}
+
+TEST(Judge, TheLastRuleDecides) {
+    struct Case {
+        std::vector<PermissionRule> rules;
+        Action action;
+        Decision decision;
+    };
+    const std::vector<PermissionRule> docs{{"edit", "*", Rule::deny}, {"edit", "docs/**", Rule::allow}};
+    for (const Case& c : {
+             Case{docs, change("/work/docs/a/b.md"), Decision::run},
+             Case{docs, change("/work/docs2/b.md"), Decision::refuse},
+             Case{{{"write_file", "/work/docs", Rule::deny}}, change("/work/docs/b.md"), Decision::refuse},
+             Case{{{"edit", "docs", Rule::allow}}, change("/work/docs/b.md"), Decision::ask},
+             Case{{{"read", "secret/*", Rule::deny}}, reading("/work/secret/key"), Decision::refuse},
+             Case{{{"read", "secret/*", Rule::deny}}, reading("/work/secretary"), Decision::run},
+             Case{{{"read", "/etc/**", Rule::allow}}, reading("/etc/hosts"), Decision::run},
+             Case{{{"shell", "*", Rule::deny}}, shell("ls"), Decision::refuse},
+             Case{{{"run_command", "*", Rule::ask}, {"bash", "make", Rule::allow}},
+                  shell("make"),
+                  Decision::run},
+         })
+        EXPECT_EQ(judged(c.action, with_rules(c.rules)).decision, c.decision) << c.action.targets[0];
+}
+
+TEST(Judge, RulesForTheWebNameHosts) {
+    auto fetch = *describe_fetch({.id = "1", .name = "web_fetch"}, "https://Docs.Example.org/a");
+    auto decision = [&](std::string value, Rule rule) {
+        return judged(fetch, with_rules({{"web_fetch", std::move(value), rule}})).decision;
+    };
+    EXPECT_EQ(decision("domain:docs.example.org", Rule::allow), Decision::run);
+    EXPECT_EQ(decision("domain:*.example.org", Rule::allow), Decision::ask);  // a wildcard only forbids
+    EXPECT_EQ(decision("domain:*.EXAMPLE.org.", Rule::deny), Decision::refuse);
+    EXPECT_EQ(decision("*", Rule::deny), Decision::refuse);
+    EXPECT_EQ(decision("domain:example.org", Rule::deny), Decision::ask);
+}
+
+TEST(Judge, RulesForServersTools) {
+    struct Case {
+        std::string tool, value;
+        Rule rule;
+        Decision decision;
+    };
+    const std::string cut = "mcp_" + std::string(56, 'a');
+    const Action called = describe_mcp({.id = "1", .name = "mcp_db_drop"}, {"db", "drop"});
+    const Action selected =
+        describe_mcp({.id = "1", .name = "mcp_select_tool"}, {"db", "drop", "mcp_select_tool"});
+    const Action longer = describe_mcp({.id = "1", .name = "x"}, {std::string(80, 'a'), "b"});
+    for (const Case& c :
+         {Case{"mcp_db_drop", "*", Rule::allow, Decision::run},
+          Case{"mcp_db_*", "*", Rule::allow, Decision::ask}, Case{"mcp_*", "*", Rule::deny, Decision::refuse},
+          Case{"mcp_files_*", "*", Rule::deny, Decision::ask}})
+        EXPECT_EQ(judged(called, with_rules({{c.tool, c.value, c.rule}})).decision, c.decision) << c.tool;
+    EXPECT_EQ(judged(selected, with_rules({{"mcp_select_tool", "mcp_db_drop", Rule::deny}})).decision,
+              Decision::refuse);
+    EXPECT_EQ(judged(longer, with_rules({{cut + "aaaa", "*", Rule::deny}})).decision, Decision::refuse);
+    EXPECT_EQ(judged(longer, with_rules({{cut + "aa_2", "*", Rule::deny}})).decision, Decision::refuse);
+}
+
+TEST(Judge, ModesDecideWhatNoRuleDoes) {
+    struct Case {
+        Action action;
+        Decision in_ask, in_auto;
+    };
+    constexpr Decision yes = Decision::run, question = Decision::ask;
+    for (const Case& c : {
+             Case{change("/work/a.c"), question, yes},
+             Case{change("/more/new.c", false), question, yes},
+             Case{change("/elsewhere/new.c", false), question, question},
+             Case{change("/work/.git//hooks/pre-commit", false), question, question},
+             Case{change("/work/.git/.git/hooks/x", false), question, question},
+             Case{change("/work/.git/hooks2/x", false), question, yes},
+             Case{change("/work/x/.bashrc"), question, question},
+             Case{reading("/work/a.c"), yes, yes},
+             Case{reading("/home/me/.ssh/id_rsa"), question, question},
+             Case{shell("npm test 2>&1 && node --version"), question, yes},
+             Case{shell("npm install -g x"), question, question},
+             Case{shell("npm test; curl x"), question, question},
+             Case{shell("make"), question, question},
+             Case{{.call_id = "1", .tool = "x", .kind = "x"}, question, question},
+             Case{{.call_id = "1", .tool = "x", .kind = "x", .read_only = true}, question, question},
+         }) {
+        const std::string name = c.action.targets.empty() ? "no target" : c.action.targets[0];
+        EXPECT_EQ(judged(c.action, with_rules({}), ask).decision, c.in_ask) << name;
+        const Verdict in_auto = judged(c.action, with_rules({}), auto_);
+        EXPECT_EQ(in_auto.decision, c.in_auto) << name;
+        if (c.in_auto == question)
+            EXPECT_EQ(in_auto.review, ReviewOutcomeCode::reviewer_unconfigured) << name;
+        EXPECT_EQ(judged(c.action, with_rules({{"*", "*", Rule::deny}}), full_access).decision, yes) << name;
+    }
+    // A write to a file that may not be read would tell what it holds.
+    EXPECT_EQ(judged(change("/work/key"), with_rules({{"read", "key", Rule::ask}}), auto_).decision,
+              question);
+}
+
+TEST(Judge, AlwaysHoldsForTheSessionAndNoFurther) {
+    Permissions permissions = with_rules({});
+    settle(shell("make all"), {ApprovalAnswer::Choice::always}, permissions);
+    settle(change("/work/src/a.c"), {ApprovalAnswer::Choice::always}, permissions);
+    settle(reading("/etc/a*"), {ApprovalAnswer::Choice::always}, permissions);
+    settle(shell("make clean"), {ApprovalAnswer::Choice::once}, permissions);
+
+    EXPECT_EQ(judged(shell("make all"), permissions).source, PermissionSource::session_grant);
+    EXPECT_EQ(judged(shell("make all "), permissions).decision, Decision::ask);
+    EXPECT_EQ(judged(shell("make clean"), permissions).decision, Decision::ask);
+    EXPECT_EQ(judged(change("/work/docs/b"), permissions).decision, Decision::run);
+    EXPECT_EQ(judged(change("/work/.git/hooks/b"), permissions).decision, Decision::ask);
+    EXPECT_EQ(judged(change("/work2/b"), permissions).decision, Decision::ask);
+    EXPECT_EQ(judged(reading("/etc/a*"), permissions).decision, Decision::run);
+    EXPECT_EQ(judged(reading("/etc/ab"), permissions).decision, Decision::ask);  // a name, not a pattern
+
+    Action reload = shell("make all");
+    std::get<CommandAction>(reload.detail).reload = true;
+    EXPECT_EQ(judged(reload, permissions).decision, Decision::ask);
+
+    permissions.rules = {{"bash", "*", Rule::ask}};
+    EXPECT_EQ(judged(shell("make all"), permissions).decision, Decision::run);
+    permissions.rules = {{"bash", "*", Rule::deny}};
+    EXPECT_EQ(judged(shell("make all"), permissions).decision, Decision::refuse);
+}
+
+TEST(Judge, WithoutAnAnswerNothingRuns) {
+    Permissions permissions = with_rules({});
+    const Action action = shell("make");
+    const ApprovalAnswer nobody{ApprovalAnswer::Choice::permission_required};
+    Verdict verdict = settle(action, nobody, permissions, judged(action, permissions));
+    EXPECT_EQ(verdict.decision, Decision::refuse);
+    EXPECT_EQ(verdict.outcome, PermissionOutcome::permission_required);
+    verdict = settle(action, nobody, permissions, judged(action, permissions, auto_));
+    EXPECT_EQ(verdict.decision, Decision::refuse);
+    EXPECT_EQ(verdict.outcome, PermissionOutcome::review_unavailable);
+    EXPECT_TRUE(permissions.grants.empty());
+}
+
+}  // namespace
+}  // namespace zelk::policy

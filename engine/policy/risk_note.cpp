@@ -1,0 +1,189 @@
+#include "engine/policy/risk_note.h"
+
+#include <algorithm>
+#include <optional>
+#include <span>
+
+#include "engine/policy/shell_reading.h"
+
+namespace zelk::policy {
+namespace {
+
+using Words = std::span<const std::string>;
+
+enum class Loss { files, version_control };
+
+bool is_one_of(std::string_view word, std::initializer_list<std::string_view> words) {
+    return std::ranges::find(words, word) != words.end();
+}
+
+// Assignments that change nothing about what a command does.
+bool is_harmless_assignment(std::string_view word) {
+    return is_assignment(word) && is_one_of(word.substr(0, word.find('=')), {"CI",
+                                                                             "NODE_ENV",
+                                                                             "BUN_ENV",
+                                                                             "DENO_ENV",
+                                                                             "PYTHONUNBUFFERED",
+                                                                             "PYTHONWARNINGS",
+                                                                             "RUST_LOG",
+                                                                             "RUST_BACKTRACE",
+                                                                             "TERM",
+                                                                             "COLORTERM",
+                                                                             "NO_COLOR",
+                                                                             "FORCE_COLOR",
+                                                                             "CLICOLOR",
+                                                                             "CLICOLOR_FORCE",
+                                                                             "LANG",
+                                                                             "LC_ALL",
+                                                                             "LC_CTYPE",
+                                                                             "LC_MESSAGES",
+                                                                             "TZ",
+                                                                             "CC",
+                                                                             "CXX",
+                                                                             "AR",
+                                                                             "AS",
+                                                                             "LD",
+                                                                             "CFLAGS",
+                                                                             "CXXFLAGS",
+                                                                             "CPPFLAGS",
+                                                                             "LDFLAGS",
+                                                                             "MAKEFLAGS",
+                                                                             "CMAKE_BUILD_TYPE"});
+}
+
+bool is_duration(std::string_view word) {
+    if (!word.empty() && std::string_view("smhd").contains(word.back())) word.remove_suffix(1);
+    return !word.empty() && word[0] != '.' && word.back() != '.' && std::ranges::count(word, '.') <= 1 &&
+           word.find_first_not_of("0123456789.") == std::string_view::npos;
+}
+
+Words without_wrappers(Words words) {
+    auto at = [&](size_t i) { return i < words.size() ? std::string_view(words[i]) : std::string_view(); };
+    while (!words.empty()) {
+        size_t skipped = 0;
+        if (is_harmless_assignment(at(0)) || is_one_of(at(0), {"unbuffer", "nohup", "time"})) {
+            skipped = 1;
+        } else if (at(0) == "env" && is_harmless_assignment(at(1))) {
+            skipped = 2;
+        } else if (at(0) == "nice") {
+            bool digit = at(1).size() > 1 && at(1)[0] == '-' && at(1)[1] >= '0' && at(1)[1] <= '9';
+            skipped = at(1) == "-n" ? 3 : digit ? 2 : 1;
+        } else if (at(0) == "timeout" && is_duration(at(1))) {
+            skipped = 2;
+        } else if (at(0) == "stdbuf") {
+            skipped = 1;
+            while (at(skipped).starts_with('-'))
+                skipped +=
+                    is_one_of(at(skipped), {"-i", "-o", "-e", "--input", "--output", "--error"}) ? 2 : 1;
+        }
+        if (skipped == 0) break;
+        words = words.subspan(std::min(skipped, words.size()));
+    }
+    return words;
+}
+
+bool has_letter(std::string_view word, char letter) {  // in -fdn
+    return word.size() > 1 && word[0] == '-' && word[1] != '-' && word.contains(letter);
+}
+
+std::optional<Loss> git_loss(Words words) {
+    while (!words.empty() && words[0].starts_with('-')) {
+        bool ended = words[0] == "--";
+        bool has_value =
+            is_one_of(words[0], {"-C", "-c", "--git-dir", "--work-tree", "--namespace", "--config-env"});
+        words = words.subspan(std::min<size_t>(has_value ? 2 : 1, words.size()));
+        if (ended) break;
+    }
+    if (words.empty()) return std::nullopt;
+    const std::string& subcommand = words[0];
+    bool dry_run = false, hard = false, has_paths = false;
+    for (size_t i = 1; i < words.size(); ++i) {
+        std::string_view word = words[i];
+        if (word == "--") {
+            has_paths |= i + 1 < words.size();
+            break;
+        }
+        if (is_one_of(word, {"--help", "--version"}) || has_letter(word, 'h')) return std::nullopt;
+        dry_run |= word == "--dry-run" || has_letter(word, 'n');
+        hard |= word == "--hard";
+        has_paths |= !word.starts_with('-') || word == "-" || word.starts_with("--pathspec-from-file");
+        const bool excludes = subcommand == "clean" && (word == "--exclude" || has_letter(word, 'e'));
+        if (excludes || word == "--pathspec-from-file") ++i;
+    }
+    if (subcommand == "reset" && hard) return Loss::version_control;
+    if ((subcommand == "clean" || (subcommand == "rm" && has_paths)) && !dry_run) return Loss::files;
+    return std::nullopt;
+}
+
+std::optional<Loss> removal(std::string_view program, Words words) {
+    if (!is_one_of(program, {"rm", "rmdir", "unlink", "shred"})) return std::nullopt;
+    for (size_t i = 0; i < words.size(); ++i) {
+        std::string_view word = words[i];
+        if (is_one_of(word, {"--help", "--version"})) return std::nullopt;
+        if (word == "--") return i + 1 < words.size() ? std::optional(Loss::files) : std::nullopt;
+        if (!word.starts_with('-') || word == "-") return Loss::files;
+        if (program == "shred" && is_one_of(word, {"-n", "-s", "--iterations", "--size", "--random-source"}))
+            ++i;
+    }
+    return std::nullopt;
+}
+
+std::optional<Loss> loss_of(const ShellReading& reading, int depth);
+
+std::optional<Loss> command_loss(Words words, int depth) {
+    while (!words.empty() && is_assignment(words[0])) words = words.subspan(1);
+    if (words.empty()) return std::nullopt;
+    std::string_view program = words[0];
+    Words rest = words.subspan(1);
+    if (program == "su") {
+        auto option = std::ranges::find(rest, "-c");
+        if (rest.end() - option < 2 || depth == 0) return std::nullopt;
+        return loss_of(read_shell(*(option + 1)), depth - 1);
+    }
+    if (program == "sudo" || program == "doas") {
+        while (!rest.empty() && (rest[0].starts_with('-') || is_assignment(rest[0]))) {
+            bool ended = rest[0] == "--";
+            bool has_value =
+                is_one_of(rest[0], {"-u", "-g", "-h", "-p", "-C", "-T", "-U", "--user", "--group", "--host",
+                                    "--prompt", "--close-from", "--command-timeout", "--other-user"});
+            rest = rest.subspan(std::min<size_t>(has_value ? 2 : 1, rest.size()));
+            if (ended) break;
+        }
+        return command_loss(rest, depth);
+    }
+    program = program_name(program);
+    return program == "git" ? git_loss(rest) : removal(program, rest);
+}
+
+std::optional<Loss> loss_of(const ShellReading& reading, int depth) {
+    if (!reading.simple) return std::nullopt;
+    for (const Texts& words : reading.commands)
+        if (auto loss = command_loss(without_wrappers(words), depth)) return loss;
+    return std::nullopt;
+}
+
+std::string_view better_tool(Words words) {
+    while (!words.empty() && is_harmless_assignment(words[0])) words = words.subspan(1);
+    if (words.empty()) return {};
+    if (is_one_of(words[0], {"cat", "less", "more"})) return " (safer: use read_file for file inspection)";
+    if (is_one_of(words[0], {"ls", "find"})) return " (safer: use glob_files for discovery)";
+    if (is_one_of(words[0], {"grep", "egrep", "fgrep", "rg", "ag"}))
+        return " (safer: use grep_files for exact local search)";
+    return {};
+}
+
+}  // namespace
+
+std::string risk_note(std::string_view command) {
+    const ShellReading reading = read_shell(command);
+    if (auto loss = loss_of(reading, 8))
+        return *loss == Loss::files
+                   ? " (risk: command may remove files forcefully; safer: inspect targets first)"
+                   : " (risk: command may discard version-control state; safer: inspect git status first and "
+                     "revert only the intended files)";
+    if (!reading.simple || reading.commands.size() != 1 || command.find_first_of(";&|<>$`\n") != command.npos)
+        return {};
+    return std::string(better_tool(reading.commands[0]));
+}
+
+}  // namespace zelk::policy

@@ -1,0 +1,209 @@
+#include "engine/policy/rules.h"
+
+#include <algorithm>
+
+#include "base/files/resolve_path.h"
+#include "base/text/cut.h"
+#include "base/text/glob.h"
+#include "base/text/utf8.h"
+#include "engine/policy/mcp_names.h"
+#include "engine/policy/shell_environment.h"
+#include "engine/policy/shell_reading.h"
+#include "engine/policy/target.h"
+
+namespace zelk::policy {
+namespace {
+
+using Decision = PermissionRule::Decision;
+
+bool is_stars(std::string_view pattern) {
+    return !pattern.empty() && pattern.find_first_not_of('*') == std::string_view::npos;
+}
+
+bool is_command(const Action& action) {
+    return action.kind == "bash" || action.kind == "monitor:stream" ||
+           action.kind.starts_with("monitor:scheduled:");
+}
+
+bool names_tool(const PermissionRule& rule, const Action& action) {
+    return wildcard_match(rule.tool, action.kind) || wildcard_match(rule.tool, action.tool) ||
+           (action.kind == "bash" && wildcard_match(rule.tool, "run_command"));
+}
+
+bool is_domain(std::string_view text) {
+    auto domain = domain_target(text);
+    return text.starts_with("domain:") && domain && *domain == text;
+}
+
+bool matches_domain(const PermissionRule& rule, std::string_view target) {
+    if (!is_domain(target)) return false;
+    if (rule.decision == Decision::allow)
+        return rule.tool == "web_fetch" && is_domain(rule.value) && rule.value == target;
+    if (rule.value == "*") return true;
+    std::string_view host = rule.value;
+    if (!host.starts_with("domain:")) return false;
+    host.remove_prefix(7);
+    if (host.ends_with('.')) host.remove_suffix(1);
+    return host.size() <= 253 && wildcard_match(lower_ascii(host), target.substr(7));
+}
+
+// `*` and `?` stand for something only outside of quotes, and never for a quote.
+bool matches_command_pattern(std::string_view pattern, std::string_view command) {
+    size_t p = 0, c = 0, star = std::string_view::npos, retry = 0;
+    bool quoted = false, quoted_at_star = false;
+    while (c < command.size()) {
+        char want = p < pattern.size() ? pattern[p] : '\0';
+        if (p < pattern.size() && !quoted && want == '*') {
+            star = ++p;
+            retry = c;
+            quoted_at_star = quoted;
+        } else if (p < pattern.size() && (want == command[c] || (!quoted && want == '?'))) {
+            if (want == '\'') quoted = !quoted;
+            ++p, ++c;
+        } else if (star != std::string_view::npos) {
+            p = star;
+            c = ++retry;
+            quoted = quoted_at_star;
+        } else {
+            return false;
+        }
+    }
+    while (p < pattern.size() && pattern[p] == '*') ++p;
+    return p == pattern.size();
+}
+
+bool allows_command(const std::string& pattern, std::string_view command) {
+    if (pattern.find_first_of("*?") == std::string::npos) return pattern == command;
+    return is_plain_command(pattern, true) && is_plain_command(command) &&
+           matches_command_pattern(pattern, command);
+}
+
+// The command lines that a text comes down to, read once and only when a rule asks for them.
+class StartedCommands {
+public:
+    explicit StartedCommands(std::string_view text) : text_(text) {}
+
+    bool match(std::string_view pattern) {
+        if (!read_) read();
+        return std::ranges::any_of(lines_,
+                                   [&](const std::string& line) { return matches_value(pattern, line); });
+    }
+
+private:
+    void read() {
+        read_ = true;
+        for (Texts& words : started_commands(text_)) {
+            std::string program(program_name(words[0]));
+            lines_.push_back(join(words, " "));
+            if (program == words[0]) continue;
+            words[0] = std::move(program);
+            lines_.push_back(join(words, " "));
+        }
+    }
+
+    std::string_view text_;
+    bool read_ = false;
+    Texts lines_;
+};
+
+}  // namespace
+
+bool matches_value(std::string_view pattern, std::string_view value) {
+    if (value.empty()) return pattern.find_first_not_of('*') == std::string_view::npos;
+    if (pattern.size() > 2 && pattern.ends_with("/**") &&
+        is_inside(value, pattern == "/**" ? "/" : pattern.substr(0, pattern.size() - 3)))
+        return true;
+    return wildcard_match(pattern, value);
+}
+
+bool is_plain_command(std::string_view text, bool is_pattern) {
+    if (text.empty() || is_assignment(text.substr(0, text.find_first_of(" \t")))) return false;
+    if (std::string_view(" \t").contains(text.front()) || std::string_view(" \t").contains(text.back()))
+        return false;
+    for (size_t i = 0; i < text.size(); ++i) {
+        char c = text[i];
+        if (c == '\'') {
+            size_t end = text.find('\'', i + 1);
+            if (end == std::string_view::npos) return false;
+            std::string_view inner = text.substr(i + 1, end - i - 1);
+            if (inner.find_first_of(std::string_view("\0\r\n", 3)) != std::string_view::npos ||
+                !is_utf8(inner))
+                return false;
+            i = end;
+            continue;
+        }
+        bool is_letter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
+        if (!is_letter && !std::string_view("%+,-./:=@_ \t").contains(c) &&
+            !(is_pattern && (c == '*' || c == '?')))
+            return false;
+    }
+    return true;
+}
+
+std::optional<Decision> rule_decision(std::span<const PermissionRule> rules, const Action& action,
+                                      std::string_view target, std::string_view workspace,
+                                      std::span<const std::string> folders) {
+    if (auto* mcp = std::get_if<McpIdentity>(&action.detail)) return mcp_rule_decision(rules, action, *mcp);
+    const bool command = is_command(action);
+    StartedCommands started(target);
+    auto matches_path = [&](const PermissionRule& rule, std::string_view path) {
+        return matches_value(rule.value, path) ||
+               (path.starts_with('/') && matches_value(rule.value, rule_path(workspace, path)));
+    };
+    for (size_t i = rules.size(); i-- > 0;) {
+        const PermissionRule& rule = rules[i];
+        if (!names_tool(rule, action)) continue;
+        bool matches = false;
+        if (action.kind == "web_fetch")
+            matches = matches_domain(rule, target);
+        else if (command && rule.decision == Decision::allow)
+            matches = allows_command(rule.value, target);
+        else if (command)
+            matches = matches_value(rule.value, target) || started.match(rule.value);
+        else
+            matches = matches_path(rule, target) ||
+                      (rule.decision != Decision::allow && std::ranges::any_of(folders, [&](auto& folder) {
+                           return matches_path(rule, folder);
+                       }));
+        if (matches) return rule.decision;
+    }
+    return std::nullopt;
+}
+
+bool is_tool_denied(std::span<const PermissionRule> rules, const Action& action) {
+    for (size_t i = rules.size(); i-- > 0;) {
+        if (!names_tool(rules[i], action)) continue;
+        if (rules[i].decision != Decision::deny) return false;
+        if (is_stars(rules[i].value)) return true;
+    }
+    return false;
+}
+
+bool is_granted(std::span<const PermissionRule> grants, const Action& action, std::string_view target) {
+    const PermissionRule wanted = grant_for(action, target);
+    return std::ranges::any_of(grants, [&](const PermissionRule& grant) {
+        if (grant.tool != wanted.tool || grant.generation != wanted.generation) return false;
+        if (grant.value == wanted.value) return true;
+        // A file's name may hold wildcards: only a folder stands for more than itself.
+        return wanted.value.starts_with('/') && !is_command(action) && grant.value.ends_with("/**") &&
+               is_inside(wanted.value, grant.value == "/**"
+                                           ? "/"
+                                           : std::string_view(grant.value).substr(0, grant.value.size() - 3));
+    });
+}
+
+PermissionRule grant_for(const Action& action, std::string_view target) {
+    PermissionRule grant{.tool = action.kind, .value = std::string(target)};
+    if (is_command(action)) grant.generation = shell_environment_generation();
+    if (auto* mcp = std::get_if<McpIdentity>(&action.detail)) {
+        grant.tool = mcp_tool_name(mcp->server, mcp->tool);
+        grant.value = std::to_string(mcp->server.size()) + ":" + mcp->server + mcp->tool;
+    }
+    return grant;
+}
+
+std::string everything_below(std::string_view folder) {
+    return std::string(folder) + (folder.ends_with('/') ? "**" : "/**");
+}
+
+}  // namespace zelk::policy

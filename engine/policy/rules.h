@@ -1,0 +1,36 @@
+#pragma once
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "engine/policy/action.h"
+
+namespace zelk::policy {
+
+// What the settings' rules say of one target of an action: the last rule that matches decides. An allow rule
+// for commands matches only what can be read with certainty as that one command; ask and deny rules also
+// match a command that another one starts. `folders`: on the way to the target, for changes of files; ask and
+// deny rules may name these too.
+std::optional<PermissionRule::Decision> rule_decision(std::span<const PermissionRule> rules,
+                                                      const Action& action, std::string_view target,
+                                                      std::string_view workspace,
+                                                      std::span<const std::string> folders = {});
+
+// Whether the tool is denied as a whole, whatever it is asked to do.
+bool is_tool_denied(std::span<const PermissionRule> rules, const Action& action);
+
+// Whether an earlier "always" of this session covers the target.
+bool is_granted(std::span<const PermissionRule> grants, const Action& action, std::string_view target);
+
+// A grant for one target of the action, or for everything below a folder ("/src/**").
+PermissionRule grant_for(const Action& action, std::string_view target);
+std::string everything_below(std::string_view folder);
+
+// A pattern for paths and other values: `*`, `?`, and `/src/**` for a folder with all that is in it.
+bool matches_value(std::string_view pattern, std::string_view value);
+
+// Whether a shell can make nothing else of the text than one program with these words. In patterns `*` and
+// `?` are fine too.
+bool is_plain_command(std::string_view text, bool is_pattern = false);
+
+}  // namespace zelk::policy

@@ -1,0 +1,144 @@
+#include "engine/policy/shell_tokens.h"
+
+#include "base/text/utf8.h"
+
+namespace zelk::policy {
+namespace {
+
+// Longer forms first: the first that fits is taken.
+constexpr std::string_view kOperators[]{"&>>", "<<<", "&>", "<<", "<&", "<>", ">>", ">|", ">&", "<",
+                                        ">",   "&&",  "||", "&",  "|",  "(",  ")",  ";",  "{",  "}"};
+
+class Tokenizer {
+public:
+    explicit Tokenizer(std::string_view text) : text_(text) {}
+
+    Result<std::vector<ShellToken>> run() {
+        while (at_ < text_.size()) {
+            char c = text_[at_];
+            if (quote_ == 0 && (c == ' ' || c == '\t' || c == '\n')) {
+                end_word();
+                ++at_;
+            } else if (quote_ != 0 || !take_operator()) {
+                TRY(take_character(c));
+            }
+        }
+        if (quote_ != 0) return fail("UnbalancedQuote");
+        end_word();
+        return std::move(tokens_);
+    }
+
+private:
+    bool continues_line(size_t at) const { return text_.substr(at, 2) == "\\\n"; }
+
+    // Where the operator ends that starts here; a continued line may part its characters.
+    size_t match(std::string_view form) const {
+        size_t at = at_;
+        for (char c : form) {
+            while (at != at_ && continues_line(at)) at += 2;
+            if (at >= text_.size() || text_[at] != c) return 0;
+            ++at;
+        }
+        return at;
+    }
+
+    bool take_operator() {
+        if (!std::string_view("&<>|(){};").contains(text_[at_])) return false;
+        for (std::string_view form : kOperators) {
+            size_t end = match(form);
+            if (end == 0) continue;
+            end_word();
+            tokens_.push_back({text_.substr(at_, end - at_), std::string(form), at_, end, false});
+            at_ = end;
+            return true;
+        }
+        return false;
+    }
+
+    Result<void> take_character(char c) {
+        if (c == '\\' && quote_ != '\'') {
+            if (at_ + 1 == text_.size()) return fail("MalformedEscape");
+            char next = text_[at_ + 1];
+            if (next != '\n') {
+                open_word();
+                if (quote_ == '"' && !std::string_view("\"$\\`").contains(next)) word_.text += '\\';
+                word_.text += next;
+            }
+            at_ += 2;
+            return {};
+        }
+        open_word();
+        if (c == quote_) {
+            quote_ = 0;
+        } else if (quote_ == 0 && (c == '\'' || c == '"')) {
+            quote_ = c;
+            word_.quoted = true;
+        } else {
+            word_.text += c;
+        }
+        ++at_;
+        return {};
+    }
+
+    void open_word() {
+        if (!in_word_) word_ = {.start = at_};
+        in_word_ = true;
+    }
+    void end_word() {
+        if (!in_word_) return;
+        in_word_ = false;
+        word_.end = at_;
+        word_.raw = text_.substr(word_.start, at_ - word_.start);
+        tokens_.push_back(std::move(word_));
+    }
+
+    std::string_view text_;
+    size_t at_ = 0;
+    char quote_ = 0;  // the one that is open
+    bool in_word_ = false;
+    ShellToken word_;
+    std::vector<ShellToken> tokens_;
+};
+
+}  // namespace
+
+Result<void> check_shell_text(std::string_view command) {
+    if (command.contains('\0')) return fail("EmbeddedNul");
+    if (!is_utf8(command)) return fail("InvalidUtf8");
+    return {};
+}
+
+Result<std::vector<ShellToken>> shell_tokens(std::string_view command) {
+    TRY(check_shell_text(command));
+    return Tokenizer(command).run();
+}
+
+std::optional<Redirection> redirection(std::string_view form) {
+    if (form == "<") return Redirection::input;
+    if (form == "<>") return Redirection::read_write;
+    if (form == "<<" || form == "<<<" || form == "<&") return Redirection::inline_input;
+    for (std::string_view output : {">", ">>", ">|", "&>", "&>>", ">&"})
+        if (form == output) return Redirection::output;
+    return std::nullopt;
+}
+
+bool is_literal_word(std::string_view raw) {
+    char quote = 0;
+    for (size_t i = 0; i < raw.size(); ++i) {
+        char c = raw[i];
+        if (c == '\\' && quote != '\'') {
+            if (++i == raw.size()) return false;
+        } else if (quote == 0 && (c == '\'' || c == '"')) {
+            quote = c;
+        } else if (c == quote) {
+            quote = 0;
+        } else if (quote != '\'' && (c == '$' || c == '`')) {
+            return false;
+        } else if (quote == 0 && std::string_view("*?[~").contains(c)) {
+            return false;
+        }
+    }
+    return quote == 0;
+}
+
+}  // namespace zelk::policy

@@ -1,0 +1,112 @@
+#include "engine/policy/target.h"
+
+#include <algorithm>
+
+#include "base/files/resolve_path.h"
+#include "base/net/url.h"
+#include "base/text/cut.h"
+
+namespace zelk::policy {
+namespace {
+
+Action describe(const ToolCall& call, std::string kind, std::string target) {
+    return {.call_id = call.id,
+            .tool = call.name,
+            .arguments_json = call.arguments_json,
+            .kind = std::move(kind),
+            .targets = {std::move(target)}};
+}
+
+bool is_name_byte(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
+}
+
+std::string name_part(std::string_view text, std::string_view otherwise) {
+    std::string part(text.empty() ? otherwise : text);
+    std::ranges::replace_if(part, [](char c) { return !is_name_byte(c); }, '_');
+    return part;
+}
+
+}  // namespace
+
+std::string_view kind_of_tool(std::string_view tool) {
+    if (tool == "read_file") return "read";
+    if (tool == "write_file" || tool == "edit_file") return "edit";
+    if (tool == "glob_files") return "glob";
+    if (tool == "grep_files") return "grep";
+    if (tool == "run_command" || tool == "shell") return "bash";
+    if (tool == "install_skill") return "skill";
+    return tool;
+}
+
+Action describe_command(const ToolCall& call, CommandAction run) {
+    std::string kind = "bash";
+    if (run.run == CommandAction::Run::monitor_stream) kind = "monitor:stream";
+    if (run.run == CommandAction::Run::monitor_scheduled) kind = "monitor:scheduled:" + run.every;
+    Action action = describe(call, std::move(kind), run.command);
+    action.detail = std::move(run);
+    return action;
+}
+
+Action describe_path(const ToolCall& call, std::string path, bool read_only) {
+    Action action = describe(call, std::string(kind_of_tool(call.name)), std::move(path));
+    action.read_only = read_only;
+    return action;
+}
+
+Result<Action> describe_fetch(const ToolCall& call, std::string_view url) {
+    auto address = Url::parse(trim(url));
+    if (!address) return fail("InvalidToolArguments", address.error().text);
+    bool ipv6 = address->host.contains(':');
+    std::string target = TRY(domain_target(ipv6 ? "[" + address->host + "]" : address->host));
+    return describe(call, "web_fetch", std::move(target));
+}
+
+Action describe_mcp(const ToolCall& call, McpIdentity tool) {
+    Action action = describe(call, call.name, mcp_tool_name(tool.server, tool.tool));
+    action.detail = std::move(tool);
+    return action;
+}
+
+Action describe_plain(const ToolCall& call, bool read_only) {
+    Action action = describe(call, std::string(kind_of_tool(call.name)), call.name);
+    action.read_only = read_only;
+    return action;
+}
+
+Result<std::string> domain_target(std::string_view host) {
+    if (host.starts_with("domain:")) host.remove_prefix(7);
+    if (host.size() > 1 && host.ends_with('.')) host.remove_suffix(1);
+    auto length = host_length(host);
+    bool empty_label = host.starts_with('.') || host.ends_with('.') || host.contains("..");
+    if (!length || *length != host.size() || host.empty() || empty_label) return fail("InvalidToolArguments");
+    return "domain:" + lower_ascii(host);
+}
+
+std::string mcp_tool_name(std::string_view server, std::string_view tool) {
+    return "mcp_" + name_part(server, "server") + "_" + name_part(tool, "tool");
+}
+
+std::string marked_command(const CommandAction& run) {
+    using enum CommandAction::Placement;
+    std::string text = run.command;
+    if (run.env != CommandAction::Env::unset) {
+        std::string_view profile = run.env == CommandAction::Env::clean ? "clean" : "user";
+        text = "@zelk-terminal-env:" + std::string(profile) + ":" + std::to_string(run.shell_path.size()) +
+               ":" + run.shell_path + "::" + text;
+    }
+    if (run.run == CommandAction::Run::tty) text = "@zelk-shell-mode:tty:" + text;
+    if (run.placement == remote) text = "@zelk-placement:remote:setup:" + text;
+    if (run.placement == isolated) {
+        const std::string& profile = run.placement_profile;
+        text = "@zelk-placement:isolated/" + (profile.empty() ? "default" : profile) + ":setup:" + text;
+    }
+    return text;
+}
+
+std::string_view rule_path(std::string_view workspace, std::string_view path) {
+    std::string_view relative = relative_to(workspace, path);
+    return relative.empty() ? "." : relative;
+}
+
+}  // namespace zelk::policy
