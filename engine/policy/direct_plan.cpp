@@ -5,6 +5,8 @@
 #include <span>
 
 #include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/policy/action.h"
 #include "engine/policy/git_programs.h"
 #include "engine/policy/shell_tokens.h"
 
@@ -288,6 +290,19 @@ std::expected<DirectPlan, RiskClass> plan_direct_command(std::string_view comman
         plan.stages.push_back(*std::move(stage));
     }
     return plan;
+}
+
+void plan_without_shell(CommandAction& run, const Cancel& cancel) {
+    if (run.run != CommandAction::Run::foreground || run.placement != CommandAction::Placement::local ||
+        run.reload)
+        return;
+    auto plan = plan_direct_command(run.command, run.cwd, cancel);
+    if (plan) {
+        run.plan = std::make_shared<const DirectPlan>(*std::move(plan));
+    } else {
+        trace("permission", "a shell is needed: {}", risk_class_word(plan.error()));
+        run.unsafe_git = plan.error() == unsafe_git;
+    }
 }
 
 }  // namespace zelk::policy

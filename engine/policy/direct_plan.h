@@ -42,4 +42,9 @@ std::string_view risk_class_word(RiskClass risk);
 std::expected<DirectPlan, RiskClass> plan_direct_command(std::string_view command, const std::string& folder,
                                                          const Cancel& cancel = Cancel::never());
 
+// For a tool that describes a command: gives it its plan, when it has one. Not needed in full access, where
+// commands run in the shell that was asked for.
+struct CommandAction;
+void plan_without_shell(CommandAction& run, const Cancel& cancel);
+
 }  // namespace zelk::policy

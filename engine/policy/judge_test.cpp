@@ -2,9 +2,7 @@
 
 #include "engine/policy/action.h"
 #include "engine/policy/approval.h"
-#include "engine/policy/outcomes.h"
 #include "engine/policy/remembered.h"
-#include "engine/policy/shell_environment.h"
 #include "engine/policy/target.h"
 
 namespace zelk::policy {
@@ -215,8 +213,7 @@ TEST(Judge, ModesDecideWhatNoRuleDoes) {
         EXPECT_EQ(judged(c.action, with_rules({}), ask).decision, c.in_ask) << name;
         const Verdict in_auto = judged(c.action, with_rules({}), auto_);
         EXPECT_EQ(in_auto.decision, c.in_auto) << name;
-        if (c.in_auto == question)
-            EXPECT_EQ(in_auto.review, ReviewOutcomeCode::reviewer_unconfigured) << name;
+        EXPECT_EQ(in_auto.review.has_value(), c.in_auto == question) << name;
         EXPECT_EQ(judged(c.action, with_rules({{"*", "*", Rule::deny}}), full_access).decision, yes) << name;
     }
     // A write to a file that may not be read would tell what it holds.

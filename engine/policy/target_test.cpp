@@ -17,7 +17,7 @@ TEST(Target, NamesHostsInOneWay) {
           Case{"https://a..b/", ""}, Case{"https:///etc/passwd", ""}, Case{"example.org", ""}}) {
         auto action = describe_fetch({.id = "1", .name = "web_fetch"}, c.url);
         ASSERT_EQ(action.has_value(), !c.target.empty()) << c.url;
-        if (action) EXPECT_EQ(action->targets, Texts{std::string(c.target)});
+        EXPECT_EQ(action ? action->targets[0] : "", c.target);
     }
 }
 

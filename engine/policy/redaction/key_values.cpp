@@ -35,34 +35,6 @@ size_t value_end(std::string_view text, size_t at, std::string_view quote) {
     return std::min(at, text.size());
 }
 
-struct Span {
-    size_t start{}, end{};
-};
-
-// The value of the sensitive key that starts there, with its quote if it has one.
-std::optional<Span> secret_at(std::string_view text, size_t at) {
-    std::string_view key_quote = quote_at(text, at);
-    size_t start = at + key_quote.size(), end = start;
-    while (end < text.size() && is_key_byte(text[end])) ++end;
-    std::string_view key = text.substr(start, end - start);
-    if (key.empty() || key.size() > kMostKeyBytes) return std::nullopt;
-    if (!key_quote.empty() && quote_at(text, end) != key_quote) return std::nullopt;
-    end = text.find_first_not_of(" \t", end + key_quote.size());
-    if (end == text.npos || (text[end] != '=' && text[end] != ':')) return std::nullopt;
-    end = text.find_first_not_of(" \t", end + 1);
-    if (end == text.npos || !is_sensitive_key(key)) return std::nullopt;
-
-    std::string_view quote = quote_at(text, end);
-    Span span{.start = end + quote.size()};
-    span.end = value_end(text, span.start, quote);
-    std::string_view value = text.substr(span.start, span.end - span.start);
-    bool is_count = key.size() >= 6 && lower_ascii(key).ends_with("tokens") &&
-                    value.find_first_not_of("0123456789") == value.npos;
-    if (value.empty() || is_count || equal_ignoring_case(text.substr(span.start, kMask.size()), kMask))
-        return std::nullopt;
-    return span;
-}
-
 std::string displayed_string(std::string_view text) {
     std::string shown = redact_key_values(text);
     if (shown.size() <= kMostStringBytes) return shown;
@@ -102,13 +74,36 @@ bool is_sensitive_key(std::string_view name) {
         [&](std::string_view part) { return lower.contains(part); });
 }
 
+std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
+    std::string_view key_quote = quote_at(text, at);
+    size_t start = at + key_quote.size(), end = start;
+    while (end < text.size() && is_key_byte(text[end])) ++end;
+    std::string_view key = text.substr(start, end - start);
+    if (key.empty() || key.size() > kMostKeyBytes) return std::nullopt;
+    if (!key_quote.empty() && quote_at(text, end) != key_quote) return std::nullopt;
+    end = text.find_first_not_of(" \t", end + key_quote.size());
+    if (end == text.npos || (text[end] != '=' && text[end] != ':')) return std::nullopt;
+    end = text.find_first_not_of(" \t", end + 1);
+    if (end == text.npos || !is_sensitive_key(key)) return std::nullopt;
+
+    std::string_view quote = quote_at(text, end);
+    ValueSpan span{.start = end + quote.size()};
+    span.end = value_end(text, span.start, quote);
+    std::string_view value = text.substr(span.start, span.end - span.start);
+    bool is_count = key.size() >= 6 && lower_ascii(key).ends_with("tokens") &&
+                    value.find_first_not_of("0123456789") == value.npos;
+    if (value.empty() || is_count || equal_ignoring_case(text.substr(span.start, kMask.size()), kMask))
+        return std::nullopt;
+    return span;
+}
+
 std::string redact_key_values(std::string_view text) {
     std::string result;
     size_t copied = 0;
     for (size_t at = 0; at < text.size();) {
         bool starts = (at == 0 || !is_key_byte(text[at - 1])) &&
                       (is_key_byte(text[at]) || text[at] == '"' || text[at] == '\'' || text[at] == '\\');
-        auto secret = starts ? secret_at(text, at) : std::nullopt;
+        auto secret = starts ? sensitive_value_at(text, at) : std::nullopt;
         if (!secret) {
             ++at;
             continue;

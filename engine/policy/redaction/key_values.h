@@ -1,4 +1,6 @@
 #pragma once
+#include <cstddef>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -7,6 +9,12 @@ namespace zelk::policy {
 
 // Whether what a key of that name holds is none of anybody's business.
 bool is_sensitive_key(std::string_view name);
+
+// The value of the sensitive key that starts there, with its quote if it has one.
+struct ValueSpan {
+    size_t start{}, end{};
+};
+std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at);
 
 // The text with "[redacted]" in place of the values of sensitive keys.
 std::string redact_key_values(std::string_view text);

@@ -1,0 +1,209 @@
+#include "engine/policy/redaction/secrets.h"
+
+#include <algorithm>
+
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/policy/redaction/key_values.h"
+
+namespace zelk::policy {
+namespace {
+
+struct Prefix {
+    std::string_view text, rule = "token";
+    size_t least = 8;  // bytes behind it; what is shorter is somebody's word
+};
+constexpr Prefix kPrefixes[]{{"sk-"},
+                             {"sk_live_"},
+                             {"pk_live_"},
+                             {"github_pat_"},
+                             {"xoxb-"},
+                             {"xoxp-"},
+                             {"ghp_"},
+                             {"gho_"},
+                             {"ghu_"},
+                             {"ghs_"},
+                             {"ghr_"},
+                             {"AKIA", "key_id", 12},
+                             {"ASIA", "key_id", 12},
+                             {"AIDA", "key_id", 12},
+                             {"AGPA", "key_id", 12},
+                             {"AROA", "key_id", 12},
+                             {"ANPA", "key_id", 12}};
+
+bool is_letter_or_digit(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
+}
+bool is_word_byte(char c) { return is_letter_or_digit(c) || c == '_'; }
+
+// What a token may be made of: no white space, quote, bracket or separator.
+bool is_token_byte(char c) {
+    return static_cast<unsigned char>(c) < 0x80 &&
+           !std::string_view("\t\n\v\f\r \"'(),;<>[\\]`{|}").contains(c);
+}
+
+size_t token_end(std::string_view text, size_t at) {
+    while (at < text.size() && is_token_byte(text[at])) ++at;
+    return at;
+}
+
+bool starts_ignoring_case(std::string_view text, std::string_view start) {
+    return equal_ignoring_case(text.substr(0, start.size()), start);
+}
+
+// Also behind a line end that is written as \n, as in JSON.
+bool starts_word(std::string_view text, size_t at) {
+    if (at == 0 || !is_word_byte(text[at - 1])) return true;
+    return at > 1 && text[at - 2] == '\\' && std::string_view("nrt").contains(text[at - 1]);
+}
+
+std::string_view line_before(std::string_view text, size_t at) {
+    size_t start = text.substr(0, at).rfind('\n');
+    return text.substr(0, at).substr(start == text.npos ? 0 : start + 1);
+}
+
+std::optional<SecretSpan> span(size_t start, size_t end, std::string_view rule) {
+    if (start >= end) return std::nullopt;
+    return SecretSpan{start, end - start, rule};
+}
+
+std::optional<SecretSpan> known_token_at(std::string_view text, size_t at) {
+    std::string_view rest = text.substr(at);
+    for (const Prefix& prefix : kPrefixes) {
+        if (!rest.starts_with(prefix.text)) continue;
+        size_t end = at + prefix.text.size();
+        while (end < text.size() && (is_word_byte(text[end]) || text[end] == '-')) ++end;
+        if (end - at >= prefix.text.size() + prefix.least) return span(at, end, prefix.rule);
+    }
+    if (!starts_ignoring_case(rest, "bearer ")) return std::nullopt;
+    size_t start = std::min(text.find_first_not_of(' ', at + 7), text.size()), end = token_end(text, start);
+    return end - start >= 8 ? span(start, end, "bearer") : std::nullopt;
+}
+
+std::optional<SecretSpan> header_at(std::string_view text, size_t at) {
+    std::string_view rest = text.substr(at), rule;
+    for (std::string_view name : {"cookie:", "set-cookie:", "authorization:", "proxy-authorization:"})
+        if (starts_ignoring_case(rest, name)) rule = name;
+    if (rule.empty()) return std::nullopt;
+    size_t start = std::min(text.find_first_not_of(" \t", at + rule.size()), text.size());
+    // Up to the end of the line, written out or not, or of the string that it stands in.
+    size_t end = std::min(text.find_first_of("\r\n\"'\\", start), text.size());
+    return span(start, end, rule.contains("cookie") ? "cookie" : "authorization");
+}
+
+// The name and password before the host. `git@host` is no secret.
+std::optional<SecretSpan> url_user_at(std::string_view text, size_t at) {
+    size_t start = at + 3, end = start;
+    while (end < text.size() && is_token_byte(text[end]) && !std::string_view("/?#").contains(text[end]))
+        ++end;
+    size_t mark = text.substr(start, end - start).rfind('@');
+    if (mark == text.npos) return std::nullopt;
+    std::string_view user = text.substr(start, mark);
+    bool is_web = text.substr(0, at).ends_with("http") || text.substr(0, at).ends_with("https");
+    return user.contains(':') || is_web ? span(start, start + mark, "url_credentials") : std::nullopt;
+}
+
+// `--password word`, `mysql -pword`
+std::optional<SecretSpan> flag_at(std::string_view text, size_t at) {
+    std::string_view line = line_before(text, at);
+    if (text.substr(at).starts_with("-p") && (line.contains("mysql") || line.contains("mariadb")))
+        return span(at + 2, token_end(text, at + 2), "mysql_password");
+    if (!text.substr(at).starts_with("--")) return std::nullopt;
+    size_t end = at;
+    while (end < text.size() && (is_word_byte(text[end]) || text[end] == '-')) ++end;
+    std::string name(text.substr(at + 2, end - at - 2));
+    std::ranges::replace(name, '-', '_');
+    if (end == text.size() || text[end] != ' ' || !is_sensitive_key(name)) return std::nullopt;
+    size_t start = std::min(text.find_first_not_of(' ', end), text.size());
+    if (start == text.size() || text[start] == '-') return std::nullopt;
+    char quote = text[start];
+    if (quote != '"' && quote != '\'') {
+        std::string_view word = text.substr(start, token_end(text, start) - start);
+        const bool is_number = word.find_first_not_of("0123456789") == word.npos;
+        return is_number ? std::nullopt : span(start, start + word.size(), "password_flag");
+    }
+    return span(start + 1, std::min(text.find_first_of(std::string{quote, '\n'}, start + 1), text.size()),
+                "password_flag");
+}
+
+// machine HOST login NAME password WORD
+std::optional<SecretSpan> netrc_at(std::string_view text, size_t at) {
+    constexpr std::string_view kName = "password ";
+    if (!text.substr(at).starts_with(kName)) return std::nullopt;
+    std::string_view before = text.substr(at > 256 ? at - 256 : 0, std::min<size_t>(at, 256));
+    if (!before.contains("login ") && !before.contains("machine ")) return std::nullopt;
+    return span(at + kName.size(), token_end(text, at + kName.size()), "netrc_password");
+}
+
+std::optional<SecretSpan> assignment_at(std::string_view text, size_t at) {
+    auto value = sensitive_value_at(text, at);
+    if (!value) return std::nullopt;
+    // "unexpected token: x" is about a program's text.
+    std::string_view key = text.substr(at, value->start - at);
+    if (starts_ignoring_case(key, "token: ")) return std::nullopt;
+    return span(value->start, value->end, "assignment");
+}
+
+std::optional<SecretSpan> secret_at(std::string_view text, size_t at) {
+    char c = text[at];
+    if (c == ':') return text.substr(at).starts_with("://") ? url_user_at(text, at) : std::nullopt;
+    if (!is_word_byte(c) && c != '-' && c != '"' && c != '\'' && c != '\\') return std::nullopt;
+    if (!starts_word(text, at)) return std::nullopt;
+    if (c == '-') return at > 0 && text[at - 1] == '-' ? std::nullopt : flag_at(text, at);
+    if (is_word_byte(c)) {
+        if (auto token = known_token_at(text, at)) return token;
+        if (auto header = header_at(text, at)) return header;
+        if (auto password = netrc_at(text, at)) return password;
+    }
+    return assignment_at(text, at);
+}
+
+}  // namespace
+
+std::optional<SecretSpan> next_secret(std::string_view text, size_t from) {
+    for (size_t at = from; at < text.size(); ++at) {
+        auto secret = secret_at(text, at);
+        if (secret && text.substr(secret->start, secret->size) != "[redacted]") return secret;
+    }
+    return std::nullopt;
+}
+
+std::string redact_secrets(std::string_view text) {
+    std::string result;
+    size_t copied = 0;
+    while (auto secret = next_secret(text, copied)) {
+        trace("redaction", "{}: {} bytes", secret->rule, secret->size);
+        result.append(text.substr(copied, secret->start - copied)).append("[redacted]");
+        copied = secret->start + secret->size;
+    }
+    return result.append(text.substr(copied));
+}
+
+bool may_end_in_secret(std::string_view text) {
+    constexpr size_t kWindow = 1024, kLongestToken = 16384;
+    // A long token at the end counts from its start.
+    size_t start = text.size();
+    while (start > 0 && text.size() - start < kLongestToken && is_token_byte(text[start - 1])) --start;
+    start = std::min(start > 64 ? start - 64 : 0, text.size() > kWindow ? text.size() - kWindow : 0);
+    std::string_view end = text.substr(start);
+    for (size_t at = 0; auto secret = next_secret(end, at); at = secret->start + secret->size)
+        if (secret->start + secret->size == end.size()) return true;
+    return false;
+}
+
+size_t cut_before_secret(std::string_view text, size_t cut) {
+    constexpr size_t kLongestWord = 512, kPrefixWindow = 64;
+    if (cut == 0 || cut >= text.size() || !is_token_byte(text[cut]) || !is_token_byte(text[cut - 1]))
+        return cut;
+    size_t start = cut;
+    while (start > 0 && cut - start < kLongestWord && is_token_byte(text[start - 1])) --start;
+    if (start == 0 || !is_token_byte(text[start - 1])) return start;
+    size_t window = cut - std::min(cut, kPrefixWindow), earliest = cut;
+    for (const Prefix& prefix : kPrefixes)
+        earliest = std::min(earliest, text.substr(window, cut - window).rfind(prefix.text) == text.npos
+                                          ? cut
+                                          : window + text.substr(window, cut - window).rfind(prefix.text));
+    return earliest;
+}
+
+}  // namespace zelk::policy

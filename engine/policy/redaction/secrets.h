@@ -1,0 +1,26 @@
+#pragma once
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Keys, passwords and tokens in text that is shown, recorded or sent on: command lines, output, errors, JSON.
+namespace zelk::policy {
+
+struct SecretSpan {
+    size_t start{}, size{};
+    std::string_view rule;  // what gave it away, for the trace
+};
+// The first secret that begins at `from` or later, without the quotes around it.
+std::optional<SecretSpan> next_secret(std::string_view text, size_t from = 0);
+
+// The text with "[redacted]" in place of each secret.
+std::string redact_secrets(std::string_view text);
+
+// Whether the text may end inside of a secret that more text would complete: for output that is still coming.
+bool may_end_in_secret(std::string_view text);
+
+// Where to cut a text so that no start of a secret stays that nobody would recognise: `cut` or before it.
+size_t cut_before_secret(std::string_view text, size_t cut);
+
+}  // namespace zelk::policy

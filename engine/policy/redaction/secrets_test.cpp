@@ -1,0 +1,46 @@
+#include "engine/policy/redaction/secrets.h"
+
+#include <gtest/gtest.h>
+
+namespace zelk::policy {
+namespace {
+
+TEST(Secrets, AreMaskedWhereverTheyStand) {
+    struct Case {
+        std::string_view text, shown;
+    };
+    for (const Case& c : {
+             Case{"curl -H 'Authorization: Bearer abcdefgh12345' x", "curl -H 'Authorization: [redacted]' x"},
+             Case{"got Bearer abcdefgh12345, then", "got Bearer [redacted], then"},
+             Case{"key sk-abcdefgh-12345678.", "key [redacted]."},
+             Case{"ghp_0123456789abcdef ghp_0123456789abcdef", "[redacted] [redacted]"},
+             Case{"AKIAIOSFODNN7EXAMPLE", "[redacted]"},
+             Case{R"({"out":"a\nsk-abcdefgh12345678"})", R"({"out":"a\n[redacted]"})"},
+             Case{R"({"password":"a b","x":1})", R"({"password":"[redacted]","x":1})"},
+             Case{"export API_KEY='a b' && x", "export API_KEY='[redacted]' && x"},
+             Case{"postgres://me:word@host/db", "postgres://[redacted]@host/db"},
+             Case{"Cookie: a=b; c=d\nHost: x", "Cookie: [redacted]\nHost: x"},
+             Case{"mysql -u root -phunter2 db", "mysql -u root -p[redacted] db"},
+             Case{"tool --api-key \"a b\" --password hunter2",
+                  "tool --api-key \"[redacted]\" --password [redacted]"},
+             Case{"machine h login me password hunter2", "machine h login me password [redacted]"},
+         })
+        EXPECT_EQ(redact_secrets(c.text), c.shown);
+    for (std::string_view text :
+         {"", "git clone ssh://git@host/x", "unexpected token: foo", "max_tokens=4096 --max-tokens 100",
+          "task-list", "the password is wrong", "mkdir -p a", "a\xff", "password=[redacted]", "risk-sk-free",
+          "bearer of news"})
+        EXPECT_EQ(redact_secrets(text), text);
+}
+
+TEST(Secrets, AreNotCutInTheMiddle) {
+    const std::string key = "sk-" + std::string(2000, 'a');
+    EXPECT_TRUE(may_end_in_secret("key " + key));
+    EXPECT_FALSE(may_end_in_secret("key " + key + " is it"));
+    EXPECT_EQ(cut_before_secret("say sk-abcdefgh12345678", 12), 4u);
+    EXPECT_EQ(cut_before_secret("say so", 3), 3u);
+    EXPECT_EQ(cut_before_secret("x " + std::string(600, 'b') + key, 620), 602u);
+}
+
+}  // namespace
+}  // namespace zelk::policy
