@@ -4,6 +4,7 @@
 
 #include "engine/config/model_choice.h"
 #include "engine/config/words.h"
+#include "engine/policy/remembered.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
@@ -87,6 +88,16 @@ policy::Permissions permissions_of(const config::Settings& settings, const std::
     return permissions;
 }
 
+// What this session's person decided in it before.
+Result<std::shared_ptr<policy::RememberedDecisions>> remembered_decisions(
+    const sessions::OpenSession& store) {
+    auto saved = store.get(sessions::SessionSettingKey::permissions);
+    if (!saved && saved.error() == "NotFound") return nullptr;
+    std::string json = TRY(std::move(saved));
+    auto decisions = TRY(policy::RememberedDecisions::parse(json));
+    return std::make_shared<policy::RememberedDecisions>(std::move(decisions));
+}
+
 // A run without a person gives up some time. Tests don't wait that long.
 uint64_t unattended_retry_budget() {
     constexpr uint64_t kBudget = 300000;
@@ -140,6 +151,7 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
     session.surface = request.surface;
     session.mode = settings.permission_mode;
     session.permissions = permissions_of(settings, request.workspace);
+    if (request.resume) session.permissions.remembered = TRY(remembered_decisions(*session.store));
     session.max_agent_steps = settings.max_agent_steps;
     if (request.surface == Surface::ask) session.retry_budget_ms = unattended_retry_budget();
     session.max_tool_result_bytes = settings.max_tool_result_bytes;
