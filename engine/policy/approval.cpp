@@ -74,7 +74,8 @@ std::string always_label(const Action& action) {
 }  // namespace
 
 ApprovalRequest approval_request(Action action, const Verdict& verdict) {
-    ApprovalRequest request{.reason = verdict.message, .takes_note = true};
+    ApprovalRequest request{
+        .reason = verdict.message, .takes_note = true, .asked_by_rule = verdict.asked_by_rule};
     request.always_label = always_label(action);
     if (auto* run = std::get_if<CommandAction>(&action.detail))
         if (std::string note = risk_note(run->command); !note.empty())

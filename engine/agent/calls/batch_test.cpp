@@ -186,6 +186,7 @@ TEST_F(ToolCalls, ReadersRunBesideEachOther) {
 
     // Where a person watches each step they come one after another.
     session_.mode = PermissionMode::ask;
+    session_.permissions.folders = {"/w"};
     meet = false, most = 0;
     run({{.id = "3", .name = "look"}, {.id = "4", .name = "look"}, {.id = "5", .name = "look"}});
     EXPECT_EQ(most, 1);

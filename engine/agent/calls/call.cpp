@@ -4,6 +4,7 @@
 
 #include "base/trace/trace.h"
 #include "engine/agent/calls/failure.h"
+#include "engine/policy/approval.h"
 #include "engine/policy/outcomes.h"
 
 namespace zelk::agent {
@@ -56,12 +57,11 @@ Result<Verdict> decide(RunningTurn& turn, PendingCall& pending, const policy::Ac
     Verdict verdict = TRY(policy::judge(action, permissions, pending.context.mode, {}, turn.cancel));
     if (verdict.decision != Verdict::Decision::ask) return verdict;
 
-    policy::ApprovalRequest request{.action = action, .reason = verdict.message, .takes_note = true};
-    request.asked_by_rule = verdict.asked_by_rule;
+    policy::ApprovalRequest request = policy::approval_request(action, verdict);
     if (turn.session.agent_id) request.subagent = turn.session.agent_name;
     policy::ApprovalAnswer answer = TRY(turn.host.approve(request, turn.cancel));
     const size_t granted = permissions.grants.size();
-    verdict = policy::settle(action, answer, permissions);
+    verdict = policy::settle(action, answer, permissions, verdict);
     for (size_t i = granted; i < permissions.grants.size(); ++i) turn.host.report(permissions.grants[i]);
     pending.feedback = std::move(answer.note);
     return verdict;
