@@ -151,7 +151,7 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
     session.surface = request.surface;
     session.mode = settings.permission_mode;
     session.permissions = permissions_of(settings, request.workspace);
-    if (request.resume) session.permissions.remembered = TRY(remembered_decisions(*session.store));
+    if (session.store) session.permissions.remembered = TRY(remembered_decisions(*session.store));
     session.max_agent_steps = settings.max_agent_steps;
     if (request.surface == Surface::ask) session.retry_budget_ms = unattended_retry_budget();
     session.max_tool_result_bytes = settings.max_tool_result_bytes;
