@@ -1,9 +1,12 @@
 #pragma once
 #include <memory>
 #include <optional>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/error.h"
+#include "base/sync/deadline.h"
 #include "engine/tui/render/line.h"
 
 namespace zelk::tui {
@@ -13,7 +16,8 @@ struct Size {
     bool operator==(const Size&) const = default;
 };
 struct Cursor {
-    int column{}, row{};  // within `bottom` of the picture
+    int column{}, row{};  // within `bottom` of the picture, or within `full_screen`
+    bool operator==(const Cursor&) const = default;
 };
 
 // The rows of the conversation, oldest first. Those that have left the top of the screen are the terminal's
@@ -23,8 +27,13 @@ public:
     virtual ~Rows() = default;
     virtual size_t size() const = 0;
     virtual const Line& row(size_t index) const = 0;
-    virtual uint64_t generation()
-        const = 0;  // grows when rows were replaced by others: a switch, a new width
+    // Grows when rows were replaced by others: a new width, other colours.
+    virtual uint64_t generation() const = 0;
+
+    // Which block a row belongs to, and where a block starts. Blocks keep their numbers when the rows are
+    // made anew for another width: that is how the screen finds the place where the scrollback ends.
+    virtual size_t block_of(size_t row) const { return row; }
+    virtual size_t block_start(size_t block) const { return block < size() ? block : size(); }
 };
 
 // What the terminal should show: the end of the conversation, and under it what belongs to the person.
@@ -33,20 +42,44 @@ struct Picture {
     std::vector<Line> bottom;  // composer, cards, menus, footer
     std::optional<Cursor> cursor;
     std::optional<std::vector<Line>> full_screen;  // covers all, on the alternate screen
-    uint64_t revision{};                           // for is_shown()
+    bool mouse{};         // wheel and clicks come as keys, while full_screen is shown
+    uint64_t revision{};  // for is_shown()
 };
 
 // The terminal while Zelk has it: takes it over, paints only what differs, in one write for each frame, and
 // gives it back as it was however the process ends. All calls come from the thread that owns the terminal.
+//
+// A loop polls in_fd() and event_fd() for reading, out_fd() for writing while busy(), and wakes at due():
+//     if (screen.resized()) lay everything out for screen.size();
+//     keys = screen.read();
+//     if (something changed || screen.wants_paint()) screen.paint(picture);
 class Screen {
 public:
+    // DumbTerminal, NotATerminal, TerminalHungUp, UnableToReadTerminalSize, TerminalTooSmall (5 rows are the
+    // least), TerminalTooLarge.
     static Result<std::unique_ptr<Screen>> open(int in, int out);
-    ~Screen();  // restores the terminal
+    ~Screen();  // restores the terminal; the conversation stays on it
+
+    // What was typed, without the terminal's answers to our questions; empty when nothing is there. Never
+    // waits. TerminalHungUp when nobody is there any more.
+    Result<std::string> read();
+    bool has_input() const;  // read() has something that poll() can't know of
+
+    int in_fd() const;
+    int event_fd() const;  // readable when the size changed, or the process went on after a stop
+    Deadline due() const;  // when wants_paint() may become true by itself
 
     Size size() const;
     bool resized();  // since the last call
 
+    // The terminal's background. Waits for its answer at the first call, 200 ms at most, and not when
+    // something is typed meanwhile: a terminal that doesn't answer delays no key.
+    bool dark();
+    Colour background();  // exact, or `standard` when it isn't known
+
+    // Does nothing while the terminal still takes the frame before: wants_paint() is true afterwards.
     void paint(const Picture& picture);
+    bool wants_paint() const;
     // Whether all of that picture has reached the terminal: a yes to a question counts only then.
     bool is_shown(uint64_t revision) const;
 
@@ -57,6 +90,8 @@ public:
     void set_title(std::string_view title);
     void suspend();  // Ctrl-Z: gives the terminal back, stops, takes it again
     void repaint_all();
+    // What is on the screen stays there, above what comes: for a new or another conversation.
+    void start_below();
 
 private:
     struct State;
