@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 
 namespace zelk::terminal {
@@ -103,6 +104,25 @@ void append_sgr(std::string& out, const Style& from, const Style& to) {
     codes.back() = 'm';
     out += "\x1b[";
     out += codes;
+}
+
+Colour nearest_indexed(const Colour& colour) {
+    if (colour.kind != Colour::Kind::rgb) return colour;
+    // The palette has a cube of six levels a side, and a row of greys.
+    constexpr int kLevels[] = {0, 95, 135, 175, 215, 255};
+    int parts[] = {colour.r, colour.g, colour.b}, number = 16, cube_distance = 0, grey_distance = 0;
+    int sum = colour.r + colour.g + colour.b;
+    int grey = sum <= 23 ? 0 : std::min(23, (sum / 3 - 8) / 10);
+    for (int i = 0, weight = 36; i < 3; ++i, weight /= 6) {
+        int best = 0;
+        for (int level = 1; level < 6; ++level) {
+            if (std::abs(kLevels[level] - parts[i]) < std::abs(kLevels[best] - parts[i])) best = level;
+        }
+        number += weight * best;
+        cube_distance += (kLevels[best] - parts[i]) * (kLevels[best] - parts[i]);
+        grey_distance += (8 + 10 * grey - parts[i]) * (8 + 10 * grey - parts[i]);
+    }
+    return indexed(grey_distance < cube_distance ? 232 + grey : number);
 }
 
 }  // namespace zelk::terminal

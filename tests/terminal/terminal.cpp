@@ -37,7 +37,7 @@ winsize size_of(int columns, int rows) {
 
 struct Terminal::State {
     Options options;
-    Fd master, wake_read, wake_write;
+    Fd master, slave, wake_read, wake_write;
     pid_t pid = -1;
     int status = -1;
     termios found{};
@@ -63,10 +63,16 @@ struct Terminal::State {
         }
         auto words = pointers(argv), variables = pointers(environment);
         winsize size = size_of(options.columns, options.rows);
-        int fd = -1;
-        pid = forkpty(&fd, nullptr, nullptr, &size);
+        int fd = -1, other = -1;
+        if (argv.empty()) {
+            pid = openpty(&fd, &other, nullptr, nullptr, &size);
+            slave.reset(other);
+            status = 0;
+        } else {
+            pid = forkpty(&fd, nullptr, nullptr, &size);
+        }
         if (pid < 0) throw std::runtime_error("no terminal to be had");
-        if (pid == 0) {
+        if (pid == 0 && !argv.empty()) {
             ::close_range(3, ~0u, 0);
             if (!options.cwd.empty() && ::chdir(options.cwd.c_str()) != 0) ::_exit(126);
             ::execvpe(words[0], words.data(), variables.data());
@@ -168,6 +174,12 @@ Terminal::Terminal(const Command& command, Options options) {
     }
     state_ = std::make_unique<State>(command.argv, std::move(options));
 }
+
+Terminal::Terminal(Options options)
+    : state_(std::make_unique<State>(std::vector<std::string>{}, std::move(options))) {}
+
+int Terminal::fd() const { return state_->slave.get(); }
+pid_t Terminal::pid() const { return state_->pid; }
 
 Terminal::~Terminal() = default;
 

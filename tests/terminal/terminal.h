@@ -25,12 +25,16 @@ public:
     Terminal(std::vector<std::string> argv) : Terminal(std::move(argv), Options{}) {}
     // Its words, folder and environment, as Program::command gives them.
     Terminal(const Command& command, Options options);
+    // Without a program: what uses the terminal is the test itself, through this descriptor.
+    explicit Terminal(Options options);
+    int fd() const;
     ~Terminal();
 
     void type(std::string_view keys);
     void resize(int columns, int rows);
     void hang_up();
     void signal(int number);
+    pid_t pid() const;
     void stop_reading(bool stop = true);  // what the program writes then stays in the way
 
     std::string screen();      // rows joined by line feeds, without blanks at their ends

@@ -1,0 +1,113 @@
+#include "engine/tui/screen/replies.h"
+
+#include <charconv>
+
+namespace zelk::tui {
+namespace {
+
+constexpr std::string_view kBackground = "\x1b]11;rgb:";
+constexpr size_t kLongest = 64;
+
+std::optional<unsigned> number(std::string_view& text, int base = 10) {
+    unsigned value = 0;
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, base);
+    if (error != std::errc{}) return std::nullopt;
+    text.remove_prefix(end - text.data());
+    return value;
+}
+
+bool take_sign(std::string_view& text, char sign) {
+    if (!text.starts_with(sign)) return false;
+    text.remove_prefix(1);
+    return true;
+}
+
+}  // namespace
+
+std::optional<terminal::Colour> read_reported_colour(std::string_view text) {
+    if (!text.starts_with("rgb:")) return std::nullopt;
+    text.remove_prefix(4);
+    uint8_t parts[3];
+    for (int i = 0; i < 3; ++i) {
+        if (i > 0 && !take_sign(text, '/')) return std::nullopt;
+        size_t before = text.size();
+        auto value = number(text, 16);
+        size_t digits = before - text.size();
+        if (!value || digits > 4) return std::nullopt;
+        parts[i] = static_cast<uint8_t>(*value * 65535 / ((1u << (4 * digits)) - 1) >> 8);
+    }
+    if (!text.empty()) return std::nullopt;
+    return terminal::Colour{terminal::Colour::Kind::rgb, parts[0], parts[1], parts[2]};
+}
+
+bool is_dark(const terminal::Colour& exact) {
+    return 299 * exact.r + 587 * exact.g + 114 * exact.b < 127'502;
+}
+
+std::string Replies::take(std::string_view bytes) {
+    std::string all = std::move(start_) + std::string(bytes), keys;
+    start_.clear();
+    std::string_view rest = all;
+    while (!rest.empty()) {
+        size_t escape = rest.find('\x1b');
+        keys += rest.substr(0, escape);
+        if (escape == rest.npos) break;
+        rest.remove_prefix(escape);
+        size_t taken = take_answer(rest);
+        // Two bytes alone may be a key with alt: they wait for nothing.
+        if (taken == rest.npos && rest.size() > 2 && rest.size() < kLongest) {
+            start_ = rest;
+            break;
+        }
+        if (taken == 0 || taken == rest.npos) {
+            keys += rest[0];
+            taken = 1;
+        }
+        rest.remove_prefix(taken);
+    }
+    return keys;
+}
+
+size_t Replies::take_answer(std::string_view text) {
+    if (text.starts_with(kBackground.substr(0, text.size()))) {
+        if (text.size() <= kBackground.size()) return text.npos;
+        size_t end = text.find_first_of("\x07\x1b", 1);
+        if (end == text.npos || (text[end] == '\x1b' && end + 1 == text.size())) return text.npos;
+        if (auto colour = read_reported_colour(text.substr(5, end - 5))) {
+            background = colour;
+            dark = is_dark(*colour);
+        }
+        return end + (text[end] == '\x1b' ? 2 : 1);
+    }
+    if (!text.starts_with("\x1b[")) return text.size() < 2 ? text.npos : 0;
+    std::string_view rest = text.substr(2);
+    bool marked = take_sign(rest, '?');
+    if (rest.empty()) return text.npos;
+    auto first = number(rest);
+    if (!first) return 0;
+    std::optional<unsigned> second;
+    while (take_sign(rest, ';')) {
+        auto next = number(rest);
+        if (!next) return rest.empty() ? text.npos : 0;
+        if (!second) second = next;
+    }
+    if (rest.empty()) return marked || position_expected_ ? text.npos : 0;
+    size_t size = text.size() - rest.size() + 1;
+    if (marked && rest[0] == 'c') {
+        attributes = true;
+        return size;
+    }
+    if (marked && rest[0] == 'n' && *first == 997 && second) {
+        dark = *second == 1;
+        changed = true;
+        return size;
+    }
+    if (!marked && rest[0] == 'R' && position_expected_ && second && *first > 0 && *second > 0) {
+        position_expected_ = false;
+        position = Position{static_cast<int>(*second) - 1, static_cast<int>(*first) - 1};
+        return size;
+    }
+    return 0;
+}
+
+}  // namespace zelk::tui

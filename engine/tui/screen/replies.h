@@ -1,0 +1,38 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "engine/terminal/style.h"
+
+namespace zelk::tui {
+
+// Terminals answer questions between the keys. This takes the answers out of what came, and keeps them.
+class Replies {
+public:
+    // What is left for the key decoder, in order. The start of an answer is kept until the rest is there.
+    std::string take(std::string_view bytes);
+
+    struct Position {
+        int column{}, row{};  // from 0
+    };
+    // A cursor report looks like a function key with modifiers, so it counts only after a question.
+    void expect_position() { position_expected_ = true; }
+    std::optional<Position> position;
+    std::optional<terminal::Colour> background;
+    std::optional<bool> dark;  // the terminal's word for it, or what the background means
+    bool changed{};            // it said so unasked: the background is another one now
+    bool attributes{};  // every terminal answers this question: nothing that was asked before still comes
+
+private:
+    // Bytes of an answer at the start of the text; 0: none is there; npos: it may be one, but isn't complete.
+    size_t take_answer(std::string_view text);
+    bool position_expected_{};
+    std::string start_;
+};
+
+// The colour of an "rgb:RRRR/GGGG/BBBB" with one to four digits each.
+std::optional<terminal::Colour> read_reported_colour(std::string_view text);
+bool is_dark(const terminal::Colour& exact);
+
+}  // namespace zelk::tui

@@ -1,0 +1,42 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/tui/render/line.h"
+
+namespace zelk::tui {
+
+enum class Colours : uint8_t { none, indexed, exact };  // what the terminal shows
+
+// Writes rows as a terminal wants them, and remembers what the terminal's pen is like, so that nothing is
+// said twice.
+class RowWriter {
+public:
+    RowWriter(std::string& out, int columns, Colours colours)
+        : out_(out), columns_(columns), colours_(colours) {}
+
+    // Changes a row of the screen into another: only the cells that differ.
+    void change(int row, const Line& shown, const Line& wanted);
+    // The whole row, from the cursor on.
+    void write(const Line& line);
+    void move(int column, int row);
+    // Back to the plain pen, without a link.
+    void plain();
+
+private:
+    struct Cell;
+    std::vector<Cell> cells_of(const Line& line) const;
+    void put(const Cell& cell);
+    void set_link(std::string_view link);
+
+    std::string& out_;
+    int columns_;
+    Colours colours_;
+    Style pen_;
+    std::string_view link_;
+};
+
+int columns_of(const Line& line);
+
+}  // namespace zelk::tui

@@ -1,0 +1,670 @@
+#include "engine/tui/screen/screen.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/ioctl.h>
+#include <termios.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <iterator>
+#include <utility>
+
+#include "base/files/fd.h"
+#include "base/text/utf8.h"
+#include "base/trace/trace.h"
+#include "engine/tui/screen/replies.h"
+#include "engine/tui/screen/row_writer.h"
+#include "engine/tui/screen/taken_terminal.h"
+
+namespace zelk::tui {
+namespace {
+
+constexpr int kLeastRows = 5;
+constexpr int64_t kMostCells = 262144;
+constexpr int kAnswerMs = 200, kPositionMs = 100;
+constexpr int kPatienceWithKey = 30;  // once something was typed: a terminal that is silent delays no key
+constexpr std::chrono::milliseconds kSettle{100};  // a size that was dragged about comes to rest
+constexpr size_t kMostReplay = 128 << 10;          // of a loaded conversation goes to the scrollback
+
+const Line kEmpty;
+struct NoRows : Rows {
+    size_t size() const override { return 0; }
+    const Line& row(size_t) const override { return kEmpty; }
+    uint64_t generation() const override { return 0; }
+} const kNoRows;
+
+// Changes of size and returns from a stop wake the loop through this pipe.
+std::atomic<int> events_end{-1};
+std::atomic<bool> went_on{false};
+
+void on_event(int signal) {
+    int code = errno;
+    if (signal == SIGCONT) went_on = true;
+    (void)!::write(events_end, "", 1);
+    errno = code;
+}
+
+std::string_view variable(const char* name) {
+    const char* value = std::getenv(name);
+    return value ? value : "";
+}
+
+Colours colours_of_terminal() {
+    if (!variable("NO_COLOR").empty()) return Colours::none;
+    std::string_view colours = variable("COLORTERM");
+    if (colours.contains("truecolor") || colours.contains("24bit")) return Colours::exact;
+    return variable("TERM_PROGRAM") == "Apple_Terminal" ? Colours::indexed : Colours::exact;
+}
+
+bool same_word(std::string_view text, std::string_view lower_case) {
+    return std::ranges::equal(text, lower_case, [](char a, char b) { return (a | 0x20) == (b | 0x20); });
+}
+
+bool synchronizes() {
+    std::string_view wish = variable("ZELK_SYNC_UPDATES");
+    for (std::string_view no : {"0", "off", "false"}) {
+        if (same_word(wish, no)) return false;
+    }
+    return true;
+}
+
+// Whether the terminal breaks long rows anew when it gets narrower. Those that cut them off are few.
+bool breaks_rows() {
+    if (!variable("TMUX").empty()) return true;
+    return variable("XTERM_VERSION").empty() && !variable("TERM").starts_with("screen") &&
+           variable("TERM") != "linux";
+}
+
+// "15;0": light text on black.
+std::optional<bool> dark_by_environment() {
+    std::string_view value = variable("COLORFGBG");
+    size_t last = value.rfind(';');
+    if (last == value.npos || last + 1 == value.size() || value.size() - last > 4) return std::nullopt;
+    int number = 0;
+    for (char c : value.substr(last + 1)) {
+        if (c < '0' || c > '9') return std::nullopt;
+        number = number * 10 + c - '0';
+    }
+    return number > 255 ? std::nullopt : std::optional(number < 8);
+}
+
+// A terminal that is gone is told from one that never was.
+bool is_gone(int fd) {
+    if (::isatty(fd)) return false;
+    pollfd look{fd, POLLOUT, 0};
+    return ::poll(&look, 1, 0) > 0 && (look.revents & (POLLERR | POLLHUP));
+}
+
+Result<Size> size_of(int fd) {
+    winsize size{};
+    if (::ioctl(fd, TIOCGWINSZ, &size) != 0 || size.ws_row == 0 || size.ws_col == 0) {
+        return fail(is_gone(fd) ? "TerminalHungUp" : "UnableToReadTerminalSize");
+    }
+    if (size.ws_row < kLeastRows) return fail("TerminalTooSmall");
+    if (size.ws_row == 65535 || size.ws_col == 65535 || int64_t{size.ws_row} * size.ws_col > kMostCells) {
+        return fail("TerminalTooLarge");
+    }
+    return Size{size.ws_col, size.ws_row};
+}
+
+}  // namespace
+
+struct Screen::State {
+    int in{};
+    Fd out, events, events_write;
+    Colours colours = colours_of_terminal();
+    bool synchronized = synchronizes();
+
+    // ---- what comes
+
+    Replies replies;
+    std::string keys;  // came while we waited for an answer
+    Deadline answers_by;
+    bool hung_up{};
+
+    // ---- what the terminal shows
+
+    Size size;
+    std::vector<Line> rows;  // of the whole screen; those above `top` belong to the shell
+    // A row of the conversation: its number, and what outlives a new width.
+    struct Place {
+        size_t row = kNowhere, block{}, offset{}, block_rows = 1;
+        static constexpr size_t kNowhere = ~size_t{0};
+    };
+    std::vector<Place> places;  // of the rows of the screen
+    int top{};
+    bool placed{};  // `top` is known
+    Cursor cursor;  // within the screen
+    bool cursor_shown{};
+
+    std::optional<std::vector<Line>> alternate;
+    bool mouse{};
+
+    // ---- where the conversation stands
+
+    const Rows* conversation{};
+    uint64_t generation{};
+    size_t first{};                     // the first row that isn't in the scrollback
+    size_t known_rows{};                // its size at the last paint
+    Place anchor, end_of_conversation;  // of that row, and behind the last one
+    int laid_out_for{};                 // columns
+    bool starts_below = true;           // what shows now stays, and the conversation begins under it
+    bool skips_to_end{};                // of what stays: the conversation goes on
+
+    // ---- sizes
+
+    bool resize_seen{}, relocate{}, unsettled{}, usable = true;
+    Deadline settles;
+
+    std::string pending;  // output that the terminal hasn't taken
+    uint64_t revision{};
+    bool wants{};
+
+    ~State();
+    void begin_taken();
+    void wait_for_answers(int ms, bool (*enough)(const Replies&));
+    Result<void> flush();
+    void send(std::string_view text) {
+        pending += text;
+        (void)flush();
+    }
+    void place(std::string& frame);
+    void find_again(std::string& frame);
+    void find_first(const Rows& wanted);
+    void paint(const Picture& picture);
+    void paint_inline(const Picture& picture, RowWriter& writer, std::string& frame);
+    void paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame);
+    void leave_alternate(std::string& frame);
+    void end_frame(std::string frame, std::optional<Cursor> wanted);
+    void clear_from(int row, std::string& frame);
+    void start_below(std::string& frame);
+};
+
+Screen::State::~State() {
+    if (events_end.exchange(-1) >= 0) {
+        ::signal(SIGWINCH, SIG_DFL);
+        ::signal(SIGCONT, SIG_DFL);
+    }
+}
+
+// ---- what comes from the terminal
+
+void Screen::State::wait_for_answers(int ms, bool (*enough)(const Replies&)) {
+    Deadline end = Deadline::in_ms(ms).or_earlier(answers_by);
+    while (!enough(replies) && !end.passed()) {
+        pollfd look{in, POLLIN, 0};
+        int ready = ::poll(&look, 1, end.poll_ms());
+        if (ready < 0 && errno != EINTR) return;
+        if (ready <= 0) continue;
+        char buffer[4096];
+        ssize_t count = ::read(in, buffer, sizeof buffer);
+        if (count <= 0) {
+            hung_up = true;
+            return;
+        }
+        bool first_key = keys.empty();
+        keys += replies.take({buffer, static_cast<size_t>(count)});
+        if (first_key && !keys.empty()) end = end.or_earlier(Deadline::in_ms(kPatienceWithKey));
+    }
+}
+
+Result<void> Screen::State::flush() {
+    while (!pending.empty()) {
+        ssize_t count = ::write(out.get(), pending.data(), pending.size());
+        if (count > 0) {
+            pending.erase(0, count);
+        } else if (errno == EAGAIN) {
+            return {};
+        } else if (errno != EINTR) {
+            pending.clear();
+            hung_up = true;
+            return fail("TerminalHungUp");
+        }
+    }
+    return {};
+}
+
+// ---- where we are on the screen
+
+void Screen::State::clear_from(int row, std::string& frame) {
+    fmt::format_to(std::back_inserter(frame), "\x1b[{};1H\x1b[J", row + 1);
+    for (int i = row; i < size.rows; ++i) {
+        rows[i].clear();
+        places[i] = {};
+    }
+}
+
+// Our first row is the one where the shell left the cursor.
+void Screen::State::place(std::string& frame) {
+    placed = true;
+    if (auto at = std::exchange(replies.position, std::nullopt)) {
+        top = std::min(at->row, size.rows - 1);
+        if (at->column > 0) {
+            frame += "\r\n";
+            top = std::min(top + 1, size.rows - 1);
+        }
+        return;
+    }
+    // As many line feeds bring that row to the top, wherever it is.
+    frame += std::string(size.rows - 1, '\n');
+    top = 0;
+}
+
+// After a new size: rows may have been broken anew, or have left the top. The cursor still stands in our
+// rows.
+void Screen::State::find_again(std::string& frame) {
+    relocate = false;
+    replies.position.reset();
+    replies.expect_position();
+    answers_by = Deadline::in_ms(kPositionMs);
+    send("\x1b[6n");
+    wait_for_answers(kPositionMs, [](const Replies& all) { return all.position.has_value(); });
+
+    bool breaks = breaks_rows();
+    auto height = [&](int row) {
+        int wide = columns_of(rows[row]);
+        return breaks && wide > size.columns ? (wide + size.columns - 1) / size.columns : 1;
+    };
+    int own = std::min<int>(cursor.row, rows.size() - 1), above = breaks ? cursor.column / size.columns : 0;
+    for (int row = top; row < own; ++row) above += height(row);
+    int now = replies.position ? replies.position->row : std::min(cursor.row, size.rows - 1);
+    int next = now - above, row = top;
+    while (next < 0 && row < own) next += height(row++);
+    if (row > top) {
+        while (row < own && places[row].row == Place::kNowhere) ++row;
+        anchor = places[row].row == Place::kNowhere ? end_of_conversation : places[row];
+        first = anchor.row;
+    }
+    top = std::clamp(next, 0, size.rows - 1);
+    rows.assign(size.rows, {});
+    places.assign(size.rows, {});
+    clear_from(top, frame);
+}
+
+void Screen::State::start_below(std::string& frame) {
+    int end = top;
+    while (end < size.rows && places[end].row != Place::kNowhere) ++end;
+    if (end == size.rows) {
+        fmt::format_to(std::back_inserter(frame), "\x1b[{};1H\n", size.rows);
+        --end;
+    }
+    clear_from(end, frame);
+    top = end;
+    starts_below = true;
+}
+
+// Which of the conversation's rows is the first that isn't in the scrollback.
+void Screen::State::find_first(const Rows& wanted) {
+    if (starts_below) {
+        first = skips_to_end ? wanted.size() : 0;
+    } else if (laid_out_for != size.columns && wanted.generation() != generation) {
+        size_t start = wanted.block_start(anchor.block);
+        size_t height = wanted.block_start(anchor.block + 1) - start;
+        first = start + anchor.offset * height / anchor.block_rows;
+    }
+    if (first > wanted.size()) {  // rows went away that the scrollback has: the screen shows the end again
+        first = wanted.size() - std::min<size_t>(wanted.size(), size.rows / 2);
+    }
+    // A long conversation isn't poured through the terminal as a whole.
+    size_t at = wanted.size(), bytes = 0;
+    while (at > first && bytes < kMostReplay) {
+        for (const Span& span : wanted.row(--at)) bytes += span.text.size();
+        ++bytes;
+    }
+    first = at;
+    skips_to_end = false;
+}
+
+// ---- painting
+
+void Screen::State::paint(const Picture& picture) {
+    wants = false;
+    if (!pending.empty() || !usable || !TakenTerminal::taken()) {
+        wants = true;
+        return;
+    }
+    if (unsettled && settles.passed()) unsettled = false;
+    std::string frame;
+    RowWriter writer(frame, size.columns, colours);
+    if (picture.full_screen) {
+        paint_alternate(picture, writer, frame);
+    } else {
+        leave_alternate(frame);
+        if (!placed) {
+            wait_for_answers(kAnswerMs, [](const Replies& all) { return all.attributes; });
+            place(frame);
+        }
+        if (relocate) find_again(frame);
+        paint_inline(picture, writer, frame);
+    }
+    revision = picture.revision;
+}
+
+void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std::string& frame) {
+    const Rows& wanted = picture.conversation ? *picture.conversation : kNoRows;
+    if (conversation && conversation != &wanted && !starts_below) start_below(frame);
+    bool anew = starts_below || conversation != &wanted || generation != wanted.generation();
+    bool grew = anew || wanted.size() > known_rows;
+    if (anew) find_first(wanted);
+    first = std::min(first, wanted.size());
+
+    int from_conversation = static_cast<int>(wanted.size() - first);
+    // One row at least is free for the shell, should we end here.
+    int bottom = std::clamp<int>(picture.bottom.size(), 1, size.rows);
+    int bottom_skips = std::max<int>(picture.bottom.size() - bottom, 0);
+    int total = from_conversation + bottom, space = size.rows - top;
+    auto line = [&](int index) -> const Line& {
+        if (index < from_conversation) return wanted.row(first + index);
+        return picture.bottom.empty() ? kEmpty : picture.bottom[index - from_conversation + bottom_skips];
+    };
+    auto place_of = [&](size_t row) {
+        size_t block = wanted.block_of(row), start = wanted.block_start(block);
+        return Place{row, block, row - start, std::max<size_t>(wanted.block_start(block + 1) - start, 1)};
+    };
+
+    // What has no room pushes rows into the scrollback: first the shell's, then ours once they are final.
+    // When only the bottom grew (a menu, a long draft), it covers rows instead, and they come back.
+    int over = std::max(total - space, 0);
+    int push = grew && !unsettled ? over : std::min(over, top);
+    size_t left = 0;
+    if (push > 0 && push <= top) {
+        writer.plain();
+        writer.move(0, size.rows - 1);
+        frame += std::string(push, '\n');
+        std::rotate(rows.begin(), rows.begin() + push, rows.end());
+        std::fill(rows.end() - push, rows.end(), Line{});
+        top -= push;
+    } else if (push > 0) {
+        for (int row = top; row < size.rows; ++row) writer.change(row, rows[row], line(row - top));
+        writer.plain();
+        writer.move(0, size.rows - 1);
+        for (int index = space; index < total; ++index) {
+            frame += "\r\n";
+            writer.write(line(index));
+        }
+        left = push - top;
+        top = 0;
+        for (int row = 0; row < size.rows; ++row) rows[row] = line(total - size.rows + row);
+    }
+
+    int covered = std::max(total - (size.rows - top), 0);
+    for (int row = top; row < size.rows; ++row) {
+        int index = covered + row - top;
+        const Line& next = index < total ? line(index) : kEmpty;
+        writer.change(row, rows[row], next);
+        if (rows[row] != next) rows[row] = next;
+        places[row] = index < from_conversation ? place_of(first + index) : Place{};
+    }
+    writer.plain();
+    int bottom_row = top + from_conversation - covered;
+    first += left;
+    end_of_conversation = {wanted.size(), wanted.size() ? wanted.block_of(wanted.size() - 1) + 1 : 0, 0, 1};
+    anchor = first < wanted.size() ? place_of(first) : end_of_conversation;
+    conversation = &wanted;
+    generation = wanted.generation();
+    known_rows = unsettled && covered > 0 ? first : wanted.size();  // the rest is pushed when the size rests
+    laid_out_for = size.columns;
+    starts_below = false;
+    TakenTerminal::set_end(std::clamp(bottom_row, 0, size.rows - 1));
+
+    std::optional<Cursor> at = picture.cursor;
+    if (at) {
+        at->row = std::clamp(bottom_row + at->row - bottom_skips, 0, size.rows - 1);
+        at->column = std::clamp(at->column, 0, size.columns - 1);
+    }
+    end_frame(std::move(frame), at);
+}
+
+void Screen::State::paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame) {
+    if (!alternate) {
+        frame += "\x1b[?1049h\x1b[H\x1b[2J";
+        alternate.emplace(size.rows);
+        TakenTerminal::set_alternate(true);
+    }
+    if (static_cast<int>(alternate->size()) != size.rows) {
+        frame += "\x1b[H\x1b[2J";
+        alternate->assign(size.rows, {});
+    }
+    if (picture.mouse != mouse) {
+        mouse = picture.mouse;
+        frame += mouse ? "\x1b[?1000h\x1b[?1006h" : "\x1b[?1000l\x1b[?1006l";
+    }
+    for (int row = 0; row < size.rows; ++row) {
+        const Line& next =
+            row < static_cast<int>(picture.full_screen->size()) ? (*picture.full_screen)[row] : kEmpty;
+        writer.change(row, (*alternate)[row], next);
+        (*alternate)[row] = next;
+    }
+    writer.plain();
+    std::optional<Cursor> at = picture.cursor;
+    if (at) *at = {std::clamp(at->column, 0, size.columns - 1), std::clamp(at->row, 0, size.rows - 1)};
+    // The terminal keeps the other screen's cursor, and we where it is.
+    Cursor kept = cursor;
+    end_frame(std::move(frame), at);
+    cursor = kept;
+}
+
+void Screen::State::leave_alternate(std::string& frame) {
+    if (!alternate) return;
+    if (std::exchange(mouse, false)) frame += "\x1b[?1000l\x1b[?1006l";
+    frame += "\x1b[?1049l";
+    alternate.reset();
+    TakenTerminal::set_alternate(false);
+    if (relocate) {  // the position is asked for where it was changed
+        send(std::exchange(frame, {}));
+    }
+}
+
+void Screen::State::end_frame(std::string frame, std::optional<Cursor> wanted) {
+    std::string end;
+    if (wanted && (!frame.empty() || *wanted != cursor || !cursor_shown)) {
+        end = fmt::format("\x1b[{};{}H", wanted->row + 1, wanted->column + 1);
+    }
+    if (frame.empty()) {
+        if (wanted.has_value() != cursor_shown) end += wanted ? "\x1b[?25h" : "\x1b[?25l";
+    } else {
+        frame.insert(0, synchronized ? "\x1b[?2026h\x1b[?25l" : "\x1b[?25l");
+        if (wanted) end += "\x1b[?25h";
+        if (synchronized) end += "\x1b[?2026l";
+    }
+    cursor_shown = wanted.has_value();
+    if (wanted) cursor = *wanted;
+    if (frame.empty() && end.empty()) return;
+    send(frame + end);
+}
+
+// ---- the terminal is taken and given back
+
+void Screen::State::begin_taken() {
+    rows.assign(size.rows, {});
+    places.assign(size.rows, {});
+    placed = cursor_shown = false;
+    starts_below = true;
+    replies.attributes = false;
+    replies.position.reset();
+    replies.expect_position();
+    answers_by = Deadline::in_ms(kAnswerMs);
+    // The last question is one that every terminal answers: then nothing more will come.
+    send(std::string(TakenTerminal::modes()) + "\x1b]11;?\x1b\\\x1b[6n\x1b[c");
+}
+
+Screen::Screen(std::unique_ptr<State> state) : state_(std::move(state)) {}
+
+Result<std::unique_ptr<Screen>> Screen::open(int in, int out) {
+    if (!::isatty(in) || !::isatty(out)) {
+        return fail(is_gone(in) || is_gone(out) ? "TerminalHungUp" : "NotATerminal");
+    }
+    if (variable("TERM") == "dumb") return fail("DumbTerminal");
+    auto state = std::make_unique<State>();
+    state->in = in;
+    state->size = TRY(size_of(out));
+    // A description of our own: writes that don't wait must stay our matter, and not the shell's.
+    state->out.reset(
+        ::open(fmt::format("/proc/self/fd/{}", out).c_str(), O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+    if (!state->out) return fail_errno(errno);
+    int ends[2];
+    if (::pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return fail_errno(errno);
+    state->events.reset(ends[0]);
+    state->events_write.reset(ends[1]);
+    TRY(TakenTerminal::take(in, state->out.get()));
+    events_end = ends[1];
+    struct sigaction action{};
+    action.sa_handler = on_event;
+    action.sa_flags = SA_RESTART | SA_ONSTACK;
+    ::sigaction(SIGWINCH, &action, nullptr);
+    ::sigaction(SIGCONT, &action, nullptr);
+    state->begin_taken();
+    return std::unique_ptr<Screen>(new Screen(std::move(state)));
+}
+
+Screen::~Screen() {
+    std::string frame;
+    state_->leave_alternate(frame);
+    state_->send(frame);
+    for (int tries = 0; tries < 5 && busy(); ++tries) {
+        pollfd ready{out_fd(), POLLOUT, 0};
+        if (::poll(&ready, 1, 50) <= 0 || !state_->flush()) break;
+    }
+    TakenTerminal::release();
+}
+
+Result<std::string> Screen::read() {
+    State& state = *state_;
+    pollfd look{state.in, POLLIN, 0};
+    while (!state.hung_up && ::poll(&look, 1, 0) > 0) {
+        char buffer[65536];
+        ssize_t count = ::read(state.in, buffer, sizeof buffer);
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0)
+            state.hung_up = true;
+        else
+            state.keys += state.replies.take({buffer, static_cast<size_t>(count)});
+        if (std::exchange(state.replies.changed, false)) state.send("\x1b]11;?\x1b\\");
+        if (count < static_cast<ssize_t>(sizeof buffer) || state.keys.size() > (1 << 20)) break;
+    }
+    if (state.keys.empty() && state.hung_up) return fail("TerminalHungUp");
+    return std::exchange(state.keys, {});
+}
+
+bool Screen::has_input() const { return !state_->keys.empty() || state_->hung_up; }
+int Screen::in_fd() const { return state_->in; }
+int Screen::event_fd() const { return state_->events.get(); }
+Deadline Screen::due() const { return state_->unsettled ? state_->settles : Deadline{}; }
+Size Screen::size() const { return state_->size; }
+
+bool Screen::resized() {
+    State& state = *state_;
+    char buffer[64];
+    bool woken = false;
+    while (::read(state.events.get(), buffer, sizeof buffer) > 0) woken = true;
+    if (!woken) return false;
+    if (went_on.exchange(false) && TakenTerminal::taken()) {
+        // Somebody stopped us from outside: the terminal may have been anybody's meanwhile.
+        TakenTerminal::take_again();
+        state.skips_to_end = true;
+        state.begin_taken();
+        state.wants = true;
+    }
+    auto size = size_of(state.out.get());
+    if (!size) {
+        if (size.error() == "TerminalHungUp") state.hung_up = true;
+        state.usable = false;
+        return false;
+    }
+    bool was_usable = std::exchange(state.usable, true);
+    if (*size == state.size && was_usable) return false;
+    state.size = *size;
+    state.relocate = state.placed;
+    if (state.alternate) state.alternate->clear();
+    if (!state.placed) {
+        state.rows.assign(size->rows, {});
+        state.places.assign(size->rows, {});
+    }
+    state.unsettled = true;
+    state.settles = Deadline::in(kSettle);
+    state.wants = true;
+    return true;
+}
+
+bool Screen::dark() {
+    State& state = *state_;
+    state.wait_for_answers(kAnswerMs, [](const Replies& all) { return all.attributes || all.dark; });
+    if (state.replies.dark) return *state.replies.dark;
+    return dark_by_environment().value_or(true);
+}
+
+Colour Screen::background() { return state_->replies.background.value_or(Colour{}); }
+
+void Screen::paint(const Picture& picture) { state_->paint(picture); }
+
+bool Screen::wants_paint() const {
+    const State& state = *state_;
+    return state.pending.empty() && (state.wants || (state.unsettled && state.settles.passed()));
+}
+
+bool Screen::is_shown(uint64_t revision) const {
+    return state_->revision == revision && !busy() && !state_->wants && state_->usable;
+}
+
+int Screen::out_fd() const { return state_->out.get(); }
+bool Screen::busy() const { return !state_->pending.empty(); }
+Result<void> Screen::write_more() { return state_->flush(); }
+
+void Screen::set_title(std::string_view title) {
+    std::string shown;
+    for (size_t at = 0; at < title.size();) {
+        Utf8Step step = utf8_step(title, at);
+        bool control = step.character < 32 || (step.character >= 127 && step.character < 160);
+        if (step.valid && !control) shown += title.substr(at, step.size);
+        at += step.size;
+    }
+    if (shown.size() > 128) shown = std::string(utf8_prefix(shown, 125)) + "...";
+    TakenTerminal::set_titled();
+    state_->send("\x1b]0;" + shown + "\x1b\\");
+}
+
+void Screen::suspend() {
+    State& state = *state_;
+    std::string frame;
+    state.leave_alternate(frame);
+    state.send(frame);
+    TakenTerminal::release();
+    ::signal(SIGCONT, SIG_DFL);
+    ::kill(0, SIGTSTP);  // the whole job, as the terminal itself would
+    struct sigaction action{};
+    action.sa_handler = on_event;
+    action.sa_flags = SA_RESTART | SA_ONSTACK;
+    ::sigaction(SIGCONT, &action, nullptr);
+    if (!TakenTerminal::take(state.in, state.out.get())) state.hung_up = true;
+    if (auto size = size_of(state.out.get())) state.size = *size;
+    state.skips_to_end = true;
+    state.begin_taken();
+    state.wants = true;
+}
+
+void Screen::repaint_all() {
+    State& state = *state_;
+    if (state.alternate) state.alternate->clear();
+    std::string frame;
+    if (state.placed && !state.alternate) state.clear_from(state.top, frame);
+    state.send(frame);
+    state.wants = true;
+}
+
+void Screen::start_below() {
+    State& state = *state_;
+    if (!state.placed || state.starts_below) return;
+    std::string frame;
+    state.leave_alternate(frame);
+    state.start_below(frame);
+    state.send(frame);
+    state.wants = true;
+}
+
+}  // namespace zelk::tui

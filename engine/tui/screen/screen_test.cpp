@@ -1,0 +1,248 @@
+#include "engine/tui/screen/screen.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include "engine/tui/screen/replies.h"
+#include "tests/terminal/terminal.h"
+
+namespace zelk::tui {
+namespace {
+
+struct TestRows : Rows {
+    std::vector<Line> rows;
+    uint64_t made = 1;
+    size_t size() const override { return rows.size(); }
+    const Line& row(size_t index) const override { return rows[index]; }
+    uint64_t generation() const override { return made; }
+    void add(int from, int to) {
+        for (int i = from; i <= to; ++i) rows.push_back({{.text = "row " + std::to_string(i)}});
+    }
+};
+
+std::vector<Line> lines(std::initializer_list<const char*> texts) {
+    std::vector<Line> out;
+    for (const char* text : texts) out.push_back({{.text = text}});
+    return out;
+}
+
+// A screen on a terminal of ten rows, on which a shell has written two.
+struct ScreenTest : testing::Test {
+    test::Terminal terminal{{.columns = 20, .rows = 10, .before = "$ ls\r\nfile\r\n$ zelk\r\n"}};
+    std::unique_ptr<Screen> screen = std::move(*Screen::open(terminal.fd(), terminal.fd()));
+    TestRows rows;
+    uint64_t revision = 0;
+
+    void paint(std::vector<Line> bottom, std::optional<Cursor> cursor = Cursor{0, 0}) {
+        screen->paint(
+            {.conversation = &rows, .bottom = std::move(bottom), .cursor = cursor, .revision = ++revision});
+        EXPECT_TRUE(screen->is_shown(revision));
+    }
+    // Everything that was written has been read and shown when a question that follows it is answered.
+    std::string shown() {
+        std::string mark = "mark " + std::to_string(++marks);
+        screen->set_title(mark);
+        EXPECT_TRUE(terminal.wait_for([&] { return terminal.title() == mark; }));
+        return terminal.screen();
+    }
+    int marks = 0;
+};
+
+std::string rows_from(int from, int to) {
+    std::string out;
+    for (int i = from; i <= to; ++i) out += "row " + std::to_string(i) + "\n";
+    return out;
+}
+
+TEST_F(ScreenTest, BeginsUnderTheShellAndFillsItsScrollback) {
+    rows.add(1, 2);
+    paint(lines({"> hello", "footer"}), Cursor{7, 0});
+    EXPECT_EQ(shown(), "$ ls\nfile\n$ zelk\nrow 1\nrow 2\n> hello\nfooter\n\n\n");
+    EXPECT_EQ(terminal.cursor().column, 7);
+    EXPECT_EQ(terminal.cursor().row, 5);
+
+    rows.add(3, 5);
+    paint(lines({"> hello", "footer"}));
+    EXPECT_EQ(shown(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 5) + "> hello\nfooter");
+    rows.add(6, 8);
+    paint(lines({"> hello", "footer"}));
+    EXPECT_EQ(shown(), rows_from(1, 8) + "> hello\nfooter");
+    rows.add(9, 40);
+    paint(lines({"> hello", "footer"}));
+    EXPECT_EQ(shown(), rows_from(33, 40) + "> hello\nfooter");
+    EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 32));
+
+    screen.reset();
+    EXPECT_TRUE(terminal.wait_for([&] { return terminal.as_before(); }));
+    EXPECT_EQ(terminal.screen(), rows_from(33, 40) + "\n");
+    EXPECT_EQ(terminal.cursor().row, 8);  // where the shell goes on
+    EXPECT_FALSE(terminal.output().contains("\x1b[3J"));
+}
+
+TEST_F(ScreenTest, AMenuCoversRowsAndGivesThemBack) {
+    rows.add(1, 20);
+    paint(lines({"> /"}));
+    std::string before = shown(), scrollback = terminal.scrollback();
+    paint(lines({"> /", "help", "new", "model", "exit"}));
+    EXPECT_EQ(shown(), rows_from(16, 20) + "> /\nhelp\nnew\nmodel\nexit");
+    paint(lines({"> /"}));
+    EXPECT_EQ(shown(), before);
+    EXPECT_EQ(terminal.scrollback(), scrollback);
+
+    // What comes while it covers rows pushes them where they belong.
+    paint(lines({"> /", "help", "new", "model", "exit"}));
+    rows.add(21, 21);
+    paint(lines({"> /", "help", "new", "model", "exit"}));
+    EXPECT_EQ(shown(), rows_from(17, 21) + "> /\nhelp\nnew\nmodel\nexit");
+    EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 16));
+}
+
+TEST_F(ScreenTest, WritesOnlyWhatDiffersAndAllAtOnce) {
+    Style red{.text = {Colour::Kind::indexed, 1}};
+    rows.rows = {{{.text = "some "}, {.text = "red", .style = red}, {.text = " text"}}};
+    paint(lines({"> hell"}), Cursor{6, 0});
+    shown();
+    size_t before = terminal.output().size();
+    rows.rows[0][1].text = "rod";
+    paint(lines({"> hello"}), Cursor{7, 0});
+    shown();
+    std::string written = terminal.output().substr(before);
+    EXPECT_EQ(written.substr(0, written.find("\x1b]0;")),
+              "\x1b[?2026h\x1b[?25l\x1b[4;7H\x1b[31mo\x1b[m\x1b[5;7Ho\x1b[5;8H\x1b[?25h\x1b[?2026l");
+    before = terminal.output().size();
+    paint(lines({"> hello"}), Cursor{7, 0});
+    EXPECT_EQ(terminal.output().size(), before);  // nothing changed, nothing is written
+}
+
+// Rows as they are, after any change from one to another.
+TEST_F(ScreenTest, ShowsEachRowAsItIs) {
+    std::vector<Line> looks = lines({"", "plain", "plain text that is long", "日本語 text", "日本", "x日本語",
+                                     "👨‍👩‍👧 family", "🇩🇪 flag", "❤️ heart", "e\xcc\x81t\xc3\xa9",
+                                     "│ box │", "    indented"});
+    looks.push_back({{.text = "a", .style = {.background = {Colour::Kind::indexed, 4}}},
+                     {.text = "   ", .style = {.background = {Colour::Kind::indexed, 4}}}});
+    looks.push_back({{.text = "link", .link = "https://example.org/"}, {.text = " and text"}});
+    looks.push_back({{.text = "forged \x1b[2J\xc2\x9b"
+                              "2J\x07 end"}});
+    for (const Line& from : looks) {
+        for (const Line& to : looks) {
+            rows.rows = {from};
+            paint({});
+            rows.rows = {to};
+            paint({});
+            shown();
+            terminal::VtScreen expected({.columns = 20, .rows = 1});
+            expected.feed("\x1b[?7l");
+            for (const Span& span : to) {
+                for (char c : span.text) {
+                    if (static_cast<unsigned char>(c) >= 0x20) expected.feed({&c, 1});
+                }
+            }
+            std::string row = terminal.screen();
+            for (int i = 0; i < 3; ++i) row.erase(0, row.find('\n') + 1);
+            row.resize(row.find('\n'));
+            if (to[0].text.starts_with("forged")) {
+                EXPECT_EQ(row, "forged [2J2J end");
+            } else if (to != looks[2]) {  // which is cut at the edge
+                EXPECT_EQ(row, expected.row_text(0)) << from[0].text;
+            }
+        }
+    }
+    rows.rows = {looks[13]};
+    paint({});
+    shown();
+    EXPECT_EQ(terminal.cell(3, 3).link != 0, true);
+    EXPECT_EQ(terminal.cell(4, 3).link, 0u);
+}
+
+TEST_F(ScreenTest, AnswersDontGetAmongTheKeys) {
+    EXPECT_TRUE(screen->dark());
+    EXPECT_EQ(screen->background(), (Colour{Colour::Kind::rgb, 0x1e, 0x1e, 0x1e}));
+    terminal.type("a\x1b[A\x1b[?997;2nb");
+    std::string keys;
+    EXPECT_TRUE(terminal.wait_for([&] { return (keys += *screen->read()).ends_with("b"); }));
+    EXPECT_EQ(keys, "a\x1b[Ab");
+    EXPECT_FALSE(screen->dark());
+}
+
+TEST_F(ScreenTest, KeepsItsPlaceWhenTheSizeChanges) {
+    rows.add(1, 20);
+    paint(lines({"> hello", "footer"}));
+    shown();
+    terminal.resize(20, 14);
+    raise(SIGWINCH);
+    EXPECT_TRUE(screen->resized());
+    EXPECT_EQ(screen->size(), (Size{20, 14}));
+    screen->paint({.conversation = &rows, .bottom = lines({"> hello", "footer"}), .cursor = Cursor{}});
+    EXPECT_EQ(shown(), rows_from(13, 20) + "> hello\nfooter\n\n\n\n");
+    EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 12));
+    EXPECT_FALSE(screen->resized());
+}
+
+TEST_F(ScreenTest, ShowsAFullScreenAndComesBack) {
+    rows.add(1, 3);
+    paint(lines({"> hello"}));
+    std::string before = shown();
+    screen->paint({.conversation = &rows, .full_screen = lines({"all", "of it"}), .mouse = true});
+    EXPECT_EQ(shown(), "all\nof it\n\n\n\n\n\n\n\n");
+    paint(lines({"> hello"}));
+    EXPECT_EQ(shown(), before);
+}
+
+TEST_F(ScreenTest, ANewConversationBeginsBelow) {
+    rows.add(1, 4);
+    paint(lines({"> hello"}));
+    screen->start_below();
+    rows.rows = lines({"new"});
+    ++rows.made;
+    paint(lines({">"}));
+    EXPECT_EQ(shown(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 4) + "new\n>\n");
+}
+
+TEST(Screen, WaitsForNoAnswerThatDoesntCome) {
+    test::Terminal terminal{
+        {.columns = 20, .rows = 10, .answers = false, .before = "$ ls\r\nfile\r\n$ zelk\r\n"}};
+    auto screen = Screen::open(terminal.fd(), terminal.fd());
+    ASSERT_TRUE(screen);
+    terminal.type("hi");
+    auto start = std::chrono::steady_clock::now();
+    TestRows rows;
+    rows.add(1, 1);
+    (*screen)->paint({.conversation = &rows, .bottom = lines({"> "}), .cursor = Cursor{}});
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(150));
+    EXPECT_EQ(*(*screen)->read(), "hi");
+    EXPECT_TRUE(terminal.shows("row 1\n>"));
+    EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n");  // nothing of the shell's was painted over
+}
+
+TEST(Screen, NeedsATerminalThatItCanUse) {
+    test::Terminal small{{.columns = 20, .rows = 4}};
+    EXPECT_EQ(Screen::open(small.fd(), small.fd()).error(), "TerminalTooSmall");
+    EXPECT_TRUE(small.as_before());
+    Fd null(::open("/dev/null", 2));
+    EXPECT_EQ(Screen::open(null.get(), null.get()).error(), "NotATerminal");
+}
+
+TEST(Replies, AreToldFromKeys) {
+    Replies replies;
+    struct Case {
+        std::string_view bytes, keys;
+    };
+    for (const Case& c :
+         {Case{"\x1b", "\x1b"}, Case{"\x1b[", "\x1b["}, Case{"\x1b[1;5A\x1b[1;2R", "\x1b[1;5A\x1b[1;2R"},
+          Case{"x\x1b]11;rgb:ffff/", "x"}, Case{"ffff/ffff\x07y", "y"}, Case{"\x1b[?1;2", ""},
+          Case{"cz", "z"}, Case{"\x1b]12;x\x07", "\x1b]12;x\x07"}}) {
+        EXPECT_EQ(replies.take(c.bytes), c.keys) << testing::PrintToString(std::string(c.bytes));
+    }
+    EXPECT_EQ(replies.dark, false);
+    EXPECT_TRUE(replies.attributes);
+    replies.expect_position();
+    EXPECT_EQ(replies.take("\x1b[5;1Ra\x1b[1;2R"), "a\x1b[1;2R");
+    EXPECT_EQ(replies.position->row, 4);
+    EXPECT_EQ(read_reported_colour("rgb:f/00/8000"), (Colour{Colour::Kind::rgb, 255, 0, 128}));
+    EXPECT_FALSE(read_reported_colour("rgb:0/0/0/0"));
+}
+
+}  // namespace
+}  // namespace zelk::tui
