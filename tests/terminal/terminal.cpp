@@ -67,6 +67,7 @@ struct Terminal::State {
         if (argv.empty()) {
             pid = openpty(&fd, &other, nullptr, nullptr, &size);
             slave.reset(other);
+            ::fcntl(other, F_SETFD, FD_CLOEXEC);
             status = 0;
         } else {
             pid = forkpty(&fd, nullptr, nullptr, &size);

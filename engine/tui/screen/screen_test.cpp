@@ -109,7 +109,7 @@ TEST_F(ScreenTest, WritesOnlyWhatDiffersAndAllAtOnce) {
     shown();
     std::string written = terminal.output().substr(before);
     EXPECT_EQ(written.substr(0, written.find("\x1b]0;")),
-              "\x1b[?2026h\x1b[?25l\x1b[4;7H\x1b[31mo\x1b[m\x1b[5;7Ho\x1b[5;8H\x1b[?25h\x1b[?2026l");
+              "\x1b[?2026h\x1b[?25l\x1b[4;7H\x1b[31mo\x1b[5;7H\x1b[mo\x1b[5;8H\x1b[?25h\x1b[?2026l");
     before = terminal.output().size();
     paint(lines({"> hello"}), Cursor{7, 0});
     EXPECT_EQ(terminal.output().size(), before);  // nothing changed, nothing is written
