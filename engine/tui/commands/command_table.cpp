@@ -1,0 +1,51 @@
+#include "engine/tui/commands/command_table.h"
+
+#include <algorithm>
+
+namespace zelk::tui {
+namespace {
+
+using std::string_view;
+
+constexpr CommandEntry kCommands[] = {
+    {Command::help, "/help", "", "/help", "show available slash commands", "General"},
+    {Command::new_, "/new", "", "/new", "start a fresh session", "Session"},
+    {Command::status, "/status", "", "/status", "show runtime configuration and the session ID", "General"},
+    {Command::model, "/model", "", "/model <id-or-query>", "choose what model and reasoning effort to use",
+     "Model", true},
+    {Command::effort, "/effort", "", "/effort [level]", "choose the reasoning effort for the current model",
+     "Model", true},
+    {Command::permissions, "/permissions", "", "/permissions [ask|auto|full-access|reset]",
+     "choose what zelk is allowed to do", "Security", true, "ask auto remember revoke full-access reset"},
+    {Command::copy, "/copy", "", "/copy [all|target]",
+     "copy the latest reply or a named target from recent replies", "Session", true},
+    {Command::version, "/version", "", "/version", "show the zelk version", "General"},
+    {Command::quit, "/quit", "/exit", "/quit", "exit the interactive shell", "General"},
+};
+
+string_view trimmed(string_view text, string_view blanks) {
+    size_t first = text.find_first_not_of(blanks);
+    if (first == string_view::npos) return {};
+    return text.substr(first, text.find_last_not_of(blanks) - first + 1);
+}
+
+}  // namespace
+
+std::span<const CommandEntry> commands() { return kCommands; }
+
+const CommandEntry* find_command(string_view name) {
+    if (name.empty()) return nullptr;
+    const CommandEntry* found = std::ranges::find_if(
+        kCommands, [&](const CommandEntry& entry) { return entry.name == name || entry.alias == name; });
+    return found == std::end(kCommands) ? nullptr : found;
+}
+
+std::optional<CommandLine> parse_command(string_view line) {
+    line = trimmed(line, " \t\r\n");
+    size_t end = std::min(line.find_first_of(" \t"), line.size());
+    const CommandEntry* command = find_command(line.substr(0, end));
+    if (!command || (end < line.size() && !command->takes_argument)) return std::nullopt;
+    return CommandLine{command, trimmed(line.substr(end), " \t")};
+}
+
+}  // namespace zelk::tui

@@ -1,0 +1,36 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string_view>
+
+namespace zelk::tui {
+
+// What a person can ask of the program itself, with a word that starts with a slash.
+enum class Command : uint8_t { quit, new_, help, status, model, effort, permissions, copy, version };
+
+struct CommandEntry {
+    Command id{};
+    std::string_view name, alias, usage, description;
+    std::string_view section;      // of the help
+    bool takes_argument{};         // what follows its name belongs to it
+    std::string_view arguments{};  // those that can be completed, with blanks between
+};
+
+// In the order in which menus list them.
+std::span<const CommandEntry> commands();
+
+// The command with exactly that name or alias; null when there is none.
+const CommandEntry* find_command(std::string_view name);
+
+// A line as a command. One that takes no argument must stand alone: "/help me" is none.
+struct CommandLine {
+    const CommandEntry* command{};
+    std::string_view argument;  // without blanks around it
+};
+std::optional<CommandLine> parse_command(std::string_view line);
+
+// What to say about a line that starts with a slash and is no command.
+inline constexpr std::string_view kUnknownCommand = "Unknown command. Try /help.";
+
+}  // namespace zelk::tui

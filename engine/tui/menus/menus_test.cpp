@@ -1,0 +1,109 @@
+#include <gtest/gtest.h>
+
+#include "engine/tui/commands/command_table.h"
+#include "engine/tui/composer/composer.h"
+#include "engine/tui/menus/list_view.h"
+#include "engine/tui/menus/slash_palette.h"
+#include "engine/tui/render/theme.h"
+
+using namespace zelk::tui;
+using Kind = Key::Kind;
+
+static std::string drawn(const std::vector<Line>& lines) {
+    std::string out;
+    for (const Line& line : lines) {
+        for (const Span& span : line) out += span.style.bold ? "<" + span.text + ">" : span.text;
+        out += '\n';
+    }
+    return out;
+}
+static const Theme& theme() {
+    static Theme theme;
+    theme.accent.bold = true;
+    return theme;
+}
+
+TEST(ListView, ItsWindowFollowsTheSelection) {
+    struct Case {
+        size_t count, selected, first_before, rows;
+        ListWindow window;
+    };
+    for (const Case& c :
+         {Case{3, 0, 0, 5, {0, 3, 0}}, Case{10, 0, 0, 5, {0, 4, 6}}, Case{10, 4, 0, 5, {1, 4, 5}},
+          Case{10, 3, 1, 5, {1, 4, 5}}, Case{10, 0, 6, 5, {0, 4, 6}}, Case{10, 9, 0, 5, {6, 4, 0}},
+          Case{6, 5, 9, 5, {2, 4, 0}},  // the list got shorter
+          Case{5, 2, 0, 1, {2, 1, 2}}, Case{0, 0, 0, 5, {0, 0, 0}}, Case{4, 1, 0, 0, {0, 0, 4}}}) {
+        EXPECT_EQ(list_window(c.count, c.selected, c.first_before, c.rows), c.window)
+            << c.count << " " << c.selected << " " << c.rows;
+    }
+}
+
+TEST(ListView, NarrowsMovesAndShows) {
+    ListView list({{"alpha", "first letter"}, {"beta", "second"}, {"gamma", "third", {"c"}}, {"delta", ""}},
+                  "no matching letters");
+    EXPECT_TRUE(list.key({Kind::up}));
+    EXPECT_EQ(list.selected()->name, "delta");
+    EXPECT_EQ(drawn(list.view(20, 3, theme())), "  gamma  third\n  <delta>\n");
+    list.filter("ta");
+    EXPECT_EQ(drawn(list.view(13, 5, theme())), "  <beta   >sec…\n  delta\n");
+    list.filter("zz");
+    EXPECT_EQ(list.selected(), nullptr);
+    EXPECT_EQ(drawn(list.view(13, 5, theme())), "  no matchin…\n");
+}
+
+TEST(SlashPalette, CompletesCommandsAndArguments) {
+    struct Case {
+        std::string_view typed, entries, after_tab, run;
+    };
+    SlashPalette palette;
+    palette.set_arguments("/model", {{"zelk/large", "the big one"}, {"zelk/small", "the quick one"}});
+    for (const Case& c : {
+             Case{"/ve", "/version", "/version", "/version"},
+             Case{"/ex", "/exit", "/exit", "/exit"},  // by the name that was typed
+             Case{"/mod", "/model", "/model ", "/model"},
+             Case{"/permissions RE", "remember revoke reset", "/permissions remember", "/permissions RE"},
+             Case{"/model sm", "zelk/small", "/model zelk/small", "/model zelk/small"},
+             Case{"/help me", "", "/help me", "/help me"},
+             Case{"/nothing", "", "/nothing", "/nothing"},
+             Case{"what is /help", "", "what is /help", "what is /help"},
+         }) {
+        Composer composer;
+        composer.insert(c.typed);
+        palette.update(composer);
+        std::string entries;
+        for (const Line& line : palette.view(80, 20, theme())) {
+            entries += (entries.empty() ? "" : " ") + line[1].text.substr(0, line[1].text.find(' '));
+        }
+        EXPECT_EQ(entries, c.entries) << c.typed;
+        EXPECT_EQ(palette.line(composer), c.run);
+        EXPECT_EQ(palette.key({Kind::tab}, composer), !c.entries.empty());
+        EXPECT_EQ(composer.shown(), c.after_tab);
+    }
+}
+
+TEST(SlashPalette, ClosesUntilTheTextChanges) {
+    SlashPalette palette;
+    Composer composer;
+    composer.insert("/");
+    palette.update(composer);
+    EXPECT_TRUE(palette.key({Kind::escape}, composer));
+    palette.update(composer);
+    EXPECT_FALSE(palette.open());
+    EXPECT_FALSE(palette.key({Kind::up}, composer));
+    composer.insert("s");
+    palette.update(composer);
+    EXPECT_TRUE(palette.open());
+}
+
+TEST(CommandTable, ReadsLines) {
+    struct Case {
+        std::string_view line, name, argument;
+    };
+    for (const Case& c : {Case{"/help", "/help", ""}, Case{"/help \t", "/help", ""}, Case{"/help me", "", ""},
+                          Case{"/exit", "/quit", ""}, Case{"/model  gpt 5 ", "/model", "gpt 5"},
+                          Case{"/models", "", ""}, Case{"help", "", ""}, Case{"", "", ""}}) {
+        auto parsed = parse_command(c.line);
+        EXPECT_EQ(parsed ? parsed->command->name : "", c.name) << c.line;
+        EXPECT_EQ(parsed ? parsed->argument : "", c.argument) << c.line;
+    }
+}

@@ -1,0 +1,42 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "engine/tui/menus/list_view.h"
+
+namespace zelk::tui {
+
+class Composer;
+
+// What can follow while a command is typed in the composer: the commands themselves, and after one of them
+// its arguments. It stands under the composer.
+class SlashPalette {
+public:
+    // What can stand after a command that the command table doesn't know: models, efforts.
+    void set_arguments(std::string_view command, std::vector<ListView::Item> arguments);
+
+    // After everything that may have changed the composer. Cheap when it hasn't.
+    void update(const Composer& composer);
+    bool open() const { return open_ && list_.size() > 0; }
+
+    // Gets keys before the composer: up and down choose, tab completes, escape closes.
+    bool key(const Key& key, Composer& composer);
+
+    // What enter should run: the line as it was typed, or completed with the selected entry.
+    std::string line(const Composer& composer) const;
+
+    std::vector<Line> view(int columns, int rows, const Theme& theme) const;
+
+private:
+    struct Arguments {
+        std::string command;
+        std::vector<ListView::Item> items;
+    };
+    std::vector<Arguments> arguments_;
+    ListView list_;
+    std::string text_;     // of the composer, when the list was made for it
+    std::string command_;  // whose arguments are listed; empty: commands are
+    bool open_{};
+};
+
+}  // namespace zelk::tui
