@@ -1,6 +1,7 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "engine/conversation/message.h"
@@ -11,28 +12,37 @@ namespace zelk::tui {
 
 struct Theme;
 
-// The text that a person writes: many lines, long pastes behind placeholders, undo, kill and yank, history.
+// The text that a person writes: many lines, long pastes behind labels, undo, kill and yank, history.
 class Composer {
 public:
     Composer();
     ~Composer();
 
-    // Whether the key meant something here; keys that don't (enter, escape, ctrl+c on an empty text) go on to
-    // others.
+    // Whether the key meant something here. Those that never do (enter without shift or alt, escape, tab,
+    // ctrl+c) and those that had nothing to do (ctrl+d on an empty text, down at its end) go on to others.
     bool key(const Key& key);
 
     bool empty() const;
-    std::string text() const;   // as sent: pastes expanded
-    std::string shown() const;  // as written: with placeholders
-    size_t cursor() const;      // in shown()
+    bool recalling() const;            // shows a prompt of the history, as it was
+    std::string text() const;          // as sent: pastes expanded
+    const std::string& shown() const;  // as written: with their labels
+    size_t cursor() const;             // in shown()
     void set_text(std::string text);
-    UserContent take();  // the prompt; leaves the composer empty and remembers it in the history
+    bool insert(std::string_view text);                             // as if typed
+    void replace(size_t start, size_t end, std::string_view with);  // of shown(): a completion
+    conversation::UserContent
+    take();  // the prompt; leaves the composer empty and remembers it in the history
+
+    // What the last key wants said to the person, and what it put on the clipboard; mostly empty.
+    std::string take_notice();
+    std::string take_copied();
 
     struct View {
         std::vector<Line> rows;
         Cursor cursor;
     };
-    View view(int columns, int max_rows, const Theme& theme) const;
+    // At least one row. `suggestion` stands dimly after the cursor's row.
+    View view(int columns, int max_rows, const Theme& theme, std::string_view suggestion = {}) const;
 
     void load_history(const std::string& workspace);  // at the first key that asks for it, not at start
 

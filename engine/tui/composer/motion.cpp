@@ -1,0 +1,150 @@
+#include "engine/tui/composer/motion.h"
+
+#include <algorithm>
+
+#include "base/text/utf8.h"
+#include "base/text/width.h"
+
+namespace zelk::tui {
+namespace {
+
+using std::string_view;
+
+bool is_control(char32_t c) { return c < 0x20 || (c >= 0x7f && c < 0xa0) || c == 0x200b || c == 0xfeff; }
+
+bool is_letter(string_view text, size_t at) {
+    char32_t c = utf8_step(text, at).character;
+    if (c < 0x80) {
+        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
+    }
+    return c > 0xa0 && c != 0x3000 && !(c >= 0x2000 && c < 0x2070);
+}
+
+// An apostrophe between letters belongs to the word.
+bool is_word(string_view text, size_t at) {
+    if (is_letter(text, at)) return true;
+    char32_t c = utf8_step(text, at).character;
+    if ((c != '\'' && c != 0x2019) || at == 0) return false;
+    size_t next = next_stop(text, at);
+    return next < text.size() && is_letter(text, next) && is_letter(text, previous_stop(text, at));
+}
+
+size_t word_left(const TextBuffer& buffer, size_t at) {
+    string_view text = buffer.text();
+    bool in_word = false;
+    while (at > 0) {
+        if (const PastedText* paste = paste_ending_at(buffer.pastes(), at))
+            return in_word ? at : paste->start;
+        size_t before = previous_stop(text, at);
+        bool word = is_word(text, before);
+        if (in_word && !word) break;
+        in_word = word;
+        at = before;
+    }
+    return at;
+}
+
+size_t word_right(const TextBuffer& buffer, size_t at) {
+    string_view text = buffer.text();
+    bool in_word = false;
+    while (at < text.size()) {
+        if (const PastedText* paste = paste_starting_at(buffer.pastes(), at))
+            return in_word ? at : paste->end;
+        bool word = is_word(text, at);
+        if (in_word && !word) break;
+        in_word = word;
+        at = next_stop(text, at);
+    }
+    return at;
+}
+
+size_t line_start(string_view text, size_t at) { return at == 0 ? 0 : text.rfind('\n', at - 1) + 1; }
+size_t line_end(string_view text, size_t at) { return std::min(text.find('\n', at), text.size()); }
+
+bool is_blank_line(string_view text, size_t start) {
+    size_t end = text.find_first_not_of(" \t\r", start);
+    return end == string_view::npos || text[end] == '\n';
+}
+
+}  // namespace
+
+size_t next_stop(string_view text, size_t at) {
+    if (at >= text.size()) return text.size();
+    bool alone = is_control(utf8_step(text, at).character);
+    at += width_step(text, at).size;
+    while (!alone && at < text.size()) {
+        WidthStep step = width_step(text, at);
+        if (step.columns || is_control(utf8_step(text, at).character)) break;
+        at += step.size;
+    }
+    return at;
+}
+
+size_t previous_stop(string_view text, size_t at) {
+    at = std::min(at, text.size());
+    if (at == 0) return 0;
+    // From a letter or an ideograph before it on, the steps forward are sure: neither joins what precedes it.
+    constexpr size_t kFar = 256;
+    size_t from = at - 1;
+    for (size_t first = at - std::min(at, kFar); from > first; from--) {
+        unsigned char c = text[from];
+        if (c < 0x80 || (c >= 0xe4 && c <= 0xe9)) break;
+    }
+    size_t stop = from;
+    for (size_t next; (next = next_stop(text, stop)) < at;) stop = next;
+    return stop;
+}
+
+size_t moved(const TextBuffer& buffer, Motion motion) {
+    const std::string& text = buffer.text();
+    size_t at = buffer.cursor();
+    switch (motion) {
+        case Motion::left:
+            if (const PastedText* paste = paste_ending_at(buffer.pastes(), at)) return paste->start;
+            return previous_stop(text, at);
+        case Motion::right:
+            if (const PastedText* paste = paste_starting_at(buffer.pastes(), at)) return paste->end;
+            return next_stop(text, at);
+        case Motion::word_left: return word_left(buffer, at);
+        case Motion::word_right: return word_right(buffer, at);
+        case Motion::line_start: return line_start(text, at);
+        case Motion::line_end: return line_end(text, at);
+        case Motion::text_start: return 0;
+        case Motion::text_end: break;
+    }
+    return text.size();
+}
+
+size_t paragraph_up(string_view text, size_t at) {
+    size_t line = line_start(text, at);
+    while (true) {
+        while (line > 0 && is_blank_line(text, line)) line = line_start(text, line - 1);
+        while (line > 0) {
+            size_t above = line_start(text, line - 1);
+            if (is_blank_line(text, above)) break;
+            line = above;
+        }
+        if (line < at || line == 0) return line;
+        line = line_start(text, line - 1);
+    }
+}
+
+size_t paragraph_down(string_view text, size_t at) {
+    size_t line = line_start(text, at);
+    for (bool blank : {false, true}) {
+        while (line < text.size() && is_blank_line(text, line) == blank) {
+            line = std::min(line_end(text, line) + 1, text.size());
+        }
+    }
+    return line;
+}
+
+TextRange doomed(const TextBuffer& buffer, Motion motion) {
+    if (TextRange selected = buffer.selection(); !selected.empty()) return selected;
+    size_t at = buffer.cursor(), to = moved(buffer, motion);
+    if (to == at && motion == Motion::line_start && at > 0) to--;
+    if (to == at && motion == Motion::line_end && at < buffer.text().size()) to++;
+    return {std::min(at, to), std::max(at, to)};
+}
+
+}  // namespace zelk::tui

@@ -1,0 +1,402 @@
+#include "engine/tui/input/key_decoder.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/text/utf8.h"
+
+namespace zelk::tui {
+namespace {
+
+using Kind = Key::Kind;
+using std::chrono::milliseconds;
+
+constexpr milliseconds kKeyPause{30}, kMousePause{250}, kPastePause{1000};
+constexpr std::string_view kPasteStart = "\x1b[200~", kPasteEnd = "\x1b[201~";
+constexpr size_t kLongestSequence = 34, kLongestMouseReport = 17;
+
+enum : uint32_t { kShift = 1, kAlt = 2, kCtrl = 4, kSuper = 8, kOtherModifiers = 16 | 32 };
+
+Key with(Key key, uint32_t modifiers) {
+    key.shift |= (modifiers & kShift) != 0;
+    key.alt |= (modifiers & kAlt) != 0;
+    key.ctrl |= (modifiers & kCtrl) != 0;
+    key.super |= (modifiers & kSuper) != 0;
+    return key;
+}
+
+Key text_key(std::string text) {
+    Key key{Kind::text};
+    key.text = std::move(text);
+    return key;
+}
+
+// A character's key together with ctrl, alt or super.
+Key chord(Kind kind, char32_t character, uint32_t modifiers) {
+    if (character >= 'A' && character <= 'Z') {
+        character += 'a' - 'A';
+        if (kind == Kind::alt) modifiers |= kShift;
+    }
+    Key key = with({kind}, modifiers);
+    key.character = character;
+    return key;
+}
+
+Key control_key(unsigned char byte) {
+    switch (byte) {
+        case '\t': return {Kind::tab};
+        case '\r': return {Kind::enter};
+        case '\b':
+        case 0x7f: return {Kind::backspace};
+    }
+    return chord(Kind::control, byte == 0 ? ' ' : byte < 27 ? byte + 'a' - 1 : byte + '@', kCtrl);
+}
+
+// The keys whose sequences end with a letter of their own.
+Kind letter_key(char letter) {
+    switch (letter) {
+        case 'A': return Kind::up;
+        case 'B': return Kind::down;
+        case 'C': return Kind::right;
+        case 'D': return Kind::left;
+        case 'F': return Kind::end;
+        case 'H': return Kind::home;
+    }
+    return Kind::text;
+}
+
+Key function_key(char32_t number) {
+    Key key{Kind::function};
+    key.character = number;
+    return key;
+}
+
+// ESC [ number ~
+Key numbered_key(uint32_t number) {
+    switch (number) {
+        case 1:
+        case 7: return {Kind::home};
+        case 2: return {Kind::insert};
+        case 3: return {Kind::delete_};
+        case 4:
+        case 8: return {Kind::end};
+        case 5: return {Kind::page_up};
+        case 6: return {Kind::page_down};
+    }
+    if (number >= 11 && number <= 15) return function_key(number - 10);
+    if (number >= 17 && number <= 21) return function_key(number - 11);
+    if (number == 23 || number == 24) return function_key(number - 12);
+    return {Kind::text};
+}
+
+// The number pad and other keys to which the extended protocol gives numbers in Unicode's private area.
+Key private_key(uint32_t code) {
+    if (code >= 57399 && code <= 57408) return text_key({static_cast<char>('0' + code - 57399)});
+    switch (code) {
+        case 57352:
+        case 57419: return {Kind::up};
+        case 57353:
+        case 57420: return {Kind::down};
+        case 57409: return text_key(".");
+        case 57410: return text_key("/");
+        case 57411: return text_key("*");
+        case 57412: return text_key("-");
+        case 57413: return text_key("+");
+        case 57414: return {Kind::enter};
+        case 57415: return text_key("=");
+        case 57417: return {Kind::left};
+        case 57418: return {Kind::right};
+        case 57421: return {Kind::page_up};
+        case 57422: return {Kind::page_down};
+        case 57423: return {Kind::home};
+        case 57424: return {Kind::end};
+        case 57426: return {Kind::delete_};
+    }
+    return {Kind::text};
+}
+
+// A key that the extended protocols tell by its character.
+Key coded_key(uint32_t code, uint32_t modifiers) {
+    uint32_t held = modifiers & (kShift | kAlt | kCtrl | kSuper);
+    switch (code) {
+        case 27: return held ? Key{} : Key{Kind::escape};
+        case '\t': return with({Kind::tab}, held);
+        case '\r': return with({Kind::enter}, held);
+        case 0x7f: return with({Kind::backspace}, held);
+    }
+    if (code >= 57344) {
+        Key key = private_key(code);
+        return key.kind == Kind::text && (held & ~kShift) ? Key{} : with(std::move(key), held);
+    }
+    if (code < ' ' || code >= 0x110000 || (modifiers & kOtherModifiers)) return {};
+    if (held & kSuper) return chord(Kind::super, code, held);
+    if (held & kCtrl) return chord(Kind::control, code, held);
+    if (held & kAlt) return chord(Kind::alt, code, held);
+    Key key{Kind::text};
+    append_utf8(key.text, held && code >= 'a' && code <= 'z' ? code - 'a' + 'A' : code);
+    return key;
+}
+
+// Everything that ended in no key is a `text` without text.
+void add(std::vector<Key>& keys, Key key) {
+    if (key.kind != Kind::text || !key.text.empty()) keys.push_back(std::move(key));
+}
+
+struct Parameters {
+    std::array<uint32_t, 3> values{};
+    size_t count{};
+    uint32_t event = 1;  // of the key: pressed, repeated, released
+    bool plain = true;   // only numbers, with : and ; between
+};
+
+Parameters read_parameters(std::string_view text) {
+    Parameters out;
+    bool in_event = false, in_rest = false;
+    out.count = text.empty() ? 0 : 1;
+    for (char c : text) {
+        if (c == ';') {
+            out.count++;
+            in_event = in_rest = false;
+        } else if (c == ':') {
+            // Other layouts' characters follow the first number, the event the second.
+            in_rest = in_event || out.count != 2;
+            in_event = out.count == 2;
+            if (in_event) out.event = 0;
+        } else if (c < '0' || c > '9') {
+            out.plain = false;
+        } else if (!in_rest && out.count <= out.values.size()) {
+            uint32_t& value = in_event ? out.event : out.values[out.count - 1];
+            value = std::min(value * 10 + (c - '0'), 1'000'000u);
+        }
+    }
+    return out;
+}
+
+Key mouse_key(uint32_t button, uint32_t column, uint32_t row, bool released) {
+    if (column == 0 || row == 0) return {};
+    Key key;
+    if (button & 64) {
+        if (released || (button & 3) > 1) return {};
+        key.kind = button & 1 ? Kind::wheel_down : Kind::wheel_up;
+    } else {
+        if (button & 3) return {};
+        key.kind = released ? Kind::release : button & 32 ? Kind::drag : Kind::click;
+        key.shift = button & 4;
+        key.alt = button & 8;
+        key.ctrl = button & 16;
+    }
+    key.column = static_cast<int>(column) - 1;
+    key.row = static_cast<int>(row) - 1;
+    return key;
+}
+
+// ESC [ parameters final
+Key sequence_key(std::string_view parameters, char final) {
+    bool mouse = parameters.starts_with('<');
+    Parameters p = read_parameters(parameters.substr(mouse));
+    if (!p.plain) return {};
+    if (mouse) {
+        if (final != 'M' && final != 'm') return {};
+        return mouse_key(p.values[0], p.values[1], p.values[2], final == 'm');
+    }
+    if (p.event != 1 && p.event != 2) return {};
+    uint32_t modifiers = p.count > 1 && p.values[1] ? p.values[1] - 1 : 0;
+    if (final == 'u') return coded_key(p.values[0], modifiers);
+    if (final == '~' && p.count == 3) return coded_key(p.values[2], modifiers);
+    if (final == 'Z') return with({Kind::tab}, modifiers | kShift);
+    if (modifiers & kOtherModifiers) return {};
+    if (final == '~') return with(numbered_key(p.values[0]), modifiers);
+    if (final == 'P' || final == 'Q' || final == 'S') return with(function_key(final - 'P' + 1), modifiers);
+    return with({letter_key(final)}, modifiers);
+}
+
+// ESC O letter: the cursor and number pads in their application modes.
+Key application_key(char letter) {
+    constexpr std::string_view kPad = "*+,-./0123456789";
+    if (letter >= 'P' && letter <= 'S') return function_key(letter - 'P' + 1);
+    if (letter == 'M') return {Kind::enter};
+    if (letter == 'X') return text_key("=");
+    if (letter >= 'j' && letter <= 'y') return text_key({kPad[letter - 'j']});
+    return {letter_key(letter)};
+}
+
+// Whether more bytes could make a character of these.
+bool is_character_start(std::string_view bytes) {
+    unsigned char lead = bytes[0];
+    size_t size = lead >= 0xc2 && lead < 0xe0   ? 2
+                  : lead >= 0xe0 && lead < 0xf0 ? 3
+                  : lead >= 0xf0 && lead < 0xf5 ? 4
+                                                : 1;
+    return bytes.size() < size &&
+           std::ranges::all_of(bytes.substr(1), [](char c) { return (c & 0xc0) == 0x80; });
+}
+
+// A paste as text: terminals send its line ends as carriage returns.
+std::string clean_paste(std::string_view paste) {
+    std::string text;
+    text.reserve(paste.size());
+    for (size_t i = 0; i < paste.size(); i++) {
+        unsigned char c = paste[i];
+        if (c == '\r') {
+            text += '\n';
+            if (i + 1 < paste.size() && paste[i + 1] == '\n') i++;
+        } else if (c == '\n' || c == '\t' || (c >= ' ' && c != 0x7f)) {
+            text += static_cast<char>(c);
+        }
+    }
+    return is_utf8(text) ? text : to_valid_utf8(text);
+}
+
+}  // namespace
+
+// Takes one thing from the start: the bytes that it had, or 0 when more must come first.
+size_t KeyDecoder::next(std::string_view bytes, std::vector<Key>& keys) {
+    unsigned char first = bytes[0];
+    if (first != 0x1b) {
+        if (first < ' ' || first == 0x7f) {
+            keys.push_back(control_key(first));
+            return 1;
+        }
+        Key key{Kind::text};
+        size_t end = 0;
+        while (end < bytes.size() && static_cast<unsigned char>(bytes[end]) >= ' ' && bytes[end] != 0x7f) {
+            Utf8Step step = utf8_step(bytes, end);
+            if (!step.valid && is_character_start(bytes.substr(end))) break;
+            if (step.valid) key.text.append(bytes, end, step.size);
+            end += step.size;
+        }
+        add(keys, std::move(key));
+        return end;
+    }
+
+    // The alt key sends an ESC before what the key itself sends.
+    bool alt = bytes.size() > 2 && bytes[1] == 0x1b && (bytes[2] == '[' || bytes[2] == 'O');
+    size_t at = alt ? 2 : 1;
+    if (at == bytes.size()) return 0;
+    auto finish = [&](Key key, size_t size) {
+        if (alt) key.alt = true;
+        if (!alt || key.kind != Kind::text) add(keys, std::move(key));
+        return size;
+    };
+    unsigned char kind = bytes[at++];
+    if (kind == 0x1b) {
+        if (bytes.size() == 2) return 0;
+        keys.push_back({Kind::escape});
+        return 1;
+    }
+    if (kind == 'O') return at == bytes.size() ? 0 : finish(application_key(bytes[at]), at + 1);
+    if (kind == '[') {
+        size_t start = at;
+        while (at < bytes.size() && bytes[at] >= ' ' && bytes[at] < '@') at++;
+        size_t longest = bytes.substr(start).starts_with('<') ? kLongestMouseReport : kLongestSequence;
+        if (at - start > longest) return start + longest;
+        if (at == bytes.size()) return 0;
+        if (bytes[at] == 0x1b) return at;  // broken off by the next one
+        if (at == start && bytes[at] == 'M') {
+            if (bytes.size() < at + 4) return 0;
+            auto value = [&](size_t i) { return static_cast<unsigned char>(bytes[at + i]); };
+            // These reports are asked for by none, and only the wheel of the terminals that send them counts.
+            if (value(1) < 32 + 64) return at + 4;
+            return finish(mouse_key(value(1) - 32, std::max(value(2), uint8_t{33}) - 32,
+                                    std::max(value(3), uint8_t{33}) - 32, false),
+                          at + 4);
+        }
+        if (at == start && bytes[at] == '[') {  // the Linux console's F1 to F5
+            if (at + 1 == bytes.size()) return 0;
+            return finish(function_key(bytes[at + 1] - 'A' + 1), at + 2);
+        }
+        if (bytes.substr(0, at + 1) == kPasteStart) {
+            pasting_ = true;
+            paste_.clear();
+            return at + 1;
+        }
+        return finish(sequence_key(bytes.substr(start, at - start), bytes[at]), at + 1);
+    }
+    if (kind == '\r' || kind == '\n') {
+        keys.push_back(with({Kind::enter}, kAlt));
+        return at;
+    }
+    if (kind == '\b' || kind == 0x7f) {
+        keys.push_back(with({Kind::backspace}, kAlt));
+        return at;
+    }
+    if (kind < ' ') {  // nobody holds alt and ctrl: escape was pressed, and then the other
+        keys.push_back({Kind::escape});
+        return 1;
+    }
+    Utf8Step step = utf8_step(bytes, 1);
+    if (!step.valid && is_character_start(bytes.substr(1))) return 0;
+    if (step.valid) keys.push_back(chord(Kind::alt, step.character, kAlt));
+    return 1 + step.size;
+}
+
+size_t KeyDecoder::take_paste(std::string_view bytes, std::vector<Key>& keys) {
+    size_t before = paste_.size();
+    paste_ += bytes;
+    size_t end = paste_.find(kPasteEnd, before - std::min(before, kPasteEnd.size() - 1));
+    if (end == std::string::npos) return bytes.size();
+    Key key{Kind::paste};
+    key.text = clean_paste(std::string_view(paste_).substr(0, end));
+    keys.push_back(std::move(key));
+    pasting_ = false;
+    paste_ = {};
+    return end + kPasteEnd.size() - before;
+}
+
+std::vector<Key> KeyDecoder::read(std::string_view bytes, Time now) {
+    std::vector<Key> keys;
+    if (bytes.empty()) return keys;
+    last_ = now;
+    while (skip_ && !bytes.empty() && bytes[0] != 0x1b) {
+        skip_--;
+        if (skip_to_letter_ && (bytes[0] == 'M' || bytes[0] == 'm')) skip_ = 0;
+        bytes.remove_prefix(1);
+    }
+    if (!bytes.empty()) skip_ = 0;
+
+    std::string joined;
+    if (!pending_.empty()) {
+        joined = std::move(pending_);
+        joined += bytes;
+        bytes = joined;
+    }
+    while (!bytes.empty()) {
+        size_t size = pasting_ ? take_paste(bytes, keys) : next(bytes, keys);
+        if (size == 0) break;
+        bytes.remove_prefix(size);
+    }
+    pending_ = std::string(bytes);
+    return keys;
+}
+
+Deadline KeyDecoder::due() const {
+    if (pasting_) return Deadline(last_ + kPastePause);
+    if (!pending_.starts_with('\x1b')) return {};
+    bool mouse = pending_.starts_with("\x1b[<") || pending_.starts_with("\x1b[M");
+    return Deadline(last_ + (mouse ? kMousePause : kKeyPause));
+}
+
+std::vector<Key> KeyDecoder::pause(Time now) {
+    std::vector<Key> keys;
+    if (now < due().at()) return keys;
+    if (pasting_) {
+        pasting_ = false;
+        paste_ = {};
+        keys.push_back({Kind::paste_lost});
+        return keys;
+    }
+    std::string rest = std::move(pending_);
+    pending_.clear();
+    if (rest == "\x1b" || rest == "\x1b\x1b") {
+        keys.assign(rest.size(), {Kind::escape});
+    } else if (rest.starts_with("\x1b[<")) {
+        skip_to_letter_ = true;
+        skip_ = kLongestMouseReport + 4 - std::min(rest.size(), kLongestMouseReport + 4);
+    } else if (rest.starts_with("\x1b[M")) {
+        skip_to_letter_ = false;
+        skip_ = 6 - rest.size();
+    }
+    return keys;
+}
+
+}  // namespace zelk::tui
