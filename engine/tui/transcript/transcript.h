@@ -4,6 +4,8 @@
 #include <vector>
 
 #include "engine/agent/events.h"
+#include "engine/tools/tool.h"
+#include "engine/tui/render/notice_rows.h"
 #include "engine/tui/screen/screen.h"
 
 namespace zelk::tui {
@@ -12,20 +14,33 @@ struct Theme;
 
 // One agent's conversation as rows for the screen. It takes a turn's events as they come and the stored
 // history at once; rows are made for one width and theme, block by block, and kept until a block changes.
+// Rows that lie far above are left out when the width changes: the terminal has them in its scrollback.
 class Transcript : public Rows {
 public:
     Transcript();
     ~Transcript() override;
 
+    // How stored calls are worded; without it they go by their tool's name.
+    void set_tools(std::shared_ptr<const std::vector<tools::Tool>> tools, std::string workspace_root);
+
     void load(const History& history);
     void apply(const agent::SessionEvent& event);
-    void add_notice(std::string text);
-    void tick(int64_t now_ms);  // lets streamed text flow and running calls show their time
+    void add_notice(Notice notice);
+    void add_notice(std::string text) {
+        add_notice(Notice{.title = {}, .text = std::move(text), .extra = {}});
+    }
+    void clear();
 
-    void set_layout(int columns, const Theme& theme);
+    // Streamed text flows evenly while this is called every few milliseconds, as long as it answers true.
+    // Without it, text shows as it comes.
+    bool tick(int64_t now_ms);
+
+    void set_layout(int columns, const Theme& theme);  // the theme must outlive its use
     size_t size() const override;
     const Line& row(size_t index) const override;
     uint64_t generation() const override;
+    size_t block_of(size_t row) const override;
+    size_t block_start(size_t block) const override;
 
     // The whole conversation with nothing folded, as ctrl+o shows it.
     std::vector<Line> full_view() const;

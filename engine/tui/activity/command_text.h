@@ -1,0 +1,45 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/tui/render/line.h"
+
+namespace zelk::tui {
+
+struct Theme;
+
+// What a command prints, as lines: colours and cursor moves are left out, and text after a lone carriage
+// return replaces its line, as on a terminal. The two streams may come in pieces that cut anything.
+class CommandText {
+public:
+    void write(std::string_view bytes, bool to_stderr);
+    void finish();
+    bool empty() const { return lines_.empty(); }
+
+    // The first rows behind a bar, how the command ended (unless empty), and how many lines aren't shown.
+    void rows(int columns, int most_rows, std::string_view end, const Theme& theme,
+              std::vector<Line>& rows) const;
+
+private:
+    struct TextLine {
+        std::string text;
+        bool to_stderr{};
+    };
+    struct Stream {
+        enum class State : uint8_t { text, escape, control, command, command_escape } state{};
+        std::string sequence;  // the escape sequence that is being read
+        bool returned{};       // a carriage return came last
+        size_t line = SIZE_MAX;
+    };
+    void text(Stream& stream, bool to_stderr, std::string_view bytes);
+    void escape(Stream& stream, bool to_stderr, char c);
+    TextLine* line(Stream& stream, bool to_stderr);
+
+    std::vector<TextLine> lines_;
+    size_t bytes_ = 0, dropped_ = 0;  // dropped: lines that were too many to keep
+    Stream streams_[2];
+};
+
+}  // namespace zelk::tui

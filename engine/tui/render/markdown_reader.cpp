@@ -1,0 +1,210 @@
+#include "engine/tui/render/markdown_reader.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/text/cut.h"
+#include "engine/tui/render/markdown_lines.h"
+
+namespace zelk::tui {
+namespace {
+
+using Kind = MarkdownBlock::Kind;
+constexpr size_t kMostTableBytes = 32768;
+
+bool is_indented(std::string_view line) { return line.starts_with('\t') || line.starts_with("    "); }
+std::string_view without_indent(std::string_view line) {
+    return line.substr(line.starts_with('\t') ? 1 : line.starts_with("    ") ? 4 : 0);
+}
+
+}  // namespace
+
+size_t item_padding(std::vector<NumberedItem>& items, std::string_view line) {
+    const size_t indent = std::min(line.find_first_not_of(" \t"), line.size());
+    while (!items.empty() && items.back().column > indent) items.pop_back();
+    const size_t padding = items.empty() ? 0 : items.back().padding;
+    if (auto item = list_item(line); item && !item->number.empty()) {
+        const size_t digits = item->number.size() - 1;
+        items.push_back({indent + digits + 2, padding + (digits < 3 ? 3 - digits : 0)});
+    }
+    return padding;
+}
+
+void MarkdownReader::add(std::string_view text) {
+    for (size_t end; (end = text.find('\n')) != std::string_view::npos; text.remove_prefix(end + 1)) {
+        partial_ += text.substr(0, end);
+        if (partial_.ends_with('\r')) partial_.pop_back();
+        line(partial_, true);
+        partial_.clear();
+    }
+    partial_ += text;
+}
+
+std::vector<MarkdownBlock> MarkdownReader::take() { return std::exchange(done_, {}); }
+
+std::vector<MarkdownBlock> MarkdownReader::rest() const {
+    if (!in_block_ && partial_.empty()) return {};
+    MarkdownReader copy(*this);
+    copy.done_.clear();
+    if (!partial_.empty()) copy.line(partial_, false);
+    copy.end_block();
+    return copy.take();
+}
+
+void MarkdownReader::finish() {
+    if (!partial_.empty()) line(std::exchange(partial_, {}), true);
+    end_block();
+    end_answer();
+}
+
+void MarkdownReader::begin(Kind kind) {
+    end_block();
+    const bool apart = kind != Kind::text || (!done_.empty() && done_.back().kind != Kind::text);
+    block_ = {
+        .kind = kind, .gap = gap_ || apart, .text = {}, .language = {}, .items = items_, .footnotes = {}};
+    in_block_ = true;
+    gap_ = false;
+}
+
+void MarkdownReader::end_block() {
+    if (!std::exchange(in_block_, false)) return;
+    std::string& text = block_.text;
+    if (block_.kind == Kind::code) {
+        if (!fence_) text.resize(text.find_last_not_of(" \t\n") + 1);
+    } else {
+        number_footnotes(text);
+        block_.footnotes = numbers_;
+    }
+    if (text.ends_with('\n')) text.pop_back();
+    if (block_.kind == Kind::table) {
+        const size_t second = text.find('\n') + 1;
+        if (!second ||
+            !is_table_delimiter(std::string_view(text).substr(second, text.find('\n', second) - second)))
+            block_.kind = Kind::text;  // only lines with a "|" in them
+    }
+    gap_ = gap_ || block_.kind != Kind::text;
+    done_.push_back(std::move(block_));
+}
+
+void MarkdownReader::number_footnotes(std::string_view text) {
+    for (size_t at = 0; (at = text.find("[^", at)) != std::string_view::npos; ++at) {
+        const size_t end = text.find_first_of("]\n", at);
+        if (end == std::string_view::npos) return;
+        if (text[end] != ']' || end == at + 2 || text.substr(end + 1, 1) == ":") continue;
+        if (!numbers_) numbers_ = std::make_shared<FootnoteNumbers>();
+        numbers_->try_emplace(std::string(text.substr(at + 2, end - at - 2)),
+                              static_cast<int>(numbers_->size()) + 1);
+    }
+}
+
+void MarkdownReader::end_answer() {
+    if (!numbers_) return;
+    std::vector<std::string> texts(numbers_->size());
+    for (const Footnote& each : footnotes_)
+        if (auto number = numbers_->find(each.label); number != numbers_->end())
+            texts[static_cast<size_t>(number->second) - 1] = each.text;
+    MarkdownBlock block{
+        .kind = Kind::footnotes, .gap = true, .text = {}, .language = {}, .items = {}, .footnotes = numbers_};
+    for (size_t i = 0; i < texts.size(); ++i)
+        if (!texts[i].empty()) block.text += std::to_string(i + 1) + " " + texts[i] + "\n";
+    if (block.text.empty()) return;
+    block.text.pop_back();
+    done_.push_back(std::move(block));
+}
+
+bool MarkdownReader::code_line(std::string_view line) {
+    if (!in_block_ || block_.kind != Kind::code) return false;
+    if (fence_) {
+        const std::string_view rest = skip_blanks(line);
+        const size_t length = std::min(rest.find_first_not_of(fence_), rest.size());
+        if (length >= fence_length_ && is_blank(rest.substr(length))) {
+            end_block();
+            return true;
+        }
+        const size_t indent = line.size() - rest.size();
+        line.remove_prefix(std::min(indent, fence_indent_));
+    } else if (is_blank(line) || is_indented(line)) {
+        line = without_indent(line);
+    } else {
+        end_block();
+        return false;
+    }
+    block_.text.append(line).append("\n");
+    return true;
+}
+
+bool MarkdownReader::footnote_line(std::string_view line) {
+    if (in_footnote_) {
+        if (line.starts_with('\t') || line.starts_with("  ")) {
+            if (keeps_footnote_) footnotes_.back().text.append(" ").append(skip_blanks(line));
+            return true;
+        }
+        in_footnote_ = false;
+    }
+    auto start = footnote_start(line);
+    if (!start) return false;
+    end_block();
+    in_footnote_ = true;
+    keeps_footnote_ = std::ranges::find(footnotes_, start->label, &Footnote::label) == footnotes_.end();
+    if (keeps_footnote_) footnotes_.push_back({std::string(start->label), std::string(start->text)});
+    return true;
+}
+
+// Lines that only mean something below the one before them.
+bool MarkdownReader::belongs_to_text(std::string_view line, bool complete) const {
+    if (!in_block_ || block_.kind != Kind::text) return false;
+    std::string_view last = std::string_view(block_.text).substr(last_line_);
+    last.remove_suffix(1);
+    return is_paragraph(last) && ((complete && underline_level(line)) || definition(line));
+}
+
+void MarkdownReader::line(std::string_view line, bool complete) {
+    if (code_line(line)) return;
+    if (in_block_ && block_.kind == Kind::table) {
+        if (has_pipe(line) && block_.text.size() + line.size() < kMostTableBytes) {
+            block_.text.append(line).append("\n");
+            return;
+        }
+        end_block();
+    }
+    if (footnote_line(line)) return;
+    if (is_blank(line)) {
+        end_block();
+        gap_ = true;
+        return;
+    }
+    if (!belongs_to_text(line, complete)) {
+        const auto item = list_item(line);
+        const bool after_blank = !in_block_ && (gap_ || done_.empty());
+        if (after_blank && is_indented(line) && (!item || skip_blanks(line)[0] == '+')) {
+            begin(Kind::code);
+            fence_ = 0;
+            block_.text.append(without_indent(line)).append("\n");
+            return;
+        }
+        if (has_pipe(line)) {
+            begin(Kind::table);
+            block_.text.append(line).append("\n");
+            return;
+        }
+        if (auto opening = fence(line)) {
+            begin(Kind::code);
+            fence_ = opening->character;
+            fence_length_ = opening->length;
+            fence_indent_ = opening->indent;
+            block_.language = opening->language;
+            return;
+        }
+        if (is_rule(line)) {
+            begin(Kind::rule);
+            end_block();
+            return;
+        }
+    }
+    if (!in_block_) begin(Kind::text);
+    item_padding(items_, line);
+    last_line_ = block_.text.size();
+    block_.text.append(line).append("\n");
+}
+
+}  // namespace zelk::tui

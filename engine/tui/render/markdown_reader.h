@@ -1,0 +1,65 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/tui/render/inline_markdown.h"
+
+namespace zelk::tui {
+
+// What lies deeper than a numbered item's text is moved as far as the item's number was.
+struct NumberedItem {
+    size_t column{};  // where its text starts in the source
+    size_t padding{};
+};
+
+// A part of an answer that is laid out on its own. Lines of text that follow each other are one.
+struct MarkdownBlock {
+    enum class Kind : uint8_t { text, code, table, rule, footnotes } kind{};
+    bool gap{};                       // a blank row stands before it
+    std::string text;                 // its lines; of code without the fences
+    std::string language;             // as the fence names it
+    std::vector<NumberedItem> items;  // that the text may belong to
+    std::shared_ptr<const FootnoteNumbers> footnotes;
+};
+
+// Reads an answer as it streams in.
+class MarkdownReader {
+public:
+    void add(std::string_view text);
+    std::vector<MarkdownBlock> take();        // what no further text can change
+    std::vector<MarkdownBlock> rest() const;  // what is still open, as if the text ended here
+    void finish();                            // no more comes: take() has the rest
+
+private:
+    void line(std::string_view line, bool complete);
+    bool code_line(std::string_view line);
+    bool footnote_line(std::string_view line);
+    bool belongs_to_text(std::string_view line, bool complete) const;
+    void begin(MarkdownBlock::Kind kind);
+    void end_block();
+    void end_answer();
+    void number_footnotes(std::string_view text);
+
+    struct Footnote {
+        std::string label, text;
+    };
+
+    std::vector<MarkdownBlock> done_;
+    std::string partial_;  // a line that isn't complete
+    MarkdownBlock block_;
+    bool in_block_ = false, gap_ = false;
+    char fence_ = 0;  // of the open code block; 0: it is indented
+    size_t fence_length_ = 0, fence_indent_ = 0;
+    size_t last_line_ = 0;  // where the open block's last line starts
+    std::vector<NumberedItem> items_;
+    std::shared_ptr<FootnoteNumbers> numbers_;
+    std::vector<Footnote> footnotes_;
+    bool in_footnote_ = false, keeps_footnote_ = false;
+};
+
+// How far a line is moved for the numbered items above it; takes note of it when it is one itself.
+size_t item_padding(std::vector<NumberedItem>& items, std::string_view line);
+
+}  // namespace zelk::tui

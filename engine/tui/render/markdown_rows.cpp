@@ -1,0 +1,173 @@
+#include "engine/tui/render/markdown_rows.h"
+
+#include <algorithm>
+
+#include "base/text/cut.h"
+#include "engine/tui/render/code_rows.h"
+#include "engine/tui/render/markdown_lines.h"
+#include "engine/tui/render/table_rows.h"
+#include "engine/tui/render/theme.h"
+#include "engine/tui/render/wrap.h"
+
+namespace zelk::tui {
+namespace {
+
+constexpr std::string_view kBar = "│ ";
+
+Style heading_look(int level, const Theme& theme) {
+    Style style = theme.heading;
+    style.bold = level == 1 || level == 2 || level == 4;
+    style.underline = level % 2 == 1;
+    style.dim |= level >= 4;
+    return style;
+}
+
+// The backslash that ends a line only says that it ends there.
+std::string_view without_break(std::string_view line) {
+    const size_t slashes = line.size() - (line.find_last_not_of('\\') + 1);
+    if (slashes % 2) line.remove_suffix(1);
+    return line;
+}
+
+class TextRows {
+public:
+    TextRows(const MarkdownBlock& block, int columns, const Theme& theme, bool open, std::vector<Line>& rows)
+        : block_(block), columns_(columns), theme_(theme), open_(open), items_(block.items), rows_(rows) {}
+
+    void write() {
+        const std::vector<std::string_view> lines = split(block_.text, '\n');
+        for (size_t i = 0; i < lines.size(); ++i) {
+            last_ = i + 1 == lines.size();
+            const int level = last_ || !is_paragraph(lines[i]) ? 0 : underline_level(lines[i + 1]);
+            if (level) {
+                ++i;
+                text(without_break(lines[i - 1]), {}, {}, heading_look(level, theme_));
+            } else if (auto meaning = definition(lines[i]); meaning && i > 0) {
+                text(without_break(*meaning), {{"  ", {}, {}}}, {{"  ", {}, {}}});
+            } else {
+                line(lines[i]);
+            }
+        }
+    }
+
+private:
+    bool open() const { return open_ && last_; }
+
+    void text(std::string_view text, Line first, Line rest, const Style& style = {}) {
+        const Line shown = inline_markdown(
+            text, theme_, {.style = style, .open = open(), .footnotes = block_.footnotes.get()});
+        if (line_width(rest) + 8 > columns_) rest = first = {};
+        wrap(shown, {.columns = columns_, .first = std::move(first), .rest = std::move(rest), .open = open()},
+             rows_);
+    }
+
+    void line(std::string_view line) {
+        const size_t padding = item_padding(items_, line);
+        if (!open()) line = without_break(line);
+        if (auto found = heading(line)) {
+            quoted_ = {};
+            return text(found->text, {}, {}, heading_look(found->level, theme_));
+        }
+        if (auto found = quote(line)) {
+            quoted_ = *found;
+            return quote_line(found->text);
+        }
+        if (quoted_.depth && continues_quote(line)) return quote_line(skip_blanks(line));
+        quoted_ = {};
+        Line before;
+        append(before, std::string(padding, ' '), {});
+        item_or_text(line, before, true);
+    }
+
+    void quote_line(std::string_view line) {
+        Line before;
+        append(before, std::string(quoted_.indent, ' '), {});
+        for (int i = 0; i < quoted_.depth; ++i) append(before, kBar, quiet(theme_.quote));
+        if (auto found = heading(line))
+            return text(found->text, before, before, heading_look(found->level, theme_));
+        item_or_text(line, before, false);
+    }
+
+    // `before` stands in front of every row; the text hangs below itself.
+    void item_or_text(std::string_view line, const Line& before, bool align) {
+        const auto item = list_item(line);
+        const size_t indent = line.size() - skip_blanks(line).size();
+        Line first = before, rest = before;
+        append(first, std::string(indent, ' '), {});
+        if (!item) {
+            append(rest, std::string(indent, ' '), {});
+            return text(line.substr(indent), std::move(first), std::move(rest));
+        }
+        std::string_view shown = item->text;
+        const std::string_view box = shown.substr(0, 3);
+        const bool done = box == "[x]" || box == "[X]";
+        const bool task = (done || box == "[ ]") && (shown.size() == 3 || shown[3] == ' ');
+        if (!item->number.empty()) {
+            if (align && item->number.size() < 4)
+                append(first, std::string(4 - item->number.size(), ' '), {});
+            append(first, item->number, quiet(theme_.list_marker));
+            append(first, " ", {});
+        } else if (!task) {
+            append(first, "• ", quiet(theme_.list_marker));
+        }
+        if (task) {
+            append(first, done ? "✓" : "☐", done ? theme_.task_completed : Style{.dim = true});
+            append(first, " ", {});
+            shown.remove_prefix(std::min<size_t>(4, shown.size()));
+        }
+        append(rest, std::string(static_cast<size_t>(line_width(first) - line_width(before)), ' '), {});
+        text(shown, std::move(first), std::move(rest));
+    }
+
+    const MarkdownBlock& block_;
+    const int columns_;
+    const Theme& theme_;
+    const bool open_;
+    std::vector<NumberedItem> items_;
+    std::vector<Line>& rows_;
+    Quote quoted_;
+    bool last_ = false;
+};
+
+void footnote_rows(const MarkdownBlock& block, int columns, const Theme& theme, std::vector<Line>& rows) {
+    for (std::string_view line : split(block.text, '\n')) {
+        const size_t blank = line.find(' ');
+        const std::string label = "[" + std::string(line.substr(0, blank)) + "] ";
+        wrap(inline_markdown(line.substr(blank + 1), theme, {.footnotes = block.footnotes.get()}),
+             {.columns = columns,
+              .first = {{label, quiet(theme.dim), {}}},
+              .rest = {{std::string(label.size(), ' '), {}, {}}}},
+             rows);
+    }
+}
+
+}  // namespace
+
+void markdown_rows(const MarkdownBlock& block, int columns, const Theme& theme, bool open,
+                   std::vector<Line>& rows) {
+    const int margin = std::clamp(columns - 1, 0, 2), width = columns - margin;
+    const size_t start = rows.size();
+    switch (block.kind) {
+        case MarkdownBlock::Kind::text: TextRows(block, width, theme, open, rows).write(); break;
+        case MarkdownBlock::Kind::code: code_rows(block.text, block.language, width, theme, rows); break;
+        case MarkdownBlock::Kind::table:
+            table_rows(block.text, width, theme, block.footnotes.get(), rows);
+            break;
+        case MarkdownBlock::Kind::footnotes: footnote_rows(block, width, theme, rows); break;
+        case MarkdownBlock::Kind::rule: {
+            std::string rule;
+            for (int i = 0; i < width; ++i) rule += "─";
+            rows.push_back({{std::move(rule), quiet(theme.rule), {}}});
+        }
+    }
+    const std::string blanks(static_cast<size_t>(margin), ' ');
+    for (size_t i = start; i < rows.size(); ++i) {
+        if (rows[i].empty()) continue;
+        if (rows[i][0].style == Style{} && rows[i][0].link.empty())
+            rows[i][0].text.insert(0, blanks);
+        else
+            rows[i].insert(rows[i].begin(), Span{blanks, {}, {}});
+    }
+}
+
+}  // namespace zelk::tui

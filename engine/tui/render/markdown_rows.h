@@ -1,0 +1,12 @@
+#pragma once
+#include <vector>
+
+#include "engine/tui/render/markdown_reader.h"
+
+namespace zelk::tui {
+
+// A part of an answer as rows. `open`: its text may go on.
+void markdown_rows(const MarkdownBlock& block, int columns, const Theme& theme, bool open,
+                   std::vector<Line>& rows);
+
+}  // namespace zelk::tui

@@ -1,0 +1,102 @@
+#include <gtest/gtest.h>
+
+#include "engine/tui/render/inline_markdown.h"
+#include "engine/tui/render/markdown_rows.h"
+#include "engine/tui/render/theme.h"
+
+namespace zelk::tui {
+namespace {
+
+const Theme& theme() { return built_in_theme(true); }
+
+// The looks as signs, so that a table of cases can be read.
+std::string marked(const Line& line) {
+    std::string text;
+    for (const Span& span : line) {
+        std::string signs;
+        if (span.style.bold) signs += 'b';
+        if (span.style.italic) signs += 'i';
+        if (span.style.strike) signs += 's';
+        if (span.style.text == theme().code.text) signs += 'c';
+        if (!span.link.empty()) signs += "->" + span.link + " ";
+        text += signs.empty() ? span.text : "{" + signs + ":" + span.text + "}";
+    }
+    return text;
+}
+
+TEST(InlineMarkdown, ReadsALine) {
+    struct Case {
+        std::string_view text, shown, while_it_streams;
+    };
+    for (const Case& c : {
+             Case{"a **b** _c_ ~~d~~", "a {b:b} {i:c} {s:d}", ""},
+             Case{"***both*** and **a *b* c**", "{bi:both} and {b:a }{bi:b}{b: c}", ""},
+             Case{"snake_case_name 2*3*4 a * b", "snake_case_name 2{i:3}4 a * b", ""},
+             Case{"`a **b**` ``x`y``", "{c:a **b**} {c:x`y}", ""},
+             Case{"\\*no\\* &lt;x&gt; &#x41; &nope;", "*no* <x> A &nope;", ""},
+             Case{"[t](https://e.org/a(b) \"title\")", "{->https://e.org/a(b) :t}", ""},
+             Case{"see https://e.org/x_y. <a@e.org>",
+                  "see {->https://e.org/x_y :https://e.org/x_y}. "
+                  "{->mailto:a@e.org :a@e.org}",
+                  ""},
+             Case{"![](https://e.org/i.png) [x]", "{->https://e.org/i.png :▧ image} [x]", ""},
+             Case{"an **open end", "an **open end", "an {b:open end}"},
+             Case{"an `open end", "an `open end", "an {c:open end}"},
+             Case{"held **", "held **", "held "},
+         }) {
+        EXPECT_EQ(marked(inline_markdown(c.text, theme())), c.shown) << c.text;
+        if (c.while_it_streams.empty()) continue;
+        EXPECT_EQ(marked(inline_markdown(c.text, theme(), {.open = true})), c.while_it_streams) << c.text;
+    }
+}
+
+TEST(InlineMarkdown, TakesHostileTextInItsStride) {
+    for (const char* piece : {"*a ", "**a*", "[", "`", "_*~~", "![a](", "<"}) {
+        std::string text;
+        while (text.size() < 100000) text += piece;
+        EXPECT_LE(inline_markdown(text, theme(), {.open = true}).size(), text.size());
+    }
+}
+
+std::string rows(std::string_view markdown, int columns) {
+    MarkdownReader reader;
+    reader.add(markdown);
+    reader.finish();
+    std::vector<Line> lines;
+    for (const MarkdownBlock& block : reader.take()) markdown_rows(block, columns, theme(), false, lines);
+    std::string text;
+    for (const Line& line : lines) {
+        for (const Span& span : line) text += span.text;
+        text += '\n';
+    }
+    return text;
+}
+
+TEST(MarkdownRows, TablesFitAnyWidth) {
+    constexpr std::string_view kTable = "| Name | What it is for |\n|--|--|\n| `a` | one two three four |\n";
+    EXPECT_EQ(rows(kTable, 30),
+              "  ┌──────┬───────────────────┐\n"
+              "  │ Name │ What it is for    │\n"
+              "  ├──────┼───────────────────┤\n"
+              "  │ a    │ one two           │\n"
+              "  │      │ three four        │\n"
+              "  └──────┴───────────────────┘\n");
+    EXPECT_EQ(rows(kTable, 12),
+              "  Name: a\n"
+              "  What it\n"
+              "  is for\n"
+              "    one two\n"
+              "    three\n"
+              "    four\n");
+    EXPECT_EQ(rows("a | b\nno table", 20), "  a | b\n  no table\n");
+}
+
+TEST(MarkdownRows, LongLinesHangBelowTheirText) {
+    EXPECT_EQ(rows("> - one two three\n", 14), "  │ • one two\n  │   three\n");
+    EXPECT_EQ(rows("日本語の文章です。", 12), "  日本語の文\n  章です。\n");
+    EXPECT_EQ(rows("```\n  indented_code_line\n```\n", 14),
+              "  ────────────\n    indented_c\n    ode_line\n  ────────────\n");
+}
+
+}  // namespace
+}  // namespace zelk::tui

@@ -1,0 +1,118 @@
+#include "engine/tui/render/notice_rows.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "engine/tui/render/inline_markdown.h"
+#include "engine/tui/render/theme.h"
+#include "engine/tui/render/wrap.h"
+
+namespace zelk::tui {
+namespace {
+
+constexpr size_t kLongAddress = 40;
+
+std::string_view host_of(std::string_view address) {
+    std::string_view host = address.substr(address.find("://") + 3);
+    host = host.substr(0, host.find_first_of("/?#"));
+    return host.substr(host.find_last_of('@') + 1);
+}
+
+// "[Image #3]" becomes a link to the image.
+Line with_images(const UserContent& prompt, const Style& style) {
+    constexpr std::string_view kStart = "[Image #";
+    const std::string text = printable(trim(prompt.text, "\r\n"), Keep::lines_and_tabs);
+    Line line;
+    size_t from = 0;
+    for (size_t at = 0; !prompt.images.empty() && (at = text.find(kStart, at)) != std::string::npos; ++at) {
+        uint64_t id = 0;
+        const char* digits = text.data() + at + kStart.size();
+        auto [end, error] = std::from_chars(digits, text.data() + text.size(), id);
+        auto image = std::ranges::find(prompt.images, id, &ImageAttachment::id);
+        if (error != std::errc() || end == text.data() + text.size() || *end != ']' ||
+            image == prompt.images.end())
+            continue;
+        append(line, std::string_view(text).substr(from, at - from), style);
+        append(line, fmt::format("[Image {}]", id), style, file_url(image->path));
+        from = static_cast<size_t>(end + 1 - text.data());
+    }
+    append(line, std::string_view(text).substr(from), style);
+    return line;
+}
+
+}  // namespace
+
+std::string file_url(std::string_view path) {
+    std::string url = "file://";
+    for (char c : path) {
+        const bool plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+                           std::string_view("-./_~").contains(c);
+        if (plain)
+            url += c;
+        else
+            url += fmt::format("%{:02X}", static_cast<unsigned char>(c));
+    }
+    return url.size() < 4094 && path.starts_with('/') ? url : std::string();
+}
+
+Line linked_text(std::string_view text, const Style& style, bool full) {
+    const std::string safe = printable(text, Keep::lines_and_tabs);
+    Line line;
+    size_t from = 0;
+    for (size_t at = 0; (at = safe.find("http", at)) != std::string::npos; ++at) {
+        const bool in_word =
+            at > 0 && (std::isalnum(static_cast<unsigned char>(safe[at - 1])) || safe[at - 1] == '_');
+        const size_t size = in_word ? 0 : web_address_size(safe, at);
+        const std::string_view address = std::string_view(safe).substr(at, size);
+        if (!size || !std::ranges::all_of(address, [](char c) { return c > ' ' && c <= '~' && c != '\\'; }))
+            continue;
+        append(line, std::string_view(safe).substr(from, at - from), style);
+        append(line, full || size <= kLongAddress ? address : host_of(address), style, address);
+        from = at + size;
+    }
+    append(line, std::string_view(safe).substr(from), style);
+    return line;
+}
+
+void notice_rows(const Notice& notice, int columns, const Theme& theme, bool full, std::vector<Line>& rows) {
+    constexpr std::string_view kSigns[] = {"i", "✓", "⚠", "✗", "⊘", "*", "▪"};
+    const Style* const looks[] = {&theme.accent, &theme.success,      &theme.warning, &theme.error,
+                                  &theme.dim,    &theme.notice_label, &theme.warning};
+    const Style& head = *looks[static_cast<int>(notice.tone)];
+    Line line;
+    append(line, kSigns[static_cast<int>(notice.tone)], head);
+    append(line, " ", head);
+    if (!notice.title.empty()) append(line, printable(notice.title) + ":", head);
+    const std::string_view text = trim(notice.text, "\r\n");
+    if (!text.empty()) {
+        if (!notice.title.empty()) append(line, " ", {});
+        for (Span& span : linked_text(text, theme.notice_text, full))
+            append(line, span.text, span.style, span.link);
+    }
+    const Line indent{{"  ", {}, {}}};
+    wrap(line, {.columns = columns, .rest = columns >= 3 ? indent : Line{}}, rows);
+    if (const std::string_view extra = trim(notice.extra, "\r\n"); !extra.empty())
+        wrap(linked_text(extra, theme.dim, full), {.columns = columns, .first = indent, .rest = indent},
+             rows);
+}
+
+void prompt_rows(const UserContent& prompt, int columns, const Theme& theme, std::vector<Line>& rows) {
+    if (columns < 3) return;
+    // One column stays free: a row that fills the last one would wrap in some terminals.
+    const int width = columns >= 4 ? columns - 1 : columns;
+    Style text = theme.card;
+    text.bold = true;
+    const Line bar{{"┃", theme.card_marker, {}}, {" ", theme.card, {}}};
+    const size_t start = rows.size();
+    wrap(with_images(prompt, text), {.columns = width, .first = bar, .rest = bar}, rows);
+    for (size_t i = start; i < rows.size(); ++i) {
+        const int free = width - line_width(rows[i]);
+        if (free > 0) append(rows[i], std::string(static_cast<size_t>(free), ' '), theme.card);
+    }
+}
+
+}  // namespace zelk::tui

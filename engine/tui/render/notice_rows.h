@@ -1,0 +1,28 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "engine/conversation/message.h"
+#include "engine/tui/render/line.h"
+
+namespace zelk::tui {
+
+struct Theme;
+
+// What the program has to say, between the turns or in them.
+struct Notice {
+    enum class Tone : uint8_t { info, success, warning, error, cancelled, note, stopped } tone = Tone::note;
+    std::string title, text;
+    std::string extra;  // on rows of its own
+};
+void notice_rows(const Notice& notice, int columns, const Theme& theme, bool full, std::vector<Line>& rows);
+
+// What the person sent, as a card. Attached images are links.
+void prompt_rows(const UserContent& prompt, int columns, const Theme& theme, std::vector<Line>& rows);
+
+// The text with its web addresses as links; long ones show their host, unless all is to be seen.
+Line linked_text(std::string_view text, const Style& style, bool full);
+
+std::string file_url(std::string_view path);
+
+}  // namespace zelk::tui

@@ -1,0 +1,167 @@
+#include "engine/tui/render/wrap.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/text/display.h"
+#include "base/text/width.h"
+
+namespace zelk::tui {
+namespace {
+
+struct Piece {
+    size_t start{}, end{};
+};
+
+// One text and where its spans end.
+struct Flat {
+    explicit Flat(const Line& line) : spans(line) {
+        for (const Span& span : line) {
+            for (char c : span.text) c == '\t' ? text.append(4, ' ') : text.append(1, c);
+            ends.push_back(text.size());
+        }
+    }
+    void slice(Piece piece, Line& into) const {
+        size_t span = std::ranges::upper_bound(ends, piece.start) - ends.begin();
+        for (size_t at = piece.start; at < piece.end; ++span) {
+            const size_t end = std::min(piece.end, ends[span]);
+            append(into, std::string_view(text).substr(at, end - at), spans[span].style, spans[span].link);
+            at = end;
+        }
+    }
+    const Line& spans;
+    std::string text;
+    std::vector<size_t> ends;
+};
+
+// No row starts with these: they belong to the character before them.
+bool closes(std::string_view character) {
+    constexpr std::string_view kClosing[] = {"、", "。", "，", "．", "）", "」", "』",
+                                             "】", "！", "？", "：", "；", "ー"};
+    return std::ranges::find(kClosing, character) != std::end(kClosing);
+}
+
+class Breaker {
+public:
+    Breaker(std::string_view text, int first_room, int room)
+        : text_(text), first_room_(std::max(1, first_room)), room_(std::max(1, room)) {}
+
+    std::vector<Piece> pieces(Piece line, bool open) {
+        std::vector<Piece> found;
+        for (size_t at = line.start;;) {
+            Piece piece = next(at, line.end, found.empty() ? first_room_ : room_);
+            found.push_back(piece);
+            at = piece.end;
+            if (at < line.end) at = skip_blanks(at, line.end);
+            if (at >= line.end) break;
+        }
+        if (!open) keep_company(found);
+        return found;
+    }
+
+private:
+    size_t skip_blanks(size_t at, size_t end) const {
+        while (at < end && text_[at] == ' ') ++at;
+        return at;
+    }
+
+    Piece next(size_t start, size_t end, int room) const {
+        size_t last_break = 0;
+        int columns = 0;
+        for (size_t at = start; at < end;) {
+            WidthStep step = width_step(text_, at);
+            const bool blank = text_[at] == ' ';
+            if (step.columns == 2 && at > start && text_[at - 1] != ' ' &&
+                !closes(text_.substr(at, step.size)))
+                last_break = at;
+            if (columns + step.columns > room) {
+                if (blank) return {start, at};
+                if (last_break > start) return {start, last_break};
+                return {start, at > start ? at : at + step.size};
+            }
+            if (blank && columns > 0 && text_[at - 1] != ' ') last_break = at;
+            columns += step.columns;
+            at += step.size;
+        }
+        return {start, end};
+    }
+
+    // The last word doesn't stand alone where the one before it can join it.
+    void keep_company(std::vector<Piece>& pieces) const {
+        if (pieces.size() < 2) return;
+        Piece &before = pieces[pieces.size() - 2], &last = pieces.back();
+        if (text_.substr(last.start, last.end - last.start).contains(' ')) return;
+        const std::string_view row = text_.substr(before.start, before.end - before.start);
+        const size_t blank = row.find_last_of(' ');
+        if (blank == std::string_view::npos || row.find_first_not_of(' ') > blank) return;
+        const size_t word = before.start + blank + 1;
+        if (before.end == last.start || display_width(text_.substr(word, last.end - word)) > room_) return;
+        last.start = word;
+        before.end = before.start + row.substr(0, blank).find_last_not_of(' ') + 1;
+    }
+
+    std::string_view text_;
+    int first_room_, room_;
+};
+
+}  // namespace
+
+void append(Line& line, std::string_view text, const Style& style, std::string_view link) {
+    if (text.empty()) return;
+    if (!line.empty() && line.back().style == style && line.back().link == link)
+        line.back().text += text;
+    else
+        line.push_back({std::string(text), style, std::string(link)});
+}
+
+int line_width(const Line& line) {
+    int columns = 0;
+    for (const Span& span : line) columns += display_width(span.text);
+    return columns;
+}
+
+Style over(const Style& outer, const Style& inner) {
+    Style both = inner;
+    if (inner.text == Colour{}) both.text = outer.text;
+    if (inner.background == Colour{}) both.background = outer.background;
+    both.bold |= outer.bold;
+    both.dim |= outer.dim;
+    both.italic |= outer.italic;
+    both.underline |= outer.underline;
+    both.strike |= outer.strike;
+    both.inverse |= outer.inverse;
+    return both;
+}
+
+Line fit_line(Line line, int columns) {
+    if (line_width(line) <= columns) return line;
+    Line cut;
+    int room = columns - 1;
+    for (const Span& span : line) {
+        std::string_view fits = fit_columns(span.text, room);
+        append(cut, fits, span.style, span.link);
+        room -= display_width(fits);
+        if (fits.size() == span.text.size()) continue;
+        if (columns > 0) append(cut, "…", span.style);
+        break;
+    }
+    return cut;
+}
+
+void wrap(const Line& text, const Wrapping& how, std::vector<Line>& rows) {
+    const Flat flat(text);
+    Breaker breaker(flat.text, how.columns - line_width(how.first), how.columns - line_width(how.rest));
+    bool first = true;
+    for (size_t at = 0; at <= flat.text.size();) {
+        const size_t end = std::min(flat.text.find('\n', at), flat.text.size());
+        const bool open = how.open && end == flat.text.size();
+        for (const Piece& piece : breaker.pieces({at, end}, open)) {
+            Line row = std::exchange(first, false) ? how.first : how.rest;
+            flat.slice(piece, row);
+            rows.push_back(std::move(row));
+        }
+        at = end + 1;
+    }
+}
+
+}  // namespace zelk::tui

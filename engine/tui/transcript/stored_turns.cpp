@@ -1,0 +1,111 @@
+#include "engine/tui/transcript/stored_turns.h"
+
+#include <algorithm>
+
+#include "engine/tools/wording/titles.h"
+
+namespace zelk::tui {
+namespace {
+
+constexpr std::string_view kResumed =
+    "<session_resumed>\nzelk stopped before the previous turn finished, because it crashed or its window was "
+    "closed. A tool that was running may have partly run. Check what finished, rerun only what is safe to "
+    "repeat, and continue the previous request.\n</session_resumed>";
+
+class StoredTurn {
+public:
+    StoredTurn(const std::vector<tools::Tool>* tools, const std::string& workspace_root,
+               std::vector<Block>& blocks)
+        : tools_(tools), workspace_root_(workspace_root), blocks_(blocks) {}
+
+    void add(const Turn& turn) {
+        if (turn.user.text == kResumed)
+            add(Notice{.title = "session", .text = "Resuming the interrupted request", .extra = {}});
+        else if (!turn.user.text.empty() || !turn.user.images.empty())
+            blocks_.push_back({turn.user});
+        const auto& steps = turn.execution.tool_steps;
+        auto steering = turn.execution.steering.begin();
+        for (size_t i = 0; i <= steps.size(); ++i) {
+            for (; steering != turn.execution.steering.end() && steering->after_tool_step_count <= i;
+                 ++steering) {
+                add_answer(steering->assistant_prefix, blocks_);
+                blocks_.push_back({UserContent{.text = steering->text, .work_id = {}, .images = {}}});
+            }
+            if (i < steps.size()) add(steps[i]);
+        }
+        add_answer(turn.assistant.text, blocks_);
+        if (turn.interruption) add(*turn.interruption);
+    }
+
+private:
+    void add(Notice notice) { blocks_.push_back({std::move(notice)}); }
+
+    void add(const ToolStep& step) {
+        add_answer(step.assistant.text, blocks_);
+        for (const ToolCall& call : step.assistant.tool_calls) {
+            auto result = std::ranges::find(step.tool_results, call.id, &ToolResult::call_id);
+            if (result == step.tool_results.end()) continue;
+            const auto when = result->failed ? tools::When::now : tools::When::done;
+            blocks_.push_back({std::make_shared<ToolCard>(
+                stored_card(call, std::make_shared<ToolResult>(*result), title(call, when)))});
+        }
+    }
+
+    std::string title(const ToolCall& call, tools::When when) const {
+        const tools::Tool* tool = nullptr;
+        if (tools_)
+            for (const tools::Tool& each : *tools_)
+                if (each.definition.name == call.name) tool = &each;
+        return tools::call_title(tool, call, workspace_root_, tool ? when : tools::When::done);
+    }
+
+    void add(const Interruption& end) {
+        if (end.tool_call) {
+            auto card = std::make_shared<ToolCard>();
+            card->call = *end.tool_call;
+            card->title = title(card->call, tools::When::now);
+            card->stage = ToolCard::Stage::cancelled;
+            card->text = "Cancelled";
+            card->asks_back = !end.failed;
+            blocks_.push_back({std::move(card)});
+        }
+        if (end.failed)
+            add(Notice{.tone = Notice::Tone::warning,
+                       .title = {},
+                       .text = "zelk stopped before this turn finished",
+                       .extra = {}});
+        else if (!end.tool_call)
+            add(Notice{.tone = Notice::Tone::stopped,
+                       .title = {},
+                       .text = "Cancelled · What can zelk do differently?",
+                       .extra = {}});
+    }
+
+    const std::vector<tools::Tool>* tools_;
+    const std::string& workspace_root_;
+    std::vector<Block>& blocks_;
+};
+
+}  // namespace
+
+void add_answer(std::string_view text, std::vector<Block>& blocks) {
+    MarkdownReader reader;
+    reader.add(text);
+    reader.finish();
+    bool continues = false;
+    for (MarkdownBlock& block : reader.take())
+        blocks.push_back(
+            {.content = std::move(block), .continues = std::exchange(continues, true), .rows = {}});
+}
+
+void add_stored_turn(const HistoryEntry& entry, const std::vector<tools::Tool>* tools,
+                     const std::string& workspace_root, std::vector<Block>& blocks) {
+    if (auto* turn = std::get_if<Turn>(&entry))
+        StoredTurn(tools, workspace_root, blocks).add(*turn);
+    else
+        blocks.push_back({Notice{.title = "context",
+                                 .text = "Earlier turns were summarized to make room",
+                                 .extra = std::get<CompactedSummary>(entry).summary}});
+}
+
+}  // namespace zelk::tui

@@ -1,0 +1,17 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "engine/conversation/turn.h"
+#include "engine/tools/tool.h"
+#include "engine/tui/transcript/block.h"
+
+namespace zelk::tui {
+
+// What a stored turn looked like when it was live.
+void add_stored_turn(const HistoryEntry& entry, const std::vector<tools::Tool>* tools,
+                     const std::string& workspace_root, std::vector<Block>& blocks);
+
+void add_answer(std::string_view text, std::vector<Block>& blocks);
+
+}  // namespace zelk::tui

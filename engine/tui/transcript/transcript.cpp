@@ -1,0 +1,377 @@
+#include "engine/tui/transcript/transcript.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "base/text/cut.h"
+#include "engine/tui/render/theme.h"
+#include "engine/tui/transcript/stored_turns.h"
+#include "engine/tui/transcript/text_flow.h"
+
+namespace zelk::tui {
+namespace {
+
+using Stage = ToolCard::Stage;
+
+// How much of the end is laid out at once, after a change of the width or a resume.
+constexpr size_t kTailRows = 1500, kTailBytes = 131072;
+
+size_t text_size(const HistoryEntry& entry) {
+    auto* turn = std::get_if<Turn>(&entry);
+    if (!turn) return 1024;
+    size_t size = turn->user.text.size() + turn->assistant.text.size() + 256;
+    for (const ToolStep& step : turn->execution.tool_steps)
+        size += step.assistant.text.size() + 256 * step.tool_results.size();
+    return size;
+}
+
+const Line kBlank;
+
+}  // namespace
+
+struct Transcript::State {
+    std::shared_ptr<const std::vector<tools::Tool>> tools;
+    std::string workspace_root;
+
+    History history;     // as it was loaded
+    size_t earlier = 0;  // of its turns, those without blocks
+    std::vector<Block> blocks;
+    std::unordered_map<std::string, size_t> cards;  // of the running turn, by call
+
+    // The answer that streams in: its last part may still change.
+    MarkdownReader reader;
+    TextFlow flow;
+    std::vector<Block> tail;
+    bool answering = false, answer_began = false, tail_changed = false, flows = false;
+    bool error_told = false;  // of the running turn
+    std::string answer, last_answer;
+    std::shared_ptr<ToolCard> stopped_card;  // the last call that the person stopped
+
+    // The rows, from one block on:
+    int columns = 80;
+    const Theme* theme = &built_in_theme(true);
+    uint64_t generation = 1;
+    bool new_layout = true;
+    size_t first = 0, changed = 0;  // the first block with rows; the first that was changed
+    std::vector<size_t> starts;     // for each block from `first` on, and for the tail
+
+    void add(Block::Content content) {
+        end_answer();
+        changed = std::min(changed, blocks.size());
+        blocks.push_back({.content = std::move(content), .rows = {}});
+    }
+    void touch(size_t index) {
+        blocks[index].laid_out = false;
+        changed = std::min(changed, index);
+    }
+
+    void show_answer(std::string_view text) {
+        if (text.empty()) return;
+        answer += text;
+        reader.add(text);
+        take_answer();
+        tail_changed = true;
+    }
+    void take_answer() {
+        changed = std::min(changed, blocks.size());
+        for (MarkdownBlock& block : reader.take())
+            blocks.push_back(
+                {.content = std::move(block), .continues = std::exchange(answer_began, true), .rows = {}});
+    }
+    void end_answer() {
+        if (!answering) return;
+        show_answer(flow.take_all());
+        reader.finish();
+        take_answer();
+        reader = {};
+        answering = answer_began = false;
+        tail_changed = true;
+        if (std::string_view text = trim(answer); !text.empty()) last_answer = text;
+        answer.clear();
+    }
+
+    void take(const agent::SessionText& text);
+    void take(const agent::ToolActivity& activity);
+    void take(const agent::TurnEnd& end);
+    void begin(const agent::PromptBegun& begun);
+
+    void settle();
+    void place_rows();
+    const Block& block(size_t index) const {
+        return index < blocks.size() ? blocks[index] : tail[index - blocks.size()];
+    }
+    size_t block_count() const { return blocks.size() + tail.size(); }
+    // The place in `starts` of the block that has the row; a blank row belongs to the block below it.
+    size_t place_of(size_t row) const {
+        return static_cast<size_t>(std::ranges::upper_bound(starts, row) - starts.begin()) - 1;
+    }
+};
+
+void Transcript::State::begin(const agent::PromptBegun& begun) {
+    using How = agent::PromptBegun::How;
+    cards.clear();
+    error_told = false;
+    stopped_card.reset();
+    switch (begun.how) {
+        case How::resumed:
+            return add(Notice{.title = "session", .text = "Resuming the interrupted request", .extra = {}});
+        case How::continued:
+            return add(
+                Notice{.title = "update", .text = "continuing the turn after the update", .extra = {}});
+        case How::presented: return;  // it stands there already
+        default: add(begun.prompt);
+    }
+}
+
+void Transcript::State::take(const agent::SessionText& text) {
+    using Kind = agent::SessionText::Kind;
+    using Tone = Notice::Tone;
+    auto notice = [&](Tone tone) {
+        if (!text.text.empty())
+            add(Notice{.tone = tone, .title = text.label, .text = text.text, .extra = text.detail});
+    };
+    switch (text.kind) {
+        case Kind::answer_started: end_answer(); break;
+        case Kind::saved_reply:
+        case Kind::answer:
+            answering = true;
+            flows ? flow.add(text.text) : show_answer(text.text);
+            break;
+        case Kind::answer_ended: end_answer(); break;
+        case Kind::answer_withdrawn:
+            end_answer();
+            add(Notice{.tone = Tone::warning, .title = {}, .text = "Restarted the answer", .extra = {}});
+            break;
+        case Kind::user_feedback: add(UserContent{.text = text.text, .work_id = {}, .images = {}}); break;
+        case Kind::agent_message:
+        case Kind::notice: notice(Tone::note); break;
+        case Kind::attention: notice(Tone::warning); break;
+        case Kind::error:
+            notice(Tone::error);
+            error_told = true;
+            break;
+        case Kind::thought:
+        case Kind::returned_prompt: break;
+    }
+}
+
+void Transcript::State::take(const agent::ToolActivity& activity) {
+    const ToolCall& call = activity.call;
+    auto card = cards.find(call.id);
+    if (card == cards.end() && !call.provisional_id.empty()) card = cards.find(call.provisional_id);
+    if (card == cards.end()) {
+        if (activity.stage == Stage::progress) return;
+        add(std::make_shared<ToolCard>());
+        card = cards.emplace(call.id, blocks.size() - 1).first;
+    }
+    const size_t index = card->second;
+    if (card->first != call.id) cards.emplace(call.id, index);
+    auto& shown = std::get<std::shared_ptr<ToolCard>>(blocks[index].content);
+    shown->take(activity);
+    if (activity.stage == Stage::cancelled) stopped_card = shown;
+    touch(index);
+}
+
+void Transcript::State::take(const agent::TurnEnd& end) {
+    using Outcome = agent::TurnEnd::Outcome;
+    end_answer();
+    const bool cancelled = end.outcome == Outcome::interrupted;
+    for (const auto& [id, index] : cards) {
+        ToolCard& card = *std::get<std::shared_ptr<ToolCard>>(blocks[index].content);
+        if (card.ended()) continue;
+        const bool started = card.stage != Stage::announced;
+        card.stage = cancelled ? Stage::cancelled : Stage::failed;
+        card.text = cancelled                        ? "Cancelled"
+                    : end.outcome == Outcome::failed ? "Tool failed:"
+                    : started                        ? "Tool completion was not reported:"
+                                                     : "Tool was not executed:";
+        card.output.finish();
+        if (cancelled) stopped_card = std::get<std::shared_ptr<ToolCard>>(blocks[index].content);
+        touch(index);
+    }
+    // Asked once: beside the call that was stopped, or on a row of its own.
+    if (cancelled && stopped_card) {
+        stopped_card->asks_back = true;
+        for (const auto& [id, index] : cards) touch(index);
+    }
+    cards.clear();
+    if (cancelled && !stopped_card)
+        add(Notice{.tone = Notice::Tone::stopped,
+                   .title = {},
+                   .text = "Cancelled · What can zelk do differently?",
+                   .extra = {}});
+    if (end.outcome == Outcome::failed && !error_told) {
+        std::string text = end.model_failure ? end.model_failure->details : std::string();
+        if (text.empty() && end.error)
+            text = end.error->text.empty() ? std::string(end.error->name) : end.error->text;
+        add(Notice{
+            .tone = Notice::Tone::error, .title = {}, .text = text.empty() ? "Failed" : text, .extra = {}});
+    }
+}
+
+// Finds the rows that the screen may want: all that were there and what is new, or after a new layout those
+// at the end.
+void Transcript::State::settle() {
+    if (std::exchange(tail_changed, false)) {
+        tail.clear();
+        bool continues = answer_began;
+        for (MarkdownBlock& block : reader.rest())
+            tail.push_back(
+                {.content = std::move(block), .continues = std::exchange(continues, true), .rows = {}});
+        for (Block& block : tail) block.lay_out(columns, *theme, false, &block == &tail.back());
+        changed = std::min(changed, blocks.size());
+    }
+    if (std::exchange(new_layout, false)) {
+        for (Block& block : blocks) block.laid_out = false;
+        for (Block& block : tail) block.lay_out(columns, *theme, false, &block == &tail.back());
+        size_t rows = 0;
+        for (first = blocks.size(); first > 0 && rows < kTailRows; --first) {
+            Block& block = blocks[first - 1];
+            block.lay_out(columns, *theme, false, false);
+            rows += block.rows.size() + 1;
+        }
+        starts.clear();
+        changed = first;
+    }
+    if (changed < block_count() || starts.size() != block_count() - first + 1) place_rows();
+}
+
+void Transcript::State::place_rows() {
+    changed = std::max(changed, first);
+    size_t index = std::min(changed - first, starts.empty() ? 0 : starts.size() - 1);
+    starts.resize(block_count() - first + 1);
+    if (index == 0) starts[0] = 0;
+    for (; index < starts.size() - 1; ++index) {
+        const size_t at = first + index;
+        if (at < blocks.size() && !blocks[at].laid_out) blocks[at].lay_out(columns, *theme, false, false);
+        const Block& here = block(at);
+        const bool gap = index > 0 && !here.rows.empty() && apart(block(at - 1), here);
+        starts[index + 1] = starts[index] + gap + here.rows.size();
+    }
+    changed = block_count();
+}
+
+Transcript::Transcript() : state_(std::make_unique<State>()) {}
+Transcript::~Transcript() = default;
+
+void Transcript::set_tools(std::shared_ptr<const std::vector<tools::Tool>> tools,
+                           std::string workspace_root) {
+    state_->tools = std::move(tools);
+    state_->workspace_root = std::move(workspace_root);
+}
+
+void Transcript::clear() {
+    State fresh;
+    fresh.tools = std::move(state_->tools);
+    fresh.workspace_root = std::move(state_->workspace_root);
+    fresh.columns = state_->columns;
+    fresh.theme = state_->theme;
+    fresh.generation = state_->generation + 1;
+    fresh.flows = state_->flows;
+    *state_ = std::move(fresh);
+}
+
+void Transcript::load(const History& history) {
+    clear();
+    State& state = *state_;
+    state.history = history;
+    state.earlier = history.size();
+    for (size_t bytes = 0; state.earlier > 0 && bytes < kTailBytes;)
+        bytes += text_size(*history[--state.earlier]);
+    for (size_t i = state.earlier; i < history.size(); ++i)
+        add_stored_turn(*history[i], state.tools.get(), state.workspace_root, state.blocks);
+    for (size_t i = history.size(); i > 0 && state.last_answer.empty(); --i)
+        if (auto* turn = std::get_if<Turn>(history[i - 1].get()))
+            state.last_answer = trim(turn->assistant.text);
+}
+
+void Transcript::apply(const agent::SessionEvent& event) {
+    State& state = *state_;
+    if (auto* text = std::get_if<agent::SessionText>(&event)) return state.take(*text);
+    if (auto* activity = std::get_if<agent::ToolActivity>(&event)) return state.take(*activity);
+    if (auto* begun = std::get_if<agent::PromptBegun>(&event)) return state.begin(*begun);
+    if (auto* end = std::get_if<agent::TurnEnd>(&event)) return state.take(*end);
+    if (auto* output = std::get_if<agent::CommandOutput>(&event)) {
+        auto card = state.cards.find(output->call_id);
+        if (card == state.cards.end()) return;
+        std::get<std::shared_ptr<ToolCard>>(state.blocks[card->second].content)
+            ->output.write(output->bytes, output->to_stderr);
+        state.touch(card->second);
+    }
+    if (auto* compaction = std::get_if<agent::ContextCompaction>(&event)) {
+        const bool failed = compaction->state == agent::ContextCompaction::State::failed;
+        if (!compaction->text.empty())
+            add_notice(Notice{.tone = failed ? Notice::Tone::warning : Notice::Tone::note,
+                              .title = "context",
+                              .text = compaction->text,
+                              .extra = {}});
+    }
+}
+
+void Transcript::add_notice(Notice notice) { state_->add(std::move(notice)); }
+
+bool Transcript::tick(int64_t now_ms) {
+    State& state = *state_;
+    state.flows = true;
+    state.show_answer(state.flow.take(now_ms));
+    return !state.flow.empty();
+}
+
+void Transcript::set_layout(int columns, const Theme& theme) {
+    State& state = *state_;
+    if (state.columns == columns && state.theme == &theme) return;
+    state.columns = columns;
+    state.theme = &theme;
+    state.new_layout = true;
+    ++state.generation;
+}
+
+size_t Transcript::size() const {
+    state_->settle();
+    return state_->starts.back();
+}
+
+const Line& Transcript::row(size_t index) const {
+    State& state = *state_;
+    state.settle();
+    const size_t place = state.place_of(index);
+    const std::vector<Line>& rows = state.block(state.first + place).rows;
+    const size_t from_end = state.starts[place + 1] - index;  // a blank row may stand before the block's own
+    return from_end > rows.size() ? kBlank : rows[rows.size() - from_end];
+}
+
+uint64_t Transcript::generation() const { return state_->generation; }
+
+size_t Transcript::block_of(size_t row) const {
+    state_->settle();
+    return state_->first + std::min(state_->place_of(row), state_->starts.size() - 1);
+}
+
+size_t Transcript::block_start(size_t block) const {
+    state_->settle();
+    const std::vector<size_t>& starts = state_->starts;
+    return block < state_->first ? 0 : starts[std::min(block - state_->first, starts.size() - 1)];
+}
+
+std::vector<Line> Transcript::full_view() const {
+    const State& state = *state_;
+    std::vector<Line> rows;
+    const Block* above = nullptr;
+    auto show = [&](Block block, const Block& original) {
+        block.lay_out(state.columns, *state.theme, true, false);
+        if (above && apart(*above, original)) rows.emplace_back();
+        std::ranges::move(block.rows, std::back_inserter(rows));
+        above = &original;
+    };
+    std::vector<Block> earlier;
+    for (size_t i = 0; i < state.earlier; ++i)
+        add_stored_turn(*state.history[i], state.tools.get(), state.workspace_root, earlier);
+    for (const std::vector<Block>* blocks : {&std::as_const(earlier), &state.blocks, &state.tail})
+        for (const Block& block : *blocks)
+            show({.content = block.content, .continues = block.continues, .rows = {}}, block);
+    return rows;
+}
+
+std::string Transcript::last_answer() const { return state_->last_answer; }
+
+}  // namespace zelk::tui

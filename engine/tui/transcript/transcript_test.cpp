@@ -1,0 +1,203 @@
+#include "engine/tui/transcript/transcript.h"
+
+#include <gtest/gtest.h>
+
+#include "base/sync/deadline.h"
+#include "base/text/display.h"
+#include "engine/tui/render/theme.h"
+
+namespace zelk::tui {
+namespace {
+
+using agent::SessionText;
+using agent::ToolActivity;
+
+std::string text_of(const Line& line) {
+    std::string text;
+    for (const Span& span : line) text += span.text;
+    while (text.ends_with(' ')) text.pop_back();
+    return text;
+}
+
+std::string screen(const Transcript& transcript) {
+    std::string text;
+    for (size_t i = 0; i < transcript.size(); ++i) text += text_of(transcript.row(i)) + "\n";
+    return text;
+}
+
+void answer(Transcript& transcript, std::string text) {
+    transcript.apply(SessionText{.kind = SessionText::Kind::answer_started});
+    transcript.apply(SessionText{.kind = SessionText::Kind::answer, .text = std::move(text)});
+    transcript.apply(SessionText{.kind = SessionText::Kind::answer_ended});
+}
+
+ToolActivity call(ToolActivity::Stage stage, std::string id, std::string name, std::string title) {
+    return {.stage = stage,
+            .call = {.id = std::move(id), .name = std::move(name), .arguments_json = R"({"a":1})"},
+            .title = std::move(title),
+            .text = {}};
+}
+
+void play(Transcript& transcript) {
+    using Stage = ToolActivity::Stage;
+    transcript.apply(agent::PromptBegun{.prompt = {.text = "Why does the build fail?"}});
+    answer(transcript, "I'll run it **once**.");
+    transcript.apply(call(Stage::started, "1", "shell", "Running make"));
+    for (const char* piece : {"one\ntwo\r\n\x1b[3", "2mthree\x1b[0m\n10%\r100%\nfive\nsix\nse", "ven"})
+        transcript.apply(agent::CommandOutput{.call_id = "1", .bytes = piece});
+    ToolActivity end = call(Stage::failed, "1", "shell", "Running make");
+    ToolResult result{.failed = true, .output = "{}"};
+    result.process = ActionEnd{.kind = ActionEnd::Kind::exit_code, .value = 2};
+    end.result = std::make_shared<ToolResult>(result);
+    transcript.apply(end);
+
+    auto file = std::make_shared<CommittedFilePresentation>();
+    file->lines = {{"int old;", 9, std::nullopt, DiffLine::Kind::deletion},
+                   {"int a_new_name_that_is_too_long;", std::nullopt, 9, DiffLine::Kind::addition}};
+    file->additions = file->deletions = 1;
+    end = call(Stage::completed, "2", "edit_file", "Edited a.c");
+    end.result = std::make_shared<ToolResult>(ToolResult{.file = file});
+    transcript.apply(end);
+    answer(transcript, "Fixed:\n\n1. a declaration in `a.c` had the wrong name\n2. that's all");
+}
+
+TEST(Transcript, ShowsATurnAtAnyWidth) {
+    Transcript transcript;
+    play(transcript);
+    transcript.set_layout(80, built_in_theme(true));
+    EXPECT_EQ(screen(transcript), R"(┃ Why does the build fail?
+
+  I'll run it once.
+
+● Exited 2 make
+  │ one
+  │ two
+  │ three
+  │ 100%
+  │ exit code 2
+  │ … 3 lines more (ctrl+o to view)
+● Edited a.c +1 / -1
+  │ 9 -int old;
+  │ 9 +int a_new_name_that_is_too_long;
+
+  Fixed:
+
+    1. a declaration in a.c had the wrong name
+    2. that's all
+)");
+    const uint64_t generation = transcript.generation();
+    transcript.set_layout(36, built_in_theme(true));
+    EXPECT_GT(transcript.generation(), generation);
+    EXPECT_EQ(screen(transcript), R"(┃ Why does the build fail?
+
+  I'll run it once.
+
+● Exited 2 make
+  │ one
+  │ two
+  │ three
+  │ 100%
+  │ exit code 2
+  │ … 3 lines more (ctrl+o to view)
+● Edited a.c +1 / -1
+  │ 9 -int old;
+  │ 9 +int a_new_name_that_is_too_lo
+  │    ng;
+
+  Fixed:
+
+    1. a declaration in a.c had the
+       wrong name
+    2. that's all
+)");
+    std::string full;
+    for (const Line& line : transcript.full_view()) full += text_of(line) + "\n";
+    EXPECT_NE(full.find("  │ seven\n"), full.npos);
+}
+
+// What a stream shows on its way never depends on where it was cut.
+TEST(Transcript, EndsTheSameHoweverAnAnswerArrives) {
+    constexpr std::string_view kText =
+        "A title\n=====\n\nSome *text* with `code`\nand more.\n\n```cpp\nint x;\n\n```\n| a | b "
+        "|\n|---|--:|\n| 1 | 2 "
+        "|\n\n- x\n  - y\n\n> quoted\nlazily\n\n***\nend[^n]\n\n[^n]: a note\n";
+    std::string whole;
+    for (size_t step : {kText.size(), size_t{1}, size_t{7}}) {
+        Transcript transcript;
+        transcript.apply(SessionText{.kind = SessionText::Kind::answer_started});
+        for (size_t at = 0; at < kText.size(); at += step) {
+            transcript.apply(
+                SessionText{.kind = SessionText::Kind::answer, .text = std::string(kText.substr(at, step))});
+            for (size_t i = 0; i < transcript.size(); ++i)
+                ASSERT_LE(display_width(text_of(transcript.row(i))), 80);
+        }
+        transcript.apply(SessionText{.kind = SessionText::Kind::answer_ended});
+        if (whole.empty()) whole = screen(transcript);
+        EXPECT_EQ(screen(transcript), whole);
+    }
+    EXPECT_EQ(whole, R"(  A title
+
+  Some text with code
+  and more.
+
+  ─ cpp ─
+  int x;
+
+  ───────
+
+  ┌───┬───┐
+  │ a │ b │
+  ├───┼───┤
+  │ 1 │ 2 │
+  └───┴───┘
+
+  • x
+    • y
+
+  │ quoted
+  │ lazily
+
+  ──────────────────────────────────────────────────────────────────────────────
+
+  end[1]
+
+  [1] a note
+)");
+}
+
+TEST(Transcript, NeverPrintsWhatATerminalWouldObey) {
+    const std::string evil =
+        "a\x1b]0;title\x07 [link](https://e.org/\x1b[2J) `\x1b[2J` \xff\n\n```\n\x1b[2J\n```\n";
+    Transcript transcript;
+    transcript.apply(agent::PromptBegun{.prompt = {.text = evil}});
+    answer(transcript, evil);
+    transcript.add_notice(evil);
+    transcript.apply(call(ToolActivity::Stage::started, "1", "shell", "Running x"));
+    transcript.apply(agent::CommandOutput{.call_id = "1", .bytes = "\x1b[2J\x07\x1b]0;t\x07\xff"});
+    for (size_t i = 0; i < transcript.size(); ++i)
+        for (const Span& span : transcript.row(i))
+            for (const std::string& text : {span.text, span.link}) EXPECT_EQ(printable(text), text);
+}
+
+TEST(Transcript, CallsThatATurnLeavesOpenAreClosed) {
+    Transcript transcript;
+    transcript.apply(call(ToolActivity::Stage::started, "1", "shell", "Running make"));
+    EXPECT_EQ(screen(transcript), "● Running make\n");
+    transcript.apply(agent::TurnEnd{.outcome = agent::TurnEnd::Outcome::interrupted});
+    EXPECT_EQ(screen(transcript), "▪ Cancelled make · What can zelk do differently?\n");
+}
+
+TEST(Transcript, TenThousandTurnsAreThereAtOnce) {
+    auto turn = std::make_shared<HistoryEntry>(Turn{
+        .user = {.text = "Do it"}, .assistant = {.text = "# Done\n\nIt `works` now.\n\n- one\n- two\n"}});
+    Transcript transcript;
+    const int64_t start = monotonic_ms();
+    transcript.load(History(10000, turn));
+    EXPECT_GT(transcript.size(), 100u);
+    transcript.set_layout(40, built_in_theme(true));
+    EXPECT_EQ(text_of(transcript.row(transcript.size() - 1)), "  • two");
+    EXPECT_LT(monotonic_ms() - start, 2000);  // generous: a checked build on a busy machine
+}
+
+}  // namespace
+}  // namespace zelk::tui
