@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <signal.h>
 
 #include <algorithm>
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/process/pidfd.h"
 #include "base/text/cut.h"
 #include "tests/model_server/model_server.h"
 #include "tests/program.h"
@@ -51,6 +53,12 @@ std::vector<json::Document> lines_of(const std::string& text) {
         if (parsed) lines.push_back(std::move(*parsed));
     }
     return lines;
+}
+
+std::string read_until(const Fd& stream, std::string_view end) {
+    std::string text;
+    for (char c; !text.ends_with(end) && read(stream.get(), &c, 1) == 1;) text += c;
+    return text;
 }
 
 TEST_F(Ask, AnswersReadsFilesAndGoesOn) {
@@ -190,8 +198,7 @@ TEST_F(Ask, EndsByTheSignalAndKeepsWhatWasDone) {
     model.add({.text = "Then", .end = ModelAnswer::End::silent});
     auto child = Child::start(command({"go"}));
     ASSERT_TRUE(child);
-    std::string out;
-    for (char c; !out.ends_with("Then") && read(child->out().get(), &c, 1) == 1;) out += c;
+    read_until(child->out(), "Then");
     child->signal_group(SIGINT);
     auto end = child->wait(Deadline::in_ms(10'000));
     ASSERT_TRUE(end);
@@ -202,6 +209,29 @@ TEST_F(Ask, EndsByTheSignalAndKeepsWhatWasDone) {
     EXPECT_EQ(ask({"--resume", "last", "still there?"}).out, "Yes.");
     std::string body = model.requests().back().http.body;
     EXPECT_TRUE(body.contains("First.") && body.contains("1\\thello")) << body;
+}
+
+TEST_F(Ask, CommandsEndWithTheirTimeOrTheRun) {
+    auto shell = [](const std::string& command) {
+        return ModelAnswer{.calls = {{"shell", R"({"action":"run","command":")" + command + R"("})"}}};
+    };
+    model.add(shell("echo out; echo begun; sleep 1000"));
+    model.add({.text = "Too slow."});
+    RunResult limited = ask({"--full-access", "--timeout", "1", "wait"});
+    EXPECT_EQ(limited.out, "Too slow.") << limited.err;
+    EXPECT_TRUE(limited.err.contains("begun")) << "people see what commands say";
+    EXPECT_TRUE(model.requests().back().results.at(0).contains("timed out after 1000 ms"));
+
+    model.add(shell("echo pid $$.; exec sleep 1000"));
+    auto child = Child::start(command({"--full-access", "wait"}));
+    ASSERT_TRUE(child);
+    std::string err = read_until(child->err(), ".\n");
+    Fd sleeper(pidfd_open(std::stoi(err.substr(err.rfind("pid ") + 4)), 0));
+    ASSERT_TRUE(sleeper) << err;
+    child->signal_group(SIGINT);
+    EXPECT_EQ(child->wait(Deadline::in_ms(10'000))->value, SIGINT);
+    EXPECT_TRUE(wait_for_fd(sleeper.get(), POLLIN, Deadline::in_ms(10'000), Cancel::never()))
+        << "the command ended with the run";
 }
 
 }  // namespace

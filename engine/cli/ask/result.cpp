@@ -93,6 +93,7 @@ void write_recovery(Writer& out, const agent::TurnState& state) {
 
 std::string result_line(const AskResult& result, bool streamed) {
     std::string line;
+    line.reserve(result.output.size() + result.final_output.size() + 4096);
     Writer out(line);
     out.begin_object();
     if (streamed) out.member("type", "result");

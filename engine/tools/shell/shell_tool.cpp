@@ -88,15 +88,15 @@ Result<ToolOutput> run_command(Shell& shell, const CommandAction& action, const 
     command.environment =
         config::agent_environment({.session_id = context.session ? context.session->id() : std::string()});
 
+    std::optional<uint64_t> limit = request.timeout_ms;
+    if (context.command_limit_ms) limit = std::min(limit.value_or(UINT64_MAX), *context.command_limit_ms);
     std::optional<std::chrono::milliseconds> time;
-    if (request.timeout_ms)
-        time = std::chrono::milliseconds(std::min<uint64_t>(*request.timeout_ms, INT32_MAX));
+    if (limit) time = std::chrono::milliseconds(std::min<uint64_t>(*limit, INT32_MAX));
     auto run = [command = std::move(command), time](const SessionHooks& hooks, const Cancel& stop,
                                                     const Cancel& force) {
         return run_in_session(command, {.time = time, .cancel = stop, .force = force}, hooks);
     };
-    auto started =
-        shell.jobs.start({action.command, action.cwd, request.timeout_ms, std::move(run)}, context.session);
+    auto started = shell.jobs.start({action.command, action.cwd, limit, std::move(run)}, context.session);
     if (!started) return shell_failure(started.error());
     std::shared_ptr<Job> job = *std::move(started);
     auto waited = job->wait(Deadline::in_ms(request.yield_time_ms), *context.cancel,
