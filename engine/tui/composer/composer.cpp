@@ -6,7 +6,9 @@
 
 #include "base/text/utf8.h"
 #include "base/text/width.h"
+#include "base/trace/trace.h"
 #include "engine/tui/composer/motion.h"
+#include "engine/tui/composer/prompt_history.h"
 #include "engine/tui/composer/text_buffer.h"
 #include "engine/tui/composer/text_layout.h"
 #include "engine/tui/render/theme.h"
@@ -54,7 +56,9 @@ struct Composer::State {
     std::string killed, notice, copied;
     bool told_limit{};
 
-    std::vector<Prompt> prompts;  // sent ones, the newest last
+    std::optional<PromptSaver> saver;  // where prompts are remembered
+    std::string workspace;             // whose saved prompts are still to be read
+    std::vector<Prompt> prompts;       // sent ones, the newest last
     std::optional<size_t> shown_prompt;
     uint64_t recalled_revision{};
     Prompt draft;
@@ -122,7 +126,27 @@ struct Composer::State {
         return recall(rows);
     }
 
+    void read_saved() {
+        if (workspace.empty()) return;
+        auto saved = read_prompts(std::exchange(workspace, {}));
+        if (!saved) {
+            trace("history", "not read: {}", saved.error().name);
+            return;
+        }
+        for (std::string& text : *saved) prompts.push_back({std::move(text), {}});
+    }
+
+    void remember(Prompt prompt, const std::string& sent) {
+        if (!saver || sent.empty()) return;
+        read_saved();
+        if (!prompts.empty() && prompts.back().text == prompt.text) return;
+        prompts.push_back(std::move(prompt));
+        if (prompts.size() > kMostPrompts) prompts.erase(prompts.begin());
+        saver->save(sent);
+    }
+
     bool recall(int direction) {
+        if (direction < 0) read_saved();
         if (!shown_prompt && (direction > 0 || prompts.empty())) return false;
         size_t index = shown_prompt.value_or(prompts.size());
         if (direction < 0 && index == 0) return true;
@@ -237,6 +261,8 @@ struct Composer::State {
 
 Composer::Composer() : state_(std::make_unique<State>()) {}
 Composer::~Composer() = default;
+Composer::Composer(Composer&&) noexcept = default;
+Composer& Composer::operator=(Composer&&) noexcept = default;
 
 bool Composer::key(const Key& key) { return state_->key(key); }
 
@@ -265,11 +291,7 @@ conversation::UserContent Composer::take() {
     State& s = *state_;
     conversation::UserContent content;
     content.text = text();
-    Prompt prompt{shown(), s.buffer.pastes()};
-    if (!content.text.empty() && (s.prompts.empty() || s.prompts.back().text != prompt.text)) {
-        s.prompts.push_back(std::move(prompt));
-        if (s.prompts.size() > kMostPrompts) s.prompts.erase(s.prompts.begin());
-    }
+    s.remember({shown(), s.buffer.pastes()}, content.text);
     set_text({});
     return content;
 }
@@ -321,6 +343,9 @@ Composer::View Composer::view(int columns, int max_rows, const Theme& theme,
     return view;
 }
 
-void Composer::load_history(const std::string&) {}
+void Composer::load_history(const std::string& workspace) {
+    state_->saver.emplace(workspace);
+    state_->workspace = workspace;
+}
 
 }  // namespace zelk::tui

@@ -17,6 +17,8 @@ class Composer {
 public:
     Composer();
     ~Composer();
+    Composer(Composer&&) noexcept;
+    Composer& operator=(Composer&&) noexcept;
 
     // Whether the key meant something here. Those that never do (enter without shift or alt, escape, tab,
     // ctrl+c) and those that had nothing to do (ctrl+d on an empty text, down at its end) go on to others.
@@ -44,7 +46,9 @@ public:
     // At least one row. `suggestion` stands dimly after the cursor's row.
     View view(int columns, int max_rows, const Theme& theme, std::string_view suggestion = {}) const;
 
-    void load_history(const std::string& workspace);  // at the first key that asks for it, not at start
+    // Remembers prompts from now on, with those of earlier sessions in the workspace. Without it there is no
+    // history. Nothing is read before the first key that needs it.
+    void load_history(const std::string& workspace);
 
 private:
     struct State;

@@ -4,6 +4,7 @@
 
 #include "engine/tui/input/key_decoder.h"
 #include "engine/tui/render/theme.h"
+#include "tests/temp_folder.h"
 
 using namespace zelk::tui;
 
@@ -97,7 +98,10 @@ TEST(Composer, RefusesWhatIsTooMuchForAPrompt) {
 }
 
 TEST(Composer, RecallsPrompts) {
+    zelk::test::TempFolder home;
+    zelk::test::TempEnvironment environment("ZELK_HOME", home.path().c_str());
     Composer composer;
+    composer.load_history("/w");
     for (const char* prompt : {"first", "second\nprompt", "second\nprompt", "third"}) {
         composer.set_text(prompt);
         EXPECT_EQ(composer.take().text, prompt);
@@ -112,6 +116,12 @@ TEST(Composer, RecallsPrompts) {
     EXPECT_EQ(state(composer), "first|");
     type(composer, "\x1b[A\x0e\x0e\x1b[B");
     EXPECT_EQ(state(composer), "draft|");
+
+    composer = Composer();  // what it had to save is saved
+    Composer later;
+    later.load_history("/w");
+    type(later, "\x1b[A\x1b[A");
+    EXPECT_EQ(state(later), "second\nprompt|");
 }
 
 TEST(Composer, IsDrawnWithTheCursorInItsCell) {
