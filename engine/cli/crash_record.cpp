@@ -14,6 +14,7 @@
 #include "base/files/home.h"
 #include "base/sync/deadline.h"
 #include "base/version.h"
+#include "engine/tui/screen/taken_terminal.h"
 
 namespace zelk::cli {
 namespace {
@@ -55,6 +56,7 @@ void write_record() {
 }
 
 [[noreturn]] void on_terminate() {
+    tui::TakenTerminal::release();  // so that what is said now can be read
     write_record();
     if (before) before();
     std::abort();

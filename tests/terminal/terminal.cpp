@@ -60,6 +60,8 @@ struct Terminal::State {
         std::vector<std::string> environment = options.environment;
         if (std::ranges::none_of(environment, [](auto& each) { return each.starts_with("TERM="); })) {
             environment.push_back("TERM=xterm-256color");
+            environment.push_back(
+                "XTERM_VERSION=XTerm(390)");  // which cuts long rows off, as our screen does
         }
         auto words = pointers(argv), variables = pointers(environment);
         winsize size = size_of(options.columns, options.rows);

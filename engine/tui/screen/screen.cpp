@@ -233,8 +233,9 @@ Result<void> Screen::State::flush() {
 // ---- where we are on the screen
 
 void Screen::State::clear_from(int row, std::string& frame) {
-    fmt::format_to(std::back_inserter(frame), "\x1b[{};1H\x1b[J", row + 1);
+    // Row by row: some terminals keep what one sequence clears, and add it to the scrollback.
     for (int i = row; i < size.rows; ++i) {
+        fmt::format_to(std::back_inserter(frame), "\x1b[{};1H\x1b[K", i + 1);
         rows[i].clear();
         places[i] = {};
     }
