@@ -11,7 +11,8 @@ int main(int count, char** words) {
     if (count < 3) return fmt::print(stderr, "run_tool NAME ARGUMENTS [FOLDER]\n"), 2;
     auto folder = resolve_path("/", count > 3 ? words[3] : *current_folder());
     if (!folder) return fmt::print(stderr, "{}: {}\n", words[3], folder.error().name), 2;
-    for (const tools::Tool& tool : *tools::built_in_tools(*folder)) {
+    auto known = tools::built_in_tools(*folder);
+    for (const tools::Tool& tool : *known) {
         if (tool.definition.name != words[1]) continue;
         ToolResult result = test::run_tool(tool, *folder, words[2]).result;
         fmt::print("{}", result.output);

@@ -20,7 +20,7 @@ Result<workspace::WalkResult> list_candidates(const std::string& folder, bool hi
     auto found = workspace::walk_workspace(
         folder, {.max_files = kMaxCandidates, .hidden_folders = hidden_folders}, cancel);
     if (!found) return found.error() == "Cancelled" ? std::move(found) : fail("FileNotFound");
-    trace("tool", "{} files below {}", found->files.size(), folder);
+    trace("tool", "{} files below {}", found->count, folder);
     return found;
 }
 

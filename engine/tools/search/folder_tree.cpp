@@ -17,26 +17,26 @@ constexpr std::string_view kName = "folder_tree";
 constexpr uint64_t kMaxDepth = 8, kMaxRows = 400, kMaxFilesShown = 25;
 
 struct Node {
-    std::string_view name;
+    std::string name;
     uint64_t file_count = 0;  // at any depth
     std::vector<std::unique_ptr<Node>> folders;
-    std::vector<std::string_view> files;
+    Texts files;
 };
 
 // The paths come in order: whatever lies in one folder comes together.
 Node build_tree(const workspace::WalkResult& candidates) {
     Node root;
-    for (const workspace::WalkedFile& file : candidates.files) {
+    for (workspace::WalkedFile file(candidates.runs); file.next();) {
         Node* node = &root;
-        std::string_view rest = file.path;
+        std::string_view rest = file.path();
         for (size_t slash; ++node->file_count, (slash = rest.find('/')) != rest.npos;) {
             std::string_view name = rest.substr(0, slash);
             if (node->folders.empty() || node->folders.back()->name != name)
-                node->folders.push_back(std::make_unique<Node>(name));
+                node->folders.push_back(std::make_unique<Node>(std::string(name)));
             node = node->folders.back().get();
             rest.remove_prefix(slash + 1);
         }
-        node->files.push_back(rest);
+        node->files.emplace_back(rest);
     }
     return root;
 }

@@ -58,13 +58,13 @@ struct Found {
     Texts paths;
     bool more = false;
 
-    bool add(bool only_count, std::string path) {
+    bool add(bool only_count, std::string_view folder, std::string_view path) {
         if (!only_count && paths.size() == kMaxListed) {
             more = true;
             return false;
         }
         ++count;
-        if (!only_count) paths.push_back(std::move(path));
+        if (!only_count) paths.push_back(join_path(folder, path));
         return true;
     }
 };
@@ -106,7 +106,7 @@ Result<ToolOutput> run(const Request& request, const SearchRoot& given, const To
     std::string_view shown_root = relative_to(context.workspace_root, root);
     Found found;
     if (is_file) {
-        if (glob->matches(file_name(root))) found.add(request.only_count, std::string(shown_root));
+        if (glob->matches(file_name(root))) found.add(request.only_count, "", shown_root);
         return answer(show(request, found));
     }
     bool hidden = names_hidden_folder(std::string(shown_root) + "/") || names_hidden_folder(pattern);
@@ -115,9 +115,8 @@ Result<ToolOutput> run(const Request& request, const SearchRoot& given, const To
         return std::unexpected(std::move(candidates).error());
     if (!candidates)
         return search_failure(kName, "Unable to discover glob candidates:", root, candidates.error());
-    for (const workspace::WalkedFile& file : candidates->files)
-        if (glob->matches(file.path) && !found.add(request.only_count, join_path(shown_root, file.path)))
-            break;
+    for (workspace::WalkedFile file(candidates->runs); file.next();)
+        if (glob->matches(file.path()) && !found.add(request.only_count, shown_root, file.path())) break;
     return answer(show(request, found) + candidate_notes(*candidates));
 }
 

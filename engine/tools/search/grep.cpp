@@ -19,7 +19,6 @@ namespace zelk::tools {
 namespace {
 
 constexpr unsigned kMaxThreads = 8;
-constexpr size_t kChunk = 16;     // files that a thread takes at once
 constexpr size_t kFewFiles = 64;  // not worth a second thread
 constexpr int kOpen = O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
 
@@ -34,7 +33,7 @@ public:
 
 private:
     struct Hit {
-        size_t file;
+        std::string path;
         FoundLines found;
     };
     void work();
@@ -43,24 +42,20 @@ private:
     const GrepQuery& query_;
     const Cancel& cancel_;
     const Literal wanted_{query_.pattern, query_.ignore_case};
-    std::vector<workspace::WalkedFile> files_;
+    workspace::WalkResult candidates_;
     std::atomic<size_t> next_ = 0, collected_ = 0;
     std::mutex mutex_;
     std::vector<Hit> hits_;
 };
 
 Result<GrepFound> FolderScan::run() {
-    GrepFound result { .candidates = TRY(list_candidates(query_.root, false, cancel_)) };
-    files_ = result.candidates.files;
-    if (query_.include)
-        std::erase_if(files_, [&](const auto& file) { return !query_.include->matches(file.path); });
-    size_t chunks = (files_.size() + kChunk - 1) / kChunk;
-    size_t threads =
-        files_.size() < kFewFiles ? 1 : std::min<size_t>({processor_count(), kMaxThreads, chunks});
-    run_workers(static_cast<unsigned>(threads), [this](unsigned) { work(); });
+    candidates_ = TRY(list_candidates(query_.root, false, cancel_));
+    unsigned threads = candidates_.count < kFewFiles ? 1 : std::min(processor_count(), kMaxThreads);
+    run_workers(threads, [this](unsigned) { work(); });
     if (cancel_.requested()) return fail("Cancelled");
 
-    std::ranges::sort(hits_, {}, &Hit::file);
+    GrepFound result;
+    std::ranges::sort(hits_, {}, &Hit::path);
     for (Hit& hit : hits_) {
         if (!query_.only_count && result.lines + hit.found.count >= kMaxCollected) {
             hit.found.count = kMaxCollected - result.lines;
@@ -68,29 +63,30 @@ Result<GrepFound> FolderScan::run() {
             result.capped = true;
         }
         result.lines += hit.found.count;
-        result.files.emplace_back(join_path(query_.root, files_[hit.file].path), std::move(hit.found));
+        result.files.emplace_back(join_path(query_.root, hit.path), std::move(hit.found));
         if (result.capped) break;
     }
+    result.candidates = std::move(candidates_);
     return result;
 }
 
-// The chunks are taken in order, and each is finished: what is done is always the beginning of the list.
+// The runs are taken in order, and each is finished: what is done is always the beginning of the list.
 void FolderScan::work() {
     Fd root(::open(query_.root.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     LineScanner scanner(wanted_, most_to_keep(query_));
     std::vector<Hit> hits;
     while (root && !cancel_.requested() && (query_.only_count || collected_ < kMaxCollected)) {
-        size_t first = kChunk * next_++, end = std::min(first + kChunk, files_.size());
-        if (first >= end) break;
-        for (size_t i = first; i < end; ++i) {
-            std::string_view path = files_[i].path;
-            auto file = open(root.get(), files_[i]);
-            auto found = file ? scanner.scan(file->get(), path) : std::unexpected(file.error());
+        size_t run = next_++;
+        if (run >= candidates_.runs.size()) break;
+        for (workspace::WalkedFile file({&candidates_.runs[run], 1}); file.next();) {
+            if (query_.include && !query_.include->matches(file.path())) continue;
+            auto opened = open(root.get(), file);
+            auto found = opened ? scanner.scan(opened->get(), file.path()) : std::unexpected(opened.error());
             if (!found) {
-                trace("tool", "{} is not searched: {}", path, found.error().name);
+                trace("tool", "{} is not searched: {}", file.path(), found.error().name);
             } else if (found->count) {
                 collected_ += found->lines.size();
-                hits.emplace_back(i, *std::move(found));
+                hits.emplace_back(file.path(), *std::move(found));
             }
         }
     }
@@ -99,12 +95,12 @@ void FolderScan::work() {
 }
 
 Result<Fd> FolderScan::open(int root, const workspace::WalkedFile& file) const {
-    if (!file.is_link) {
-        Fd opened(::openat(root, std::string(file.path).c_str(), kOpen | O_NOFOLLOW));
+    if (!file.is_link()) {
+        Fd opened(::openat(root, file.path().c_str(), kOpen | O_NOFOLLOW));
         if (opened) return opened;
         return fail_errno(errno);
     }
-    std::string real = TRY(resolve_path("/", join_path(query_.root, file.path)));
+    std::string real = TRY(resolve_path("/", join_path(query_.root, file.path())));
     if (!is_inside(real, query_.workspace_root)) return fail("PathOutsideWorkspace");
     return open_resolved(real, kOpen);
 }

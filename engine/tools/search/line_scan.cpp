@@ -15,17 +15,13 @@ namespace {
 constexpr size_t kBuffer = 256 << 10;
 constexpr size_t kKeptOfLine = 4096;
 
-// Reads until the buffer is full or the file ends.
+// Fills the buffer, or less: then the file ends there. (Of a regular file a read gives all that there is.)
 Result<size_t> fill(int file, char* buffer, size_t size) {
-    size_t filled = 0;
-    while (filled < size) {
-        ssize_t got = ::read(file, buffer + filled, size - filled);
-        if (got < 0 && errno == EINTR) continue;
-        if (got < 0) return fail_errno(errno);
-        if (got == 0) break;
-        filled += static_cast<size_t>(got);
+    for (;;) {
+        ssize_t got = ::read(file, buffer, size);
+        if (got >= 0) return static_cast<size_t>(got);
+        if (errno != EINTR) return fail_errno(errno);
     }
-    return filled;
 }
 
 // How many bytes at the end may be the start of a character that goes on.

@@ -1,40 +1,37 @@
 #pragma once
-#include <memory>
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/error.h"
-#include "base/text/text_store.h"
 
 namespace zelk::workspace {
 
-// The paths that git tracks, from the repository's own index file.
+// The paths that git tracks, from the repository's own index file. Large repositories have a hundred
+// thousand: only their hashes are kept.
 class TrackedPaths {
 public:
-    TrackedPaths() = default;
     // A missing file tracks nothing. Errors are named for what is wrong ("index_truncated") or for what can't
     // be read here ("index_split", "index_sparse").
     static Result<TrackedPaths> read(const std::string& index_file, bool sha256_objects);
 
-    bool has_file(std::string_view path) const;
-    bool has_submodule(std::string_view path) const;
-    bool has_any_in(std::string_view folder) const;
+    bool has_file(std::string_view path) const { return has(Kind::file, path); }
+    bool has_submodule(std::string_view path) const { return has(Kind::submodule, path); }
+    bool has_any_in(std::string_view folder) const { return has(Kind::folder, folder); }
 
 private:
-    struct Entry {
-        std::string_view path;
-        bool submodule{};
-    };
-    const Entry* find(std::string_view path) const;
+    enum class Kind : uint64_t { file, submodule, folder };
 
-    Result<void> parse(size_t hash_size);
-    Result<void> check_extensions(std::string_view rest) const;
+    Result<void> parse(class IndexFile& file, size_t hash_size);
+    void add(Kind kind, std::string_view path);
+    bool insert(Kind kind, std::string_view path);  // false: it was there
+    bool has(Kind kind, std::string_view path) const;
+    size_t slot_of(uint64_t hash) const;
+    static uint64_t hash_of(Kind kind, std::string_view path);
 
-    std::unique_ptr<const std::string> bytes_;  // of the file: most paths lie in it
-    TextStore texts_;                           // those that it has in pieces
-    std::string_view last_path_;                // while it is read
-    std::vector<Entry> entries_;                // in the order of their bytes
+    std::vector<uint64_t> slots_;  // 0: free; a power of two of them
+    size_t used_ = 0;
 };
 
 }  // namespace zelk::workspace

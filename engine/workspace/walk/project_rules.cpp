@@ -79,6 +79,7 @@ const TrackedPaths& ProjectRules::tracked() const {
             index_refused_ = true;
             trace("indexer", "index of {}: {}", root_, read.error().name);
         }
+        index_known_ = true;
     });
     return tracked_;
 }

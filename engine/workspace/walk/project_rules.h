@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <deque>
 #include <mutex>
 #include <optional>
@@ -23,6 +24,7 @@ public:
 
     // Read when the first thing is ignored that git might track all the same. For any thread.
     const TrackedPaths& tracked() const;
+    const TrackedPaths* tracked_if_known() const { return index_known_ ? &tracked_ : nullptr; }
 
     // Whether something that counts couldn't be read or isn't understood.
     bool incomplete() const;
@@ -40,6 +42,7 @@ private:
 
     mutable std::once_flag index_read_;
     mutable TrackedPaths tracked_;
+    mutable std::atomic<bool> index_known_ = false;
     mutable bool index_refused_ = false;
 };
 

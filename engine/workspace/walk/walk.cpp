@@ -10,10 +10,10 @@
 #include <cerrno>
 #include <condition_variable>
 #include <cstddef>
-#include <cstring>
 #include <deque>
 #include <mutex>
 #include <ranges>
+#include <utility>
 
 #include "base/files/fd.h"
 #include "base/sync/workers.h"
@@ -25,23 +25,39 @@ namespace {
 
 constexpr unsigned kMaxThreads = 8;
 constexpr size_t kFoldersForThreads = 16;  // fewer are read before a second thread has started
+constexpr char kFile = 'f', kLink = 'l';
+constexpr size_t kMaxRun = 32;  // so that threads can share the files of a large folder
 
 constexpr std::array<std::string_view, 8> kLeftBehind{".git",  ".zig-cache", "zig-out", "node_modules",
                                                       ".next", "dist",       "build",   "coverage"};
 
+// A folder or some files, in the order of their names.
 struct FolderScan;
-struct Entry {
-    std::string_view path;  // relative to the repository; a folder's ends with a slash, and so sorts right
-    unsigned char type{};   // DT_REG, DT_LNK or DT_DIR
-    bool ignored{};         // but with tracked files in it
+struct Part {
+    std::string_view names;  // as in FileRun
+    size_t count{};
     FolderScan* folder{};
-    bool is_folder() const { return type == DT_DIR; }
 };
+
 struct FolderScan {
-    std::string_view path;
+    std::string_view path;  // relative to the repository; ends with a slash, or is empty
     const IgnoreRules* rules{};
     bool ignored{};  // read only for the tracked files in it
-    std::vector<Entry> entries;
+    bool waits{};    // or has been read
+    std::span<Part> parts;
+};
+
+struct Entry {
+    std::string_view name;  // a folder's ends with a slash, so that it sorts right among the files
+    unsigned char type{};   // DT_REG, DT_LNK or DT_DIR
+    FolderScan* folder{};   // where it is read already
+    bool is_folder() const { return type == DT_DIR; }
+};
+
+// What ignore rules name in that folder. Git may track it all the same, which is known later.
+struct Ignored {
+    FolderScan* folder{};
+    Entry entry;
 };
 
 // What one thread works with alone.
@@ -49,13 +65,22 @@ struct Worker {
     Fd root;
     bool working = false;
     std::vector<FolderScan*> waiting;  // the last one is next
-    std::vector<Entry> entries;        // of the folder that is read now
+    std::vector<Ignored> ignored;
+
+    // Of the folder that is read now:
+    std::string names;
+    std::vector<std::pair<size_t, unsigned char>> found;  // where in `names`, and the type
+    std::string path;                                     // of the entry that is judged
+    std::vector<Entry> entries;                           // what belongs to the project
+    std::string packed;
+    std::vector<Part> parts;
     bool holds_git = false, holds_rules = false;
+
     std::vector<std::string_view> skipped;
     TextStore texts;
-    std::deque<FolderScan> folders;
+    std::deque<FolderScan> scans;
     std::deque<IgnoreRules> rules;
-    alignas(8) std::array<char, 32 << 10> names;
+    alignas(8) std::array<char, 32 << 10> listing;
 };
 
 bool is_hidden(std::string_view name) { return name.size() > 1 && name[0] == '.'; }
@@ -68,22 +93,25 @@ public:
 
 private:
     bool open_root(Worker& worker) const;
-    void work(Worker& worker);
     void work_alone(Worker& worker);
+    void work(Worker& worker);
+    void scan_next(Worker& worker);
     bool take_folders(Worker& worker);
     void share_folders(Worker& worker);
 
     void scan(Worker& worker, FolderScan& folder);
     bool read_names(Worker& worker, const FolderScan& folder, int fd);
-    void add_entry(Worker& worker, const FolderScan& folder, int fd, std::string_view name,
-                   unsigned char type);
-    bool belongs(Entry& entry, const FolderScan& folder, const IgnoreRules* rules);
+    void add_name(Worker& worker, const FolderScan& folder, int fd, std::string_view name,
+                  unsigned char type);
     const IgnoreRules* rules_in(Worker& worker, const FolderScan& folder, int fd);
     bool is_other_repository(const FolderScan& folder) const;
-    void add_folders(Worker& worker, FolderScan& folder, const IgnoreRules* rules);
+    void judge(Worker& worker, FolderScan& folder, const Entry& entry);
+    void settle_ignored(Worker& worker);
+    void add(Worker& worker, const FolderScan& folder, const Entry& entry, bool ignored);
+    void pack(Worker& worker, FolderScan& folder);
+    void unpack(Worker& worker, const FolderScan& folder);
     void note_unreadable(const FolderScan& folder, std::string_view reason);
 
-    // A folder's own path is as long as that of the root at least.
     std::string_view below_root(std::string_view path) const { return path.substr(project_.prefix().size()); }
     void collect(const FolderScan& folder, WalkResult& result) const;
 
@@ -106,8 +134,8 @@ private:
 Result<WalkResult> Walk::run() {
     Worker& first = workers_.emplace_back();
     if (!root_.starts_with('/') || !open_root(first)) return fail("RootUnavailable");
-    const FolderScan& top = first.folders.emplace_back(project_.prefix(), project_.rules());
-    first.waiting.push_back(&first.folders.front());
+    FolderScan& top = first.scans.emplace_back(project_.prefix(), project_.rules());
+    first.waiting.push_back(&top);
     work_alone(first);
     if (!first.waiting.empty()) {
         unsigned count = std::min(processor_count(), kMaxThreads);
@@ -115,6 +143,8 @@ Result<WalkResult> Walk::run() {
         first.working = true;
         working_ = 1;
         run_workers(count, [&](unsigned number) {
+            // Nobody should have to wait for it later.
+            if (number > 0 && number == count - 1 && project_.in_repository()) project_.tracked();
             Worker& worker = workers_[number];
             if (number == 0 || open_root(worker)) work(worker);
         });
@@ -125,7 +155,6 @@ Result<WalkResult> Walk::run() {
                       .in_repository = project_.in_repository(),
                       .incomplete = incomplete_ || project_.incomplete(),
                       .truncated = full_};
-    result.files.reserve(std::min<size_t>(found_, options_.max_files));
     collect(top, result);
     for (Worker& worker : workers_) {
         result.skipped.insert(result.skipped.end(), worker.skipped.begin(), worker.skipped.end());
@@ -141,22 +170,27 @@ bool Walk::open_root(Worker& worker) const {
 }
 
 void Walk::work_alone(Worker& worker) {
-    while (!worker.waiting.empty() && worker.waiting.size() < kFoldersForThreads && !stopped_) {
-        FolderScan* next = worker.waiting.back();
-        worker.waiting.pop_back();
-        scan(worker, *next);
-    }
+    do {
+        if (worker.waiting.empty()) settle_ignored(worker);
+        while (!worker.waiting.empty() && worker.waiting.size() < kFoldersForThreads && !stopped_)
+            scan_next(worker);
+    } while (worker.waiting.empty() && !worker.ignored.empty());
 }
 
 void Walk::work(Worker& worker) {
     do {
         while (!worker.waiting.empty() && !stopped_) {
-            FolderScan* next = worker.waiting.back();
-            worker.waiting.pop_back();
-            scan(worker, *next);
+            scan_next(worker);
             if (idle_.load(std::memory_order_relaxed) && worker.waiting.size() > 1) share_folders(worker);
+            if (worker.waiting.empty()) settle_ignored(worker);
         }
     } while (take_folders(worker));
+}
+
+void Walk::scan_next(Worker& worker) {
+    FolderScan* next = worker.waiting.back();
+    worker.waiting.pop_back();
+    scan(worker, *next);
 }
 
 // The older half: it lies higher in the tree, with more below it.
@@ -199,6 +233,7 @@ void Walk::scan(Worker& worker, FolderScan& folder) {
     std::string path(below_root(folder.path));
     Fd opened;
     if (!path.empty()) {
+        path.pop_back();  // with its slash a link would be followed
         opened =
             Fd(::openat(worker.root.get(), path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         if (!opened) return note_unreadable(folder, error_from_errno(errno).name);
@@ -206,62 +241,121 @@ void Walk::scan(Worker& worker, FolderScan& folder) {
     int fd = path.empty() ? worker.root.get() : opened.get();
     if (!read_names(worker, folder, fd)) note_unreadable(folder, error_from_errno(errno).name);
     if (worker.holds_git && !path.empty() && is_other_repository(folder)) return;
-    const IgnoreRules* rules = rules_in(worker, folder, fd);
-
-    size_t kept = 0, files = 0;
-    for (Entry& entry : worker.entries) {
-        if (!belongs(entry, folder, rules)) continue;
-        files += !entry.is_folder();
-        worker.entries[kept++] = entry;
-    }
-    worker.entries.resize(kept);
-    std::ranges::sort(worker.entries, {}, &Entry::path);
-    folder.entries.assign(worker.entries.begin(), worker.entries.end());
-    // Far above the limit the rest can't be among the first any more.
-    if ((found_ += files) > 4 * options_.max_files) full_ = true;
-    if (!full_) add_folders(worker, folder, rules);
-}
-
-bool Walk::belongs(Entry& entry, const FolderScan& folder, const IgnoreRules* rules) {
-    std::string_view name = entry.path;
-    if (entry.is_folder()) name.remove_suffix(1);
-    entry.ignored =
-        folder.ignored || IgnoreRules::ignores(rules, name, entry.is_folder(), project_.ignore_case());
-    if (entry.ignored) {
-        // Git goes on tracking what it tracks.
-        if (!project_.in_repository()) return false;
-        const TrackedPaths& tracked = project_.tracked();
-        if (!(entry.is_folder() ? tracked.has_any_in(name) : tracked.has_file(name))) return false;
-    }
-    if (below_root(name).size() <= options_.max_path_bytes) return true;
-    ++too_long_;
-    return false;
-}
-
-void Walk::add_folders(Worker& worker, FolderScan& folder, const IgnoreRules* rules) {
-    for (Entry& entry : std::views::reverse(folder.entries)) {
-        if (!entry.is_folder()) continue;
-        entry.folder = &worker.folders.emplace_back(entry.path, rules, entry.ignored);
-        worker.waiting.push_back(entry.folder);
-    }
-}
-
-bool Walk::read_names(Worker& worker, const FolderScan& folder, int fd) {
+    folder.rules = rules_in(worker, folder, fd);
     worker.entries.clear();
-    worker.holds_git = worker.holds_rules = false;
-    for (;;) {
-        ssize_t size = ::getdents64(fd, worker.names.data(), worker.names.size());
-        if (size <= 0) return size == 0;
-        for (ssize_t at = 0; at < size;) {
-            const auto* found = reinterpret_cast<const struct dirent64*>(worker.names.data() + at);
-            at += found->d_reclen;
-            add_entry(worker, folder, fd, found->d_name, found->d_type);
+    for (auto [start, type] : worker.found) judge(worker, folder, {&worker.names[start], type});
+    // Far above the limit the rest can't be among the first any more.
+    if ((found_ += worker.entries.size()) > 4 * options_.max_files) full_ = true;
+    pack(worker, folder);
+}
+
+// Git goes on tracking what it tracks, whatever the rules say.
+bool is_tracked(const TrackedPaths& tracked, std::string_view path, bool is_folder) {
+    return is_folder ? tracked.has_any_in(path) : tracked.has_file(path);
+}
+
+void Walk::judge(Worker& worker, FolderScan& folder, const Entry& entry) {
+    worker.path.assign(folder.path).append(entry.name);
+    if (entry.is_folder()) worker.path.pop_back();
+    bool ignored = folder.ignored ||
+                   IgnoreRules::ignores(folder.rules, worker.path, entry.is_folder(), project_.ignore_case());
+    if (!ignored) return add(worker, folder, entry, false);
+    if (!project_.in_repository()) return;
+    const TrackedPaths* tracked = project_.tracked_if_known();
+    if (!tracked)
+        worker.ignored.push_back({&folder, {worker.texts.keep(entry.name), entry.type}});
+    else if (is_tracked(*tracked, worker.path, entry.is_folder()))
+        add(worker, folder, entry, true);
+}
+
+void Walk::settle_ignored(Worker& worker) {
+    if (worker.ignored.empty()) return;
+    project_.tracked();
+    worker.entries.clear();
+    for (size_t i = 0; i < worker.ignored.size(); ++i) {
+        const auto& [folder, entry] = worker.ignored[i];
+        judge(worker, *folder, entry);
+        bool last_of_folder = i + 1 == worker.ignored.size() || worker.ignored[i + 1].folder != folder;
+        if (!last_of_folder || worker.entries.empty()) continue;
+        unpack(worker, *folder);
+        pack(worker, *folder);
+        worker.entries.clear();
+    }
+    worker.ignored.clear();
+}
+
+void Walk::add(Worker& worker, const FolderScan& folder, const Entry& entry, bool ignored) {
+    if (folder.path.size() - project_.prefix().size() + entry.name.size() - entry.is_folder() >
+        options_.max_path_bytes) {
+        ++too_long_;
+        return;
+    }
+    worker.entries.push_back(entry);
+    if (entry.is_folder())
+        worker.entries.back().folder =
+            &worker.scans.emplace_back(worker.texts.keep(folder.path, entry.name), folder.rules, ignored);
+}
+
+// The entries become the folder's parts; folders that weren't read yet wait, the first one is next.
+void Walk::pack(Worker& worker, FolderScan& folder) {
+    std::ranges::sort(worker.entries, {}, &Entry::name);
+    worker.parts.clear();
+    worker.packed.clear();
+    size_t count = 0;
+    auto end_run = [&] {
+        if (count) worker.parts.push_back({worker.texts.keep(worker.packed), count});
+        worker.packed.clear();
+        count = 0;
+    };
+    for (const Entry& entry : worker.entries) {
+        if (entry.is_folder() || count == kMaxRun) end_run();
+        if (entry.is_folder()) {
+            worker.parts.push_back({.folder = entry.folder});
+            continue;
+        }
+        ++count;
+        worker.packed += entry.type == DT_LNK ? kLink : kFile;
+        (worker.packed += entry.name) += '\0';
+    }
+    end_run();
+    folder.parts = worker.texts.keep_list(worker.parts);
+    if (full_) return;
+    for (const Entry& entry : std::views::reverse(worker.entries))
+        if (entry.folder && !std::exchange(entry.folder->waits, true)) worker.waiting.push_back(entry.folder);
+}
+
+void Walk::unpack(Worker& worker, const FolderScan& folder) {
+    for (const Part& part : folder.parts) {
+        if (part.folder) {
+            worker.entries.push_back({part.folder->path.substr(folder.path.size()), DT_DIR, part.folder});
+            continue;
+        }
+        for (std::string_view rest = part.names; !rest.empty();) {
+            size_t end = rest.find('\0');
+            worker.entries.push_back(
+                {rest.substr(1, end - 1), static_cast<unsigned char>(rest[0] == kLink ? DT_LNK : DT_REG)});
+            rest.remove_prefix(end + 1);
         }
     }
 }
 
-void Walk::add_entry(Worker& worker, const FolderScan& folder, int fd, std::string_view name,
-                     unsigned char type) {
+bool Walk::read_names(Worker& worker, const FolderScan& folder, int fd) {
+    worker.names.clear();
+    worker.found.clear();
+    worker.holds_git = worker.holds_rules = false;
+    for (;;) {
+        ssize_t size = ::getdents64(fd, worker.listing.data(), worker.listing.size());
+        if (size <= 0) return size == 0;
+        for (ssize_t at = 0; at < size;) {
+            const auto* found = reinterpret_cast<const struct dirent64*>(worker.listing.data() + at);
+            at += found->d_reclen;
+            add_name(worker, folder, fd, found->d_name, found->d_type);
+        }
+    }
+}
+
+void Walk::add_name(Worker& worker, const FolderScan& folder, int fd, std::string_view name,
+                    unsigned char type) {
     if (name[0] == '.') {
         if (name == "." || name == "..") return;
         if (name == ".git") {
@@ -280,11 +374,11 @@ void Walk::add_entry(Worker& worker, const FolderScan& folder, int fd, std::stri
         if (wanted) worker.skipped.push_back(below_root(worker.texts.keep(folder.path, name)));
         return;
     }
-    if (!wanted) return;
-    if (type == DT_DIR)
-        worker.entries.push_back({worker.texts.keep(folder.path, name, "/"), type});
-    else if (type == DT_REG || type == DT_LNK)
-        worker.entries.push_back({worker.texts.keep(folder.path, name), type});
+    if (!wanted || (type != DT_REG && type != DT_LNK && type != DT_DIR)) return;
+    worker.found.emplace_back(worker.names.size(), type);
+    worker.names += name;
+    if (type == DT_DIR) worker.names += '/';
+    worker.names += '\0';
 }
 
 const IgnoreRules* Walk::rules_in(Worker& worker, const FolderScan& folder, int fd) {
@@ -305,21 +399,41 @@ bool Walk::is_other_repository(const FolderScan& folder) const {
 }
 
 void Walk::collect(const FolderScan& folder, WalkResult& result) const {
-    for (const Entry& entry : folder.entries) {
-        if (result.truncated && result.files.size() >= options_.max_files) return;
-        if (entry.folder) {
-            collect(*entry.folder, result);
-        } else if (!entry.is_folder()) {
-            if (result.files.size() >= options_.max_files) {
-                result.truncated = true;
-                return;
-            }
-            result.files.push_back({below_root(entry.path), entry.type == DT_LNK});
+    for (const Part& part : folder.parts) {
+        if (part.folder) {
+            collect(*part.folder, result);
+            continue;
         }
+        FileRun run{below_root(folder.path), part.names,
+                    std::min(part.count, options_.max_files - result.count)};
+        if (run.count < part.count) {
+            result.truncated = true;
+            size_t end = 0;
+            for (size_t i = 0; i < run.count; ++i) end = run.names.find('\0', end) + 1;
+            run.names = run.names.substr(0, end);
+        }
+        if (run.count) result.runs.push_back(run);
+        result.count += run.count;
     }
 }
 
 }  // namespace
+
+bool WalkedFile::next() {
+    while (names_.empty()) {
+        if (runs_.empty()) return false;
+        path_ = runs_[0].folder;
+        folder_size_ = path_.size();
+        names_ = runs_[0].names;
+        runs_ = runs_.subspan(1);
+    }
+    is_link_ = names_[0] == kLink;
+    size_t end = names_.find('\0');
+    path_.resize(folder_size_);
+    path_.append(names_, 1, end - 1);
+    names_.remove_prefix(end + 1);
+    return true;
+}
 
 Result<WalkResult> walk_workspace(const std::string& root, const WalkOptions& options, const Cancel& cancel) {
     return Walk(root, options, cancel).run();

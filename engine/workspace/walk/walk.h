@@ -1,4 +1,5 @@
 #pragma once
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,15 +17,35 @@ struct WalkOptions {
     Deadline deadline;
 };
 
-struct WalkedFile {
-    std::string_view path;  // relative to the root
-    bool is_link{};         // never followed
+// Some files of one folder. A project has a hundred thousand, and memory that is used for the first time is
+// dear: so they are packed.
+struct FileRun {
+    std::string_view folder;  // relative to the root; ends with a slash, or is empty
+    std::string_view names;   // each with a letter for its kind before it and a zero behind it
+    size_t count{};
+};
+
+// Goes through them: for (WalkedFile file(runs); file.next();) use(file.path());
+class WalkedFile {
+public:
+    explicit WalkedFile(std::span<const FileRun> runs) : runs_(runs) {}
+    bool next();
+    const std::string& path() const { return path_; }  // relative to the root
+    bool is_link() const { return is_link_; }
+
+private:
+    std::span<const FileRun> runs_;
+    std::string_view names_;
+    std::string path_;
+    size_t folder_size_ = 0;
+    bool is_link_ = false;
 };
 
 // The files of a project: what git tracks or would track. Outside a repository everything but what builds
 // and package managers leave behind.
 struct WalkResult {
-    std::vector<WalkedFile> files;          // in the order of their paths' bytes
+    std::vector<FileRun> runs;              // in the order of the paths' bytes
+    size_t count = 0;                       // of files
     std::vector<std::string_view> skipped;  // paths passed over for their names, outside a repository
     size_t too_long = 0;
     bool in_repository{};

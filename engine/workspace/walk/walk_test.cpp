@@ -37,7 +37,7 @@ protected:
     std::vector<std::string> walked(const std::string& folder = "", WalkOptions options = {}) {
         result_ = *walk_workspace(folder.empty() ? tree_.path() : tree_ / folder, options);
         std::vector<std::string> files;
-        for (const WalkedFile& file : result_.files) files.emplace_back(file.path);
+        for (WalkedFile file(result_.runs); file.next();) files.push_back(file.path());
         return files;
     }
 
@@ -112,7 +112,8 @@ TEST_F(WalkTest, LeavesOtherRepositoriesAndLinksAlone) {
     git({"init", "-q", "inner"});
     ASSERT_EQ(::symlink("linked", (tree_ / "link").c_str()), 0);
     EXPECT_EQ(walked(), (std::vector<std::string>{"link", "linked/file"}));
-    EXPECT_TRUE(result_.files[0].is_link);
+    WalkedFile first(result_.runs);
+    EXPECT_TRUE(first.next() && first.is_link());
 }
 
 TEST_F(WalkTest, PassesOverWhatBuildsLeaveOutsideRepositories) {
