@@ -1,8 +1,10 @@
 #include <fmt/format.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 
 #include "base/files/file.h"
 #include "base/files/resolve_path.h"
@@ -203,13 +205,28 @@ Result<ToolOutput> run(const Request& request, const SearchRoot& root, const Too
     return answer(Answer(request, *found, context.workspace_root).text());
 }
 
+// Tests look at a call while it runs: it ends when the file that they name is there.
+Result<void> wait_for_release(const Cancel& cancel) {
+    const char* path = std::getenv("ZELK_TEST_GREP_RELEASE");
+    if (!path || *path != '/') return {};
+    while (::access(path, F_OK) != 0) {
+        auto waited = wait_for_fd(-1, 0, Deadline::in_ms(1), cancel);
+        if (waited.error() == "Cancelled") return fail("Cancelled");
+    }
+    return {};
+}
+
 Result<Prepared> prepare(const ToolCall& call, const ToolContext& context) {
     Arguments arguments(kName, call.arguments_json);
     Request request = read_request(arguments);
     if (arguments.refusal()) return *arguments.refusal();
     SearchRoot root = resolve_search_root(context.workspace_root, request.path);
     return make_run(search_action(call, "grep", root.real.value_or(request.path)),
-                    [request, root](const ToolContext& now) { return run(request, root, now); });
+                    [request, root](const ToolContext& now) -> Result<ToolOutput> {
+                        ToolOutput output = TRY(run(request, root, now));
+                        TRY(wait_for_release(*now.cancel));
+                        return output;
+                    });
 }
 
 }  // namespace

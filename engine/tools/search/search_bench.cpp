@@ -47,8 +47,9 @@ void make_project() {
     Fd rules(::open((kProject + "/.gitignore").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
     (void)write_all(rules.get(),
                     "*.o\n*.a\n*.so\n*.py[co]\n.DS_Store\nout/\n/third_party/*/build\n*~\n!keep.o\n");
-    for (const char* word : {"init", "add"})
-        (void)run({.argv = {"git", "-C", kProject, "-c", "core.looseCompression=0", word, "."}}, {});
+    // The objects themselves are never looked at.
+    (void)run({.argv = {"sh", "-c", "git init -q . && git add . && rm -rf .git/objects/??"}, .cwd = kProject},
+              {});
 }
 
 void tool(benchmark::State& state, const Tool& tool, const std::string& arguments) {
