@@ -28,6 +28,7 @@ public:
     std::string result(std::string_view method, std::string_view params);  // as JSON; an error throws
     std::string error(std::string_view method, std::string_view params);   // "-32600 Its message"
     void wait_for(std::string_view text);                                  // in an update
+    void wait_for_next() { (void)next(); }
 
     // The updates so far, as JSON, and the texts of one kind of chunk put together.
     const std::vector<std::string>& updates() const { return updates_; }

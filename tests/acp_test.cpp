@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
+#include "base/files/folder.h"
 #include "base/json/writer.h"
 #include "tests/acp_client.h"
 #include "tests/model_server/model_server.h"
@@ -51,6 +54,178 @@ TEST_F(Acp, ServesAPlainClientAPromptWithACallAndAQuestion) {
     EXPECT_TRUE(all.contains(R"("sessionUpdate":"tool_call","toolCallId":)")) << all;
     EXPECT_TRUE(all.contains(R"("type":"diff","path":")" + zelk.home.path() + R"(/new.txt")")) << all;
     EXPECT_EQ(client.leave().value, 0);
+}
+
+// Each thing a client can get wrong costs it an answer, and nothing else.
+TEST_F(Acp, AnswersWhatItCantUse) {
+    AcpClient client(zelk.command({"acp"}));
+    EXPECT_EQ(client.error("session/new", "{}"), "-32600 Not initialized. Call initialize first.");
+    EXPECT_EQ(client.error("initialize", R"({"protocolVersion":"1"})"), "-32602 Invalid initialize params");
+    const std::string session = client.open_session();
+    const std::string ours = R"({"sessionId":")" + session + R"(",)";
+    struct Case {
+        std::string_view method;
+        std::string params, error;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"initialize", R"({"protocolVersion":1})", "-32600 Already initialized"},
+             {"session/remove", "{}", "-32601 Method not found"},
+             {"session/new", R"({"cwd":"here"})", "-32602 cwd must be an absolute path"},
+             {"session/new", R"({"cwd":"/no/such/folder"})", "-32602 cwd must name an existing directory"},
+             {"session/new", R"({"mcpServers":7})", "-32602 mcpServers must be an array"},
+             {"session/load", R"({"sessionId":"none","mcpServers":[]})", "-32602 Session not found"},
+             {"session/prompt", R"({"sessionId":"x","prompt":[]})", "-32602 Session is not active"},
+             {"session/prompt", ours + R"("prompt":[]})", "-32602 Empty prompt"},
+             {"session/prompt", ours + R"("prompt":[{"type":"image","mimeType":"image/png","data":"QUJD"}]})",
+              "-32602 Invalid image prompt block"},
+             {"session/set_mode", ours + R"("modeId":"Ask"})", "-32602 Unknown mode"},
+             {"session/set_config_option", ours + R"("configId":"fast","value":true})",
+              "-32602 Missing value"},
+             {"session/set_config_option", ours + R"("configId":"effort","value":"high"})",
+              "-32602 Reasoning effort is not available for the active model"},
+             {"session/list", R"({"cursor":"x"})", "-32602 Invalid params"},
+             {"_zelk/session/history", ours + R"("cursor":{"offset":0}})", "-32602 Invalid history request"}})
+        EXPECT_EQ(client.error(c.method, c.params), c.error) << c.method;
+
+    client.send("{broken");
+    client.send(std::string((8 << 20) + 1, ' '));
+    client.notify("session/cancel", R"({"sessionId":"other"})");
+    client.send(R"({"jsonrpc":"2.0","id":77,"result":{}})");  // nobody asked
+    EXPECT_EQ(client.result("session/close", ours + R"("x":1})"), "{}");
+    EXPECT_EQ(client.leave().value, 0);
+}
+
+// What one process did, the next one shows: the turn as it ran, and the words that were its own.
+TEST_F(Acp, BringsBackSessions) {
+    std::string session;
+    {
+        AcpClient client(zelk.command({"acp"}));
+        session = client.open_session();
+        zelk.home.write("notes.txt", "remember the milk\n");
+        model.add({.text = "Looking.", .calls = {{"read_file", R"({"path":"notes.txt"})"}}});
+        model.add({.text = "Milk."});
+        (void)client.result("session/prompt",
+                            R"({"sessionId":")" + session + R"(","prompt":[{"type":"text","text":"see"},)" +
+                                R"({"type":"resource_link","uri":"file:///a%20b","name":"a b"},)" +
+                                R"({"type":"resource","resource":{"uri":"file:///c","text":"of c"}}]})");
+        EXPECT_EQ(model.requests().front().prompt, "see\nFile: file:///a%20b\nFile: file:///c\nof c");
+        EXPECT_EQ(client.leave().value, 0);
+    }
+    AcpClient client(zelk.command({"acp"}));
+    (void)client.result("initialize", R"({"protocolVersion":1})");
+    EXPECT_TRUE(client.result("session/list", "{}").contains(session));
+    const std::string which = R"({"sessionId":")" + session + R"(","mcpServers":[])";
+    std::string result = client.result("session/load", which + "}");
+    EXPECT_TRUE(result.starts_with(R"({"configOptions":[)")) << result;
+    EXPECT_EQ(client.text("agent_message_chunk"), "Looking.Milk.");
+    EXPECT_TRUE(client.text("user_message_chunk").starts_with("see\nFile: "));
+    EXPECT_TRUE(client.updates()[2].contains(R"("title":"Read notes.txt","kind":"read")"))
+        << client.updates()[2];
+    const std::vector<std::string> replayed = client.updates();
+
+    client.forget_updates();
+    (void)client.result("session/resume", which + "}");
+    EXPECT_EQ(client.text("agent_message_chunk"), "");
+    // The same in pages: the newest one holds it all.
+    client.forget_updates();
+    result = client.result("session/load", which + R"(,"historyPages":true})");
+    EXPECT_TRUE(result.ends_with(R"("_meta":{"zelk":{}}})")) << result;
+    EXPECT_EQ(client.text("agent_message_chunk"), "Looking.Milk.");
+
+    EXPECT_EQ(client.result("_zelk/session/rename", which + R"(,"title":" Errands "})"), "{}");
+    EXPECT_TRUE(client.result("session/list", "{}").contains(R"("title":"Errands")"));
+    model.add({.text = "Yes."});
+    (void)client.result("session/prompt", prompt_params(session, "go on"));
+    EXPECT_TRUE(model.requests().back().http.body.contains("Looking."));
+}
+
+// A running turn hears what is sent for it, refuses another prompt, and ends when it is told to.
+TEST_F(Acp, SteersAndCancelsATurn) {
+    AcpClient client(zelk.command({"acp", "--ask"}));
+    const std::string session = client.open_session();
+    const std::string steer = R"(,"_meta":{"zelk":{"steer":true}})";
+    model.add({.calls = {{"write_file", R"({"path":"a","content":"a"})"}}});
+    model.add({.text = "As you wish."});
+    std::optional<rpc::Id> question;
+    client.on_request = [&](const rpc::Frame& frame) {
+        question = frame.id;
+        return std::string();
+    };
+    auto wait_for_question = [&] {
+        question.reset();
+        while (!question) client.wait_for_next();
+    };
+    int64_t prompt = client.request("session/prompt", prompt_params(session, "begin"));
+    wait_for_question();
+    EXPECT_EQ(client.error("session/prompt", prompt_params(session, "another")),
+              "-32600 Prompt already in progress");
+    EXPECT_EQ(client.error("session/list", "{}"), "-32600 Prompt already in progress");
+    int64_t steering = client.request("session/prompt", prompt_params(session, "in blue", steer));
+    EXPECT_EQ(client.result("session/set_mode", R"({"sessionId":")" + session + R"(","modeId":"ask"})"),
+              "{}");
+    client.send(rpc::result_line(*question, R"({"outcome":{"outcome":"selected","optionId":"what"}})"));
+    EXPECT_EQ(client.answer(prompt).result["stopReason"].text(), "end_turn");
+    EXPECT_EQ(client.answer(steering).result.raw(),
+              R"({"stopReason":"end_turn","_meta":{"zelk":{"steering":"absorbed"}}})");
+    EXPECT_TRUE(model.requests().back().http.body.contains("in blue"));
+    EXPECT_FALSE(Folder::open(zelk.home.path())->exists("a").value()) << "an unclear answer is no leave";
+
+    // A question that is never answered holds up its own turn only.
+    model.add({.calls = {{"write_file", R"({"path":"b","content":"b"})"}}});
+    prompt = client.request("session/prompt", prompt_params(session, "once more"));
+    wait_for_question();
+    steering = client.request("session/prompt", prompt_params(session, "too late", steer));
+    client.notify("session/cancel", R"({"sessionId":")" + session + R"("})");
+    EXPECT_EQ(client.answer(prompt).result["stopReason"].text(), "cancelled");
+    EXPECT_TRUE(client.answer(steering).result.raw().contains("dropped"));
+    client.send(rpc::result_line(*question, R"({"outcome":{"outcome":"selected","optionId":"allow_once"}})"));
+    EXPECT_EQ(client.leave().value, 0);
+}
+
+// The client's own tools are the model's as well, and take the place of ours.
+TEST_F(Acp, RunsToolsAtTheClient) {
+    AcpClient client(zelk.command({"acp", "--full-access"}));
+    const std::string session = client.open_session(
+        R"({"libzelk":{"instructions":"Be brief.","tools":[{"name":"read_file","description":"Reads a tab",)"
+        R"("inputSchema":{"type":"object","properties":{"tab":{"type":"integer"}}}}]}})");
+    client.on_request = [](const rpc::Frame& frame) {
+        EXPECT_EQ(frame.method, "libzelk/tool_call");
+        EXPECT_EQ(frame.params["input"].raw(), R"({"tab":2})");
+        return R"({"content":"the second tab"})";
+    };
+    model.add({.calls = {{"read_file", R"({"tab":2})"}}});
+    model.add({.text = "Seen."});
+    (void)client.result("session/prompt", prompt_params(session, "what is there?"));
+    const auto requests = model.requests();
+    ASSERT_EQ(requests.size(), 2u);
+    EXPECT_EQ(requests[1].results, std::vector<std::string>{"the second tab"});
+    EXPECT_EQ(std::ranges::count(requests[0].tools, "read_file"), 1);
+    EXPECT_TRUE(requests[0].http.body.contains("Reads a tab"));
+    EXPECT_TRUE(requests[0].http.body.contains("Be brief."));
+}
+
+// A client that goes amid a turn leaves it open; the next one can go on with it.
+TEST_F(Acp, LeavesATurnThatTheNextClientGoesOnWith) {
+    std::string session;
+    {
+        AcpClient client(zelk.command({"acp", "--ask"}));
+        session = client.open_session();
+        model.add({.text = "First this.", .calls = {{"write_file", R"({"path":"a","content":"a"})"}}});
+        (void)client.request("session/prompt", prompt_params(session, "do two things"));
+        client.wait_for(R"("sessionUpdate":"tool_call")");
+        EXPECT_EQ(client.leave().value, 0);
+    }
+    AcpClient client(zelk.command({"acp"}));
+    (void)client.result("initialize", R"({"protocolVersion":1})");
+    const std::string which = R"({"sessionId":")" + session + R"(","mcpServers":[]})";
+    (void)client.result("session/load", which);
+    EXPECT_TRUE(client.text("agent_message_chunk").ends_with("zelk stopped before this turn finished"))
+        << client.text("agent_message_chunk");
+    model.add({.text = "And that."});
+    std::string result = client.result(
+        "session/prompt", R"({"sessionId":")" + session + R"(","_meta":{"zelk":{"continueRecovery":true}}})");
+    EXPECT_TRUE(result.contains("end_turn")) << result;
+    EXPECT_TRUE(model.requests().back().http.body.contains("do two things"));
 }
 
 }  // namespace

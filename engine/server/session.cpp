@@ -12,6 +12,7 @@ namespace zelk::server {
 ActiveSession::ActiveSession() = default;
 
 ActiveSession::~ActiveSession() {
+    closing.request();
     stop();
     if (!agent.store) return;
     if (auto closed = agent.store->close(); !closed) trace("acp", "not closed: {}", closed.error().name);

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "base/sync/thread.h"
 #include "engine/agent/host.h"
 #include "engine/config/settings.h"
 
@@ -28,8 +29,10 @@ struct ActiveSession {
     std::atomic<PermissionMode> mode{};
     std::atomic<bool> broken_off{};            // the last turn, with its process: it may be gone on with
     std::vector<providers::ModelInfo> models;  // that its provider lists, once that is known
-    std::string options;                       // the choices as the client knows them, JSON
-    std::unique_ptr<Prompt> prompt;            // the last one
+    Cancel closing;
+    Thread listing;                  // asks the provider for them
+    std::string options;             // the choices as the client knows them, JSON
+    std::unique_ptr<Prompt> prompt;  // the last one
 };
 
 }  // namespace zelk::server

@@ -9,6 +9,8 @@
 #include "engine/config/words.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/server/failures.h"
+#include "engine/server/history_pages.h"
+#include "engine/server/model_list.h"
 #include "engine/server/options.h"
 #include "engine/server/replay.h"
 #include "engine/server/requests.h"
@@ -34,12 +36,13 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
                                             std::optional<sessions::SessionSelector> resume,
                                             const Cancel& cancel, sessions::LoadedSession* loaded = nullptr) {
     auto session = std::make_unique<ActiveSession>();
-    const auto settings = TRY(config::load_settings(folder, load_options(server)));
-    session->settings = settings.settings;
     agent::SessionRequest request{
         .workspace = folder, .surface = Surface::acp, .overrides = server.overrides};
     if (resume) request.stored = TRY(agent::open_stored_session(*resume));
+    auto settings = TRY(config::load_settings(folder, load_options(server)));
     auto prepared = TRY(agent::prepare_session(settings, std::move(request), cancel));
+    session->settings = std::move(settings.settings);
+    for (std::string& note : prepared.notes) server.notices.push_back({std::move(note)});
     session->agent = std::move(prepared.session);
     session->mode = session->agent.mode;
     session->broken_off = prepared.loaded.broken_off;
@@ -64,6 +67,7 @@ void welcome(ServerState& server, bool mcp_servers) {
     if (server.abilities->notices)
         for (const auto& notice : server.notices) say(server, notice.text, notice.warning);
     server.notices.clear();
+    list_models(server);
     if (mcp_servers)
         say(server, "This version of zelk doesn't start MCP servers yet, so their tools are missing.", true);
 }
@@ -116,6 +120,20 @@ bool replay_all(ServerState& server) {
     return !read;
 }
 
+// Only the newest part; the client asks for the rest when somebody scrolls there.
+HistoryPage replay_newest(ServerState& server) {
+    ActiveSession& session = *server.session;
+    HistoryPage page = newest_page(session.agent);
+    std::string lines;
+    for (const std::string& update : page.updates) lines += rpc::notification_line("session/update", update);
+    lines +=
+        rpc::notification_line("session/update", R"({"sessionId":)" + json::quoted(session.id()) +
+                                                     R"(,"update":{"sessionUpdate":"session_info_update"},)"
+                                                     R"("_meta":{"zelk":{"historyNewestEnd":true}}})");
+    (void)server.client.write(lines);
+    return page;
+}
+
 // Prompts that the last process had accepted and never came to.
 void tell_undelivered(ServerState& server, const std::vector<UserContent>& inputs) {
     if (inputs.empty()) return;
@@ -165,7 +183,12 @@ Answer reopen(ServerState& server, Inbox::Incoming& request, bool replay) {
     }
 
     ActiveSession& session = *server.session;
-    if (replay) replay_all(server);
+    const bool pages = replay && params["historyPages"].boolean().value_or(false);
+    HistoryPage history;
+    if (pages)
+        history = replay_newest(server);
+    else if (replay)
+        history.damaged = replay_all(server);
     if (folder.gone)
         (void)server.client.update(
             id,
@@ -178,6 +201,12 @@ Answer reopen(ServerState& server, Inbox::Incoming& request, bool replay) {
     json::Writer writer(result);
     writer.begin_object();
     write_choices(writer, session);
+    if (pages || history.damaged) {
+        writer.key("_meta").begin_object().key("zelk").begin_object();
+        if (history.next) write_cursor(writer.key("historyCursor"), *history.next);
+        if (history.damaged) writer.member("historyDamaged", true);
+        writer.end_object().end_object();
+    }
     writer.end_object();
     return Reply{.result = std::move(result), .then = [&server, mcp] { welcome(server, mcp); }};
 }
@@ -324,6 +353,26 @@ Answer list_sessions(ServerState&, Inbox::Incoming& request) {
         out.member("nextCursor", sessions::encode_list_cursor({last.updated_at_ms, last.id}));
     }
     out.end_object();
+    return Reply{.result = std::move(result)};
+}
+
+Answer session_history(ServerState& server, Inbox::Incoming& request) {
+    json::Value params = request.frame.params;
+    auto cursor = read_cursor(params["cursor"]);
+    if (!params["sessionId"].is(json::Kind::string) || !cursor) return refuse(errors::invalid_history);
+    if (!server.session || server.session->id() != params["sessionId"].text())
+        return refuse(errors::session_not_loaded);
+    HistoryPage page = page_before(*cursor, server.session->agent);
+    std::string result;
+    json::Writer out(result);
+    out.begin_object().key("updates").begin_array();
+    for (const std::string& update : page.updates) out.raw(update);
+    out.end_array().key("cursor");
+    if (page.next)
+        write_cursor(out, *page.next);
+    else
+        out.null();
+    out.member("damaged", page.damaged).member("continues", page.continues).end_object();
     return Reply{.result = std::move(result)};
 }
 

@@ -1,11 +1,18 @@
 #include <algorithm>
 
+#include "base/json/writer.h"
+#include "base/text/display.h"
 #include "base/trace/trace.h"
+#include "engine/config/model_choice.h"
 #include "engine/config/words.h"
 #include "engine/config/write_settings.h"
+#include "engine/providers/auth/credential_texts.h"
 #include "engine/server/failures.h"
+#include "engine/server/model_list.h"
 #include "engine/server/options.h"
 #include "engine/server/requests.h"
+#include "engine/sessions/log/record.h"
+#include "engine/sessions/records/documents.h"
 
 // Choices that a client changes in a session.
 namespace zelk::server {
@@ -30,6 +37,147 @@ Checked change_mode(ActiveSession& session, std::string_view id) {
     return refuse(errors::unknown_mode);
 }
 
+// What a model can't do is said with its name, for people and for programs.
+rpc::ErrorBody unavailable(std::string_view what, std::string_view capability, std::string_view code,
+                           const std::string& model) {
+    return {
+        rpc::kInvalidParams,
+        std::string(what) + " mode is not available for model \"" + printable(model) + "\"",
+        ErrorData{.code = std::string(code), .model = model, .capability = std::string(capability)}.json()};
+}
+
+// A choice counts once it is stored.
+Checked keep(ActiveSession& session, ModelChoice choice, const FixedError& not_saved) {
+    auto json = sessions::model_choice_json(choice);
+    if (!json) return refuse(errors::invalid_session_model);
+    if (auto saved = session.agent.store->set(sessions::SessionSettingKey::prefs, *json); !saved) {
+        trace("acp", "a choice isn't stored: {}", saved.error().name);
+        return refuse(not_saved);
+    }
+    session.agent.model = std::move(choice);
+    return {};
+}
+
+void drop_unavailable_speeds(ModelChoice& choice, const providers::ModelInfo& model) {
+    choice.fast_mode = choice.fast_mode && model.fast.value_or(false);
+    choice.ultrafast_mode = choice.ultrafast_mode && offers_ultrafast(choice, model);
+}
+
+Checked check_credential(const ProviderRef& provider, const Cancel& cancel) {
+    auto credential = providers::resolve_provider_credential(
+        provider, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, cancel);
+    if (!credential) return refuse(describe(credential.error()));
+    if (!*credential)
+        return refuse(
+            {rpc::kInvalidRequest, providers::missing_credential_text(provider, std::nullopt, false)});
+    return {};
+}
+
+// `model` empty: the one that is saved for the provider.
+Checked switch_provider(ActiveSession& session, const ProviderRef& provider, std::string model,
+                        const Cancel& cancel) {
+    TRY(check_credential(provider, cancel));
+    auto client = providers::select_provider(provider);
+    if (!client) return refuse(errors::provider_unavailable);
+    if (model.empty()) {
+        auto saved = config::default_model(session.settings, provider);
+        if (!saved) return refuse(errors::provider_needs_model);
+        model = std::move(*saved);
+    }
+    if (!config::is_model_id(model)) return refuse(errors::invalid_session_model);
+    ModelChoice choice = session.agent.model;
+    choice.provider = provider;
+    choice.model = std::move(model);
+    drop_unavailable_speeds(choice, client->model_info(choice.model));
+    TRY(keep(session, std::move(choice), errors::provider_not_saved));
+    session.agent.provider = std::move(client);
+    session.agent.credential.reset();
+    session.models.clear();
+    return {};
+}
+
+// The provider that a word names, as it is declared now; nothing when there is none.
+std::optional<ProviderRef> named_provider(const ActiveSession& session, std::string_view word) {
+    auto parsed = config::parse_provider(word);
+    if (!parsed) return std::nullopt;
+    auto bound = config::bind_provider(std::move(*parsed), session.settings.connections);
+    return bound ? std::optional(std::move(*bound)) : std::nullopt;
+}
+
+bool same_provider(const ProviderRef& a, const ProviderRef& b) {
+    return a.kind == b.kind && a.connection == b.connection;
+}
+
+Checked change_provider(ActiveSession& session, std::string_view word, const Cancel& cancel) {
+    if (!config::parse_provider(word)) return refuse(errors::invalid_provider);
+    auto provider = named_provider(session, word);
+    if (!provider) return refuse(errors::provider_changed);
+    if (same_provider(*provider, session.agent.model.provider)) return {};
+    return switch_provider(session, *provider, {}, cancel);
+}
+
+// "provider/model", or a model of the provider in use. Many models have a "/" of their own: a name that the
+// provider lists is taken whole.
+Checked change_model(ActiveSession& session, std::string_view value, const Cancel& cancel) {
+    std::string_view model = value;
+    const size_t slash = value.find('/');
+    const bool listed =
+        std::ranges::find(session.models, value, &providers::ModelInfo::id) != session.models.end();
+    if (slash != std::string_view::npos && slash + 1 < value.size()) {
+        auto provider = named_provider(session, value.substr(0, slash));
+        const std::string_view rest = value.substr(slash + 1);
+        if (provider && same_provider(*provider, session.agent.model.provider))
+            model = rest;
+        else if (provider && !listed && providers::select_provider(*provider))
+            return switch_provider(session, *provider, std::string(rest), cancel);
+    }
+    if (!config::is_model_id(model)) return refuse(errors::invalid_session_model);
+    ModelChoice choice = session.agent.model;
+    choice.model = model;
+    drop_unavailable_speeds(choice, session.agent.provider->model_info(model));
+    return keep(session, std::move(choice), {rpc::kInternalError, "Failed to persist session model"});
+}
+
+Checked change_speed(ActiveSession& session, std::string_view value, bool ultra) {
+    if (value != "true" && value != "false")
+        return refuse(ultra ? errors::ultrafast_no_bool : errors::fast_no_bool);
+    const bool on = value == "true";
+    ModelChoice choice = session.agent.model;
+    if (on) {
+        const auto model = session.agent.provider->model_info(choice.model);
+        if (ultra && !offers_ultrafast(choice, model))
+            return refuse(
+                unavailable("Ultrafast", "ultrafast", "LIBZELK_MODEL_UNSUPPORTED_ULTRAFAST", choice.model));
+        if (!ultra && !model.fast.value_or(false))
+            return refuse(unavailable("Fast", "fast", "LIBZELK_MODEL_UNSUPPORTED_FAST", choice.model));
+        choice.fast_mode = choice.ultrafast_mode = false;  // never both
+    }
+    (ultra ? choice.ultrafast_mode : choice.fast_mode) = on;
+    return keep(session, std::move(choice), ultra ? errors::ultrafast_not_saved : errors::fast_not_saved);
+}
+
+Checked change_effort(ActiveSession& session, std::string_view value, bool checked) {
+    auto effort = config::parse_effort(value);
+    if (!effort) return refuse(errors::invalid_effort);
+    ModelChoice choice = session.agent.model;
+    if (checked && *effort != "auto") {
+        const auto levels = session.agent.provider->model_info(choice.model).efforts;
+        if (std::ranges::find(levels, *effort) == levels.end()) return refuse(errors::effort_not_available);
+    }
+    choice.effort = std::move(*effort);
+    return keep(session, std::move(choice), errors::effort_not_saved);
+}
+
+Checked change_option(ActiveSession& session, std::string_view id, std::string_view value,
+                      const Cancel& cancel) {
+    if (id == "model") return change_model(session, value, cancel);
+    if (id == "provider") return change_provider(session, value, cancel);
+    if (id == "mode") return change_mode(session, value);
+    if (id == "ultrafast" || id == "fast") return change_speed(session, value, id == "ultrafast");
+    if (id == "effort" || id == "zelk_effort") return change_effort(session, value, id == "effort");
+    return refuse(errors::unknown_config_option);
+}
+
 }  // namespace
 
 Answer set_mode(ServerState& server, Inbox::Incoming& request) {
@@ -41,8 +189,21 @@ Answer set_mode(ServerState& server, Inbox::Incoming& request) {
     return Reply{.result = "{}"};
 }
 
-Answer set_config_option(ServerState&, Inbox::Incoming&) { return refuse(errors::unknown_config_option); }
-
-Answer session_history(ServerState&, Inbox::Incoming&) { return refuse(errors::no_history_pages); }
+Answer set_config_option(ServerState& server, Inbox::Incoming& request) {
+    json::Value params = request.frame.params, id = params["configId"], value = params["value"];
+    // The model can't change under a turn; how it may act can.
+    if (server.session && server.session->busy() && id.text() != "mode")
+        return refuse(errors::prompt_in_progress);
+    if (!params) return refuse(errors::missing_params);
+    if (!params.is(json::Kind::object)) return refuse(errors::params_no_object);
+    TRY(check_session(server, params));
+    if (!id.is(json::Kind::string)) return refuse(errors::missing_config_id);
+    if (!value.is(json::Kind::string)) return refuse(errors::missing_value);
+    ActiveSession& session = *server.session;
+    TRY(change_option(session, id.text(), value.text(), request.cancel));
+    session.options = config_options(session);
+    return Reply{.result = R"({"configOptions":)" + session.options + "}",
+                 .then = [&server] { list_models(server); }};
+}
 
 }  // namespace zelk::server
