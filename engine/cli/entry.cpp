@@ -25,6 +25,7 @@
 #include "engine/cli/dispatch.h"
 #include "engine/cli/internal_modes.h"
 #include "engine/cli/language.h"
+#include "engine/tui/app/app.h"
 
 extern char** environ;
 
@@ -175,7 +176,7 @@ int run(Words words, std::string_view program) {
     line->launch.program_name = called_name(program);
     line->launch.korv_token = std::move(token);
     line->launch.host_managed = host_managed;
-    refuse("the interactive session isn't part of this build yet; use zelk ask");
+    return tui::run_interactive(line->launch);
 }
 
 }  // namespace

@@ -1,0 +1,9 @@
+#pragma once
+#include "engine/config/launch_options.h"
+
+namespace zelk::tui {
+
+// The interactive session, from its first frame to its end; answers the exit status.
+int run_interactive(const config::LaunchOptions& launch);
+
+}  // namespace zelk::tui

@@ -1,0 +1,114 @@
+#include "engine/tui/app/turn_worker.h"
+
+#include <sys/eventfd.h>
+
+#include <utility>
+
+namespace zelk::tui {
+
+TurnWorker::TurnWorker(agent::AgentSession& session)
+    : session_(session), wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+
+TurnWorker::~TurnWorker() { cancel_.request(); }
+
+void TurnWorker::wake() const { eventfd_write(wake_.get(), 1); }
+
+std::vector<agent::SessionEvent> TurnWorker::take_events() {
+    eventfd_t count;
+    eventfd_read(wake_.get(), &count);
+    std::vector<agent::SessionEvent> events;
+    {
+        std::lock_guard lock(mutex_);
+        events.swap(events_);
+    }
+    if (!events.empty() && std::holds_alternative<agent::TurnEnd>(events.back())) {
+        thread_.join();  // the end is the last that a turn reports
+        running_ = false;
+    }
+    return events;
+}
+
+Result<void> TurnWorker::start(agent::PromptBegun begun) {
+    cancel_ = Cancel();
+    thread_ = TRY(Thread::start(
+        "turn", [this, begun = std::move(begun)] { agent::run_prompt(session_, begun, *this, cancel_); }));
+    running_ = true;
+    return {};
+}
+
+void TurnWorker::cancel() { cancel_.request(); }
+
+void TurnWorker::steer(UserContent content) {
+    std::lock_guard lock(mutex_);
+    steering_.push_back(std::move(content));
+    changed_.notify_all();
+}
+
+std::vector<UserContent> TurnWorker::take_unread() {
+    std::lock_guard lock(mutex_);
+    std::vector<UserContent> unread(std::make_move_iterator(steering_.begin()),
+                                    std::make_move_iterator(steering_.end()));
+    steering_.clear();
+    return unread;
+}
+
+const policy::ApprovalRequest* TurnWorker::question() const {
+    std::lock_guard lock(mutex_);
+    return answer_ ? nullptr : question_;
+}
+
+void TurnWorker::answer(policy::ApprovalAnswer answer) {
+    std::lock_guard lock(mutex_);
+    if (question_) answer_ = std::move(answer);
+    changed_.notify_all();
+}
+
+void TurnWorker::set_mode(PermissionMode mode) {
+    std::lock_guard lock(mutex_);
+    mode_ = mode;
+}
+
+void TurnWorker::report(const agent::SessionEvent& event) {
+    {
+        std::lock_guard lock(mutex_);
+        events_.push_back(event);
+        if (events_.size() > 1) return;  // the loop knows already
+    }
+    wake();
+}
+
+PermissionMode TurnWorker::permission_mode(PermissionMode at_start) {
+    std::lock_guard lock(mutex_);
+    return mode_.value_or(at_start);
+}
+
+agent::SteeringDecision TurnWorker::next_input(agent::StepBoundary, Deadline until) {
+    std::unique_lock lock(mutex_);
+    (void)wait_until(lock, changed_, until, cancel_, [&] { return !steering_.empty(); });
+    agent::SteeringDecision decision;
+    for (UserContent& content : steering_) {
+        UserMessage message;
+        message.content = std::move(content);
+        message.kind = UserMessage::Kind::steering;
+        decision.messages.push_back(std::move(message));
+        decision.kind = agent::SteeringDecision::Kind::continue_turn;
+    }
+    steering_.clear();
+    return decision;
+}
+
+Result<policy::ApprovalAnswer> TurnWorker::approve(const policy::ApprovalRequest& request,
+                                                   const Cancel& cancel) {
+    std::lock_guard one(asking_);
+    std::unique_lock lock(mutex_);
+    question_ = &request;
+    answer_.reset();
+    wake();
+    auto answered = wait_until(lock, changed_, {}, cancel, [&] { return answer_.has_value(); });
+    question_ = nullptr;
+    wake();
+    if (!answered) return std::unexpected(answered.error());
+    return *std::exchange(answer_, std::nullopt);
+}
+
+}  // namespace zelk::tui
