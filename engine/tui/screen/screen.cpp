@@ -151,7 +151,7 @@ struct Screen::State {
     const Rows* conversation{};
     uint64_t generation{};
     size_t first{};                     // the first row that isn't in the scrollback
-    size_t known_rows{};                // its size at the last paint
+    size_t remaining{};                 // how many there were from there on
     Place anchor, end_of_conversation;  // of that row, and behind the last one
     int laid_out_for{};                 // columns
     bool starts_below = true;           // what shows now stays, and the conversation begins under it
@@ -176,7 +176,7 @@ struct Screen::State {
     }
     void place(std::string& frame);
     void find_again(std::string& frame);
-    void find_first(const Rows& wanted);
+    void find_first(const Rows& wanted, bool anew);
     void paint(const Picture& picture);
     void paint_inline(const Picture& picture, RowWriter& writer, std::string& frame);
     void paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame);
@@ -301,17 +301,17 @@ void Screen::State::start_below(std::string& frame) {
 }
 
 // Which of the conversation's rows is the first that isn't in the scrollback.
-void Screen::State::find_first(const Rows& wanted) {
+void Screen::State::find_first(const Rows& wanted, bool anew) {
     if (starts_below) {
         first = skips_to_end ? wanted.size() : 0;
-    } else if (laid_out_for != size.columns && wanted.generation() != generation) {
+    } else {
+        // By its block: there may be more or fewer rows before it than there were.
         size_t start = wanted.block_start(anchor.block);
         size_t height = wanted.block_start(anchor.block + 1) - start;
-        first = start + anchor.offset * height / anchor.block_rows;
+        first = start + (anew && laid_out_for != size.columns ? anchor.offset * height / anchor.block_rows
+                                                              : std::min(anchor.offset, height));
     }
-    if (first > wanted.size()) {  // rows went away that the scrollback has: the screen shows the end again
-        first = wanted.size() - std::min<size_t>(wanted.size(), size.rows / 2);
-    }
+    if (!anew) return;
     // A long conversation isn't poured through the terminal as a whole.
     size_t at = wanted.size(), bytes = 0;
     while (at > first && bytes < kMostReplay) {
@@ -349,11 +349,14 @@ void Screen::State::paint(const Picture& picture) {
 
 void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std::string& frame) {
     const Rows& wanted = picture.conversation ? *picture.conversation : kNoRows;
-    if (conversation && conversation != &wanted && !starts_below) start_below(frame);
     bool anew = starts_below || conversation != &wanted || generation != wanted.generation();
-    bool grew = anew || wanted.size() > known_rows;
-    if (anew) find_first(wanted);
-    first = std::min(first, wanted.size());
+    // Another conversation begins under the one before, also when nobody said so.
+    if (anew && conversation && !starts_below &&
+        (conversation != &wanted || wanted.block_start(anchor.block) >= wanted.size())) {
+        start_below(frame);
+    }
+    find_first(wanted, anew);
+    bool grew = anew || wanted.size() - first > remaining;
 
     int from_conversation = static_cast<int>(wanted.size() - first);
     // One row at least is free for the shell, should we end here.
@@ -405,11 +408,17 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     writer.plain();
     int bottom_row = top + from_conversation - covered;
     first += left;
-    end_of_conversation = {wanted.size(), wanted.size() ? wanted.block_of(wanted.size() - 1) + 1 : 0, 0, 1};
+    end_of_conversation = {.row = wanted.size()};
+    if (wanted.size() > 0) {
+        end_of_conversation = place_of(wanted.size() - 1);
+        ++end_of_conversation.row;
+        ++end_of_conversation.offset;
+    }
     anchor = first < wanted.size() ? place_of(first) : end_of_conversation;
     conversation = &wanted;
     generation = wanted.generation();
-    known_rows = unsettled && covered > 0 ? first : wanted.size();  // the rest is pushed when the size rests
+    remaining =
+        unsettled && covered > 0 ? 0 : wanted.size() - first;  // the rest is pushed when the size rests
     laid_out_for = size.columns;
     starts_below = false;
     TakenTerminal::set_end(std::clamp(bottom_row, 0, size.rows - 1));

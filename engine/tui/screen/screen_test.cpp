@@ -180,6 +180,33 @@ TEST_F(ScreenTest, KeepsItsPlaceWhenTheSizeChanges) {
     EXPECT_FALSE(screen->resized());
 }
 
+// Three blocks of which the middle one has as many rows as it likes.
+struct BlockRows : TestRows {
+    size_t middle{};
+    void lay_out(size_t height) {
+        middle = height;
+        rows.clear();
+        add(1, 5);
+        for (size_t i = 1; i <= height; ++i) rows.push_back({{.text = "output " + std::to_string(i)}});
+        add(6, 8);
+    }
+    size_t block_of(size_t row) const override { return row < 5 ? 0 : row < 5 + middle ? 1 : 2; }
+    size_t block_start(size_t block) const override {
+        return block == 0 ? 0 : block == 1 ? 5 : block == 2 ? 5 + middle : rows.size();
+    }
+};
+
+TEST_F(ScreenTest, LosesNoRowWhenABlockFoldsThatHasPartlyLeft) {
+    BlockRows blocks;
+    auto show = [&](size_t height) {
+        blocks.lay_out(height);
+        screen->paint({.conversation = &blocks, .bottom = lines({">"}), .cursor = Cursor{}});
+        return shown();
+    };
+    show(20);
+    EXPECT_EQ(show(1), rows_from(6, 8) + ">\n\n\n\n\n\n");
+}
+
 TEST_F(ScreenTest, ShowsAFullScreenAndComesBack) {
     rows.add(1, 3);
     paint(lines({"> hello"}));
