@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "engine/tui/render/theme.h"
-#include "engine/tui/transcript/transcript.h"
+#include "engine/tui/transcript/full_view.h"
 
 namespace {
 
@@ -146,7 +146,7 @@ int main(int argc, char** argv) {
     transcript.set_layout(columns, tui::built_in_theme(!has("light")));
     play(transcript);
     if (has("full")) {
-        for (const tui::Line& line : transcript.full_view()) print(line);
+        for (const tui::Line& line : tui::FullView(transcript).rows(1000)) print(line);
         return 0;
     }
     for (size_t i = 0; i < transcript.size(); ++i) print(transcript.row(i));

@@ -4,12 +4,14 @@
 
 #include <algorithm>
 
+#include "base/files/path.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/tui/render/code_rows.h"
 #include "engine/tui/render/diff_rows.h"
 #include "engine/tui/render/inline_markdown.h"
+#include "engine/tui/render/notice_rows.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
 
@@ -75,6 +77,36 @@ std::string failure_reason(const ToolResult& result) {
     return cut_printable(line, kMostReasonBytes);
 }
 
+// A file's link opens it with whatever program the desktop has for it: nothing that would run.
+bool is_linkable(std::string_view name) {
+    constexpr std::string_view kRun[] = {".app",         ".command", ".tool",    ".terminal", ".workflow",
+                                         ".action",      ".pkg",     ".mpkg",    ".scpt",     ".scptd",
+                                         ".applescript", ".jar",     ".fileloc", ".inetloc",  ".webloc",
+                                         ".prefpane",    ".saver",   ".kext"};
+    const size_t dot = name.rfind('.');
+    return dot != std::string_view::npos && dot > 0 &&
+           std::ranges::find(kRun, lower_ascii(name.substr(dot))) == std::end(kRun);
+}
+
+std::optional<CardFile> file_of(const ToolCall& call, const std::string& workspace_root) {
+    if (call.name != "read_file" && call.name != "write_file" && call.name != "edit_file") return {};
+    auto arguments = json::Document::parse(call.arguments_json);
+    if (!arguments) return {};
+    const std::string path(without_trailing_slashes((*arguments)["path"].text()));
+    const std::string_view name = file_name(path);
+    if (name.empty()) return {};
+    CardFile file{.name = printable(name), .link = {}, .lines = {}};
+    const std::string whole = path.starts_with('/') ? path : join_path(workspace_root, path);
+    if (is_linkable(name) && !whole.contains('\\')) file.link = file_url(whole);
+    const int64_t first = (*arguments)["start_line"].integer().value_or(0);
+    const int64_t count = (*arguments)["line_count"].integer().value_or(0);
+    if (call.name == "read_file" && (first > 1 || count > 0)) {
+        file.lines = fmt::format(" L{}", std::max<int64_t>(first, 1));
+        file.lines += count > 0 ? fmt::format("-{}", std::max<int64_t>(first, 1) + count - 1) : "+";
+    }
+    return file;
+}
+
 struct Headline {
     std::string_view sign = "●";
     Style look;  // of the sign
@@ -123,7 +155,11 @@ void headline_rows(const ToolCard& card, int columns, const Theme& theme, bool f
     Line line;
     append(line, std::string(head.sign), head.look);
     append(line, " " + head.verb, theme.text);
-    if (!head.subject.empty()) {
+    if (card.file && !full && !head.subject.empty()) {
+        append(line, " ", theme.text);
+        append(line, card.file->name, theme.text, card.file->link);
+        append(line, card.file->lines, quiet(theme.dim));
+    } else if (!head.subject.empty()) {
         append(line, " ", theme.text);
         const CodeLanguage* shell = is_command(card.call) ? find_code_language("sh") : nullptr;
         for (const Span& span : coloured_code(head.subject, shell, theme, theme.text))
@@ -162,15 +198,25 @@ bool answer_rows(const ToolCard& card, int columns, const Theme& theme, std::vec
     return true;
 }
 
+// What a file tool answered without the frame that the model sees around it.
+std::string_view without_frame(std::string_view text) {
+    if (text.starts_with("<path>"))
+        if (size_t end = text.find("</path>"); end != text.npos) text = trim(text.substr(end + 7), "\r\n");
+    if (text.starts_with("<content>") && text.ends_with("</content>"))
+        text = trim(text.substr(9, text.size() - 19), "\r\n");
+    return text;
+}
+
 }  // namespace
 
-void ToolCard::take(const agent::ToolActivity& activity) {
+void ToolCard::take(const agent::ToolActivity& activity, const std::string& workspace_root) {
     if (ended()) return;
     stage = activity.stage;
     // A call that is only closed comes without its arguments: it keeps what it was called.
     if (title.empty() || activity.call.arguments_json != "{}") {
         if (!activity.title.empty()) title = activity.title;
         if (!activity.call.name.empty()) call = activity.call;
+        file = file_of(call, workspace_root);
     }
     if (activity.stage == Stage::progress && !activity.text.empty())
         title = printable(activity.text);
@@ -180,10 +226,12 @@ void ToolCard::take(const agent::ToolActivity& activity) {
     if (ended()) output.finish();
 }
 
-ToolCard stored_card(const ToolCall& call, std::shared_ptr<const ToolResult> result, std::string title) {
+ToolCard stored_card(const ToolCall& call, std::shared_ptr<const ToolResult> result, std::string title,
+                     const std::string& workspace_root) {
     ToolCard card{
         .call = call, .title = std::move(title), .text = {}, .result = std::move(result), .output = {}};
     const ToolResult& end = *card.result;
+    card.file = file_of(call, workspace_root);
     card.stage = end.failed ? Stage::failed : Stage::completed;
     if (end.output.starts_with('{')) {
         if (auto document = json::Document::parse(end.output)) {
@@ -215,8 +263,9 @@ void tool_rows(const ToolCard& card, int columns, const Theme& theme, bool full,
     const std::string end = result && result->process ? process_row(*result->process) : std::string();
     card.output.rows(columns, full ? INT32_MAX : kOutputRows - !end.empty(), end, theme, rows);
     if (full && result && card.output.empty() && !result->output.empty() && card.call.name != "shell")
-        wrap({{printable(result->display_output.empty() ? result->output : result->display_output,
-                         Keep::lines_and_tabs),
+        wrap({{printable(
+                   without_frame(result->display_output.empty() ? result->output : result->display_output),
+                   Keep::lines_and_tabs),
                quiet(theme.dim),
                {}}},
              {.columns = columns, .first = {{"  ", {}, {}}}, .rest = {{"  ", {}, {}}}}, rows);

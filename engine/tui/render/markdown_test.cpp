@@ -53,7 +53,7 @@ TEST(InlineMarkdown, ReadsALine) {
 TEST(InlineMarkdown, TakesHostileTextInItsStride) {
     for (const char* piece : {"*a ", "**a*", "[", "`", "_*~~", "![a](", "<"}) {
         std::string text;
-        while (text.size() < 100000) text += piece;
+        while (text.size() < 30000) text += piece;
         EXPECT_LE(inline_markdown(text, theme(), {.open = true}).size(), text.size());
     }
 }

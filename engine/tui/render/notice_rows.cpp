@@ -94,7 +94,11 @@ void notice_rows(const Notice& notice, int columns, const Theme& theme, bool ful
             append(line, span.text, span.style, span.link);
     }
     const Line indent{{"  ", {}, {}}};
+    const size_t start = rows.size();
     wrap(line, {.columns = columns, .rest = columns >= 3 ? indent : Line{}}, rows);
+    for (size_t i = start + 1; i < rows.size(); ++i)  // the branches of a tree hang from the sign
+        if (rows[i].size() > 1 && (rows[i][1].text.starts_with("├ ") || rows[i][1].text.starts_with("└ ")))
+            rows[i].erase(rows[i].begin());
     if (const std::string_view extra = trim(notice.extra, "\r\n"); !extra.empty())
         wrap(linked_text(extra, theme.dim, full), {.columns = columns, .first = indent, .rest = indent},
              rows);

@@ -34,7 +34,7 @@ public:
             if (i < steps.size()) add(steps[i]);
         }
         add_answer(turn.assistant.text, blocks_);
-        if (turn.interruption) add(*turn.interruption);
+        if (turn.interruption) add(*turn.interruption, turn.execution.turn_summary.has_value());
     }
 
 private:
@@ -46,8 +46,8 @@ private:
             auto result = std::ranges::find(step.tool_results, call.id, &ToolResult::call_id);
             if (result == step.tool_results.end()) continue;
             const auto when = result->failed ? tools::When::now : tools::When::done;
-            blocks_.push_back({std::make_shared<ToolCard>(
-                stored_card(call, std::make_shared<ToolResult>(*result), title(call, when)))});
+            blocks_.push_back({std::make_shared<ToolCard>(stored_card(
+                call, std::make_shared<ToolResult>(*result), title(call, when), workspace_root_))});
         }
     }
 
@@ -59,7 +59,8 @@ private:
         return tools::call_title(tool, call, workspace_root_, tool ? when : tools::When::done);
     }
 
-    void add(const Interruption& end) {
+    // A turn whose process died has nothing of what is known at the end.
+    void add(const Interruption& end, bool reached_its_end) {
         if (end.tool_call) {
             auto card = std::make_shared<ToolCard>();
             card->call = *end.tool_call;
@@ -69,11 +70,13 @@ private:
             card->asks_back = !end.failed;
             blocks_.push_back({std::move(card)});
         }
-        if (end.failed)
+        if (!reached_its_end)
             add(Notice{.tone = Notice::Tone::warning,
                        .title = {},
                        .text = "zelk stopped before this turn finished",
                        .extra = {}});
+        else if (end.failed)
+            add(Notice{.tone = Notice::Tone::error, .title = {}, .text = "Failed", .extra = {}});
         else if (!end.tool_call)
             add(Notice{.tone = Notice::Tone::stopped,
                        .title = {},

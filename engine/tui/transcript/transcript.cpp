@@ -3,7 +3,11 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "base/error_words.h"
 #include "base/text/cut.h"
+#include "engine/policy/redaction/key_values.h"
+#include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/errors.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/transcript/stored_turns.h"
 #include "engine/tui/transcript/text_flow.h"
@@ -23,6 +27,20 @@ size_t text_size(const HistoryEntry& entry) {
     for (const ToolStep& step : turn->execution.tool_steps)
         size += step.assistant.text.size() + 256 * step.tool_results.size();
     return size;
+}
+
+std::string words_of(const Error& error) {
+    if (!error.text.empty()) return error.text;
+    std::string text = providers::credential_error_text(error.name);
+    return text.empty() ? error_notice(error.name) : text;
+}
+
+std::string failure_words(const agent::TurnEnd& end) {
+    const auto& model = end.model_failure;
+    if (model && model->http_status)
+        return providers::refusal_line(static_cast<int>(*model->http_status), model->details,
+                                       "API request failed", 1024, policy::redact_key_values);
+    return end.error ? words_of(*end.error) : "Failed";
 }
 
 const Line kBlank;
@@ -167,7 +185,7 @@ void Transcript::State::take(const agent::ToolActivity& activity) {
     const size_t index = card->second;
     if (card->first != call.id) cards.emplace(call.id, index);
     auto& shown = std::get<std::shared_ptr<ToolCard>>(blocks[index].content);
-    shown->take(activity);
+    shown->take(activity, workspace_root);
     if (activity.stage == Stage::cancelled) stopped_card = shown;
     touch(index);
 }
@@ -200,13 +218,13 @@ void Transcript::State::take(const agent::TurnEnd& end) {
                    .title = {},
                    .text = "Cancelled · What can zelk do differently?",
                    .extra = {}});
-    if (end.outcome == Outcome::failed && !error_told) {
-        std::string text = end.model_failure ? end.model_failure->details : std::string();
-        if (text.empty() && end.error)
-            text = end.error->text.empty() ? std::string(end.error->name) : end.error->text;
-        add(Notice{
-            .tone = Notice::Tone::error, .title = {}, .text = text.empty() ? "Failed" : text, .extra = {}});
-    }
+    if (end.outcome == Outcome::failed && !error_told)
+        add(Notice{.tone = Notice::Tone::error, .title = {}, .text = failure_words(end), .extra = {}});
+    if (end.save_error)
+        add(Notice{.tone = Notice::Tone::warning,
+                   .title = "session",
+                   .text = "this session can't be saved: " + words_of(*end.save_error),
+                   .extra = {}});
 }
 
 // Finds the rows that the screen may want: all that were there and what is new, or after a new layout those
@@ -353,22 +371,31 @@ size_t Transcript::block_start(size_t block) const {
     return block < state_->first ? 0 : starts[std::min(block - state_->first, starts.size() - 1)];
 }
 
-std::vector<Line> Transcript::full_view() const {
+size_t Transcript::parts() const {
+    state_->settle();
+    return state_->earlier + state_->block_count();
+}
+
+std::vector<Line> Transcript::part(size_t index) const {
     const State& state = *state_;
-    std::vector<Line> rows;
+    std::vector<Block> blocks;
     const Block* above = nullptr;
-    auto show = [&](Block block, const Block& original) {
+    if (index < state.earlier) {
+        add_stored_turn(*state.history[index], state.tools.get(), state.workspace_root, blocks);
+    } else {
+        index -= state.earlier;
+        if (index > 0) above = &state.block(index - 1);
+        const Block& block = state.block(index);
+        blocks.push_back({.content = block.content, .continues = block.continues, .rows = {}});
+        index += state.earlier;
+    }
+    std::vector<Line> rows;
+    for (Block& block : blocks) {
         block.lay_out(state.columns, *state.theme, true, false);
-        if (above && apart(*above, original)) rows.emplace_back();
+        if (above ? apart(*above, block) : index > 0) rows.emplace_back();
         std::ranges::move(block.rows, std::back_inserter(rows));
-        above = &original;
-    };
-    std::vector<Block> earlier;
-    for (size_t i = 0; i < state.earlier; ++i)
-        add_stored_turn(*state.history[i], state.tools.get(), state.workspace_root, earlier);
-    for (const std::vector<Block>* blocks : {&std::as_const(earlier), &state.blocks, &state.tail})
-        for (const Block& block : *blocks)
-            show({.content = block.content, .continues = block.continues, .rows = {}}, block);
+        above = &block;
+    }
     return rows;
 }
 

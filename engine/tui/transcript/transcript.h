@@ -42,8 +42,11 @@ public:
     size_t block_of(size_t row) const override;
     size_t block_start(size_t block) const override;
 
-    // The whole conversation with nothing folded, as ctrl+o shows it.
-    std::vector<Line> full_view() const;
+    // The whole conversation with nothing folded, for FullView: the rows of each part are made when asked
+    // for.
+    size_t parts() const;
+    std::vector<Line> part(size_t index) const;
+
     std::string last_answer() const;  // for /copy
 
 private:

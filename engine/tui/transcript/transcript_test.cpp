@@ -5,6 +5,7 @@
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
 #include "engine/tui/render/theme.h"
+#include "engine/tui/transcript/full_view.h"
 
 namespace zelk::tui {
 namespace {
@@ -111,7 +112,7 @@ TEST(Transcript, ShowsATurnAtAnyWidth) {
     2. that's all
 )");
     std::string full;
-    for (const Line& line : transcript.full_view()) full += text_of(line) + "\n";
+    for (const Line& line : FullView(transcript).rows(100)) full += text_of(line) + "\n";
     EXPECT_NE(full.find("  │ seven\n"), full.npos);
 }
 
@@ -196,6 +197,15 @@ TEST(Transcript, TenThousandTurnsAreThereAtOnce) {
     EXPECT_GT(transcript.size(), 100u);
     transcript.set_layout(40, built_in_theme(true));
     EXPECT_EQ(text_of(transcript.row(transcript.size() - 1)), "  • two");
+
+    FullView all(transcript);
+    EXPECT_EQ(text_of(all.rows(5).back()), "  • two");
+    all.move(-3);
+    EXPECT_EQ(text_of(all.rows(5).back()), "  It works now.");
+    all.to_start();
+    EXPECT_EQ(text_of(all.rows(5).front()), "┃ Do it");
+    all.move(1000);
+    EXPECT_EQ(all.rows(5).size(), 5u);
     EXPECT_LT(monotonic_ms() - start, 2000);  // generous: a checked build on a busy machine
 }
 

@@ -1,0 +1,67 @@
+#include "engine/tui/transcript/full_view.h"
+
+#include <algorithm>
+#include <tuple>
+#include <utility>
+
+namespace zelk::tui {
+namespace {
+
+constexpr size_t kMostParts = 256;
+
+}  // namespace
+
+const std::vector<Line>& FullView::part(size_t index) {
+    auto found = laid_out_.find(index);
+    if (found != laid_out_.end()) return found->second;
+    if (laid_out_.size() >= kMostParts) laid_out_.clear();
+    return laid_out_[index] = transcript_.part(index);
+}
+
+bool FullView::up() {
+    while (row_ == 0) {
+        if (part_ == 0) return false;
+        row_ = part(--part_).size();
+    }
+    --row_;
+    return true;
+}
+
+bool FullView::down() {
+    if (part_ >= transcript_.parts()) return false;
+    for (++row_; part_ < transcript_.parts() && row_ >= part(part_).size(); row_ = 0) ++part_;
+    return true;
+}
+
+void FullView::move(int rows) {
+    for (; rows < 0 && up(); ++rows) continue;
+    for (; rows > 0 && down(); --rows) continue;
+}
+
+std::vector<Line> FullView::rows(int height) {
+    // What runs on changes the last parts; they are made anew each time.
+    const size_t count = transcript_.parts();
+    laid_out_.erase(laid_out_.lower_bound(count - std::min<size_t>(count, 8)), laid_out_.end());
+    if (std::exchange(generation_, transcript_.generation()) != transcript_.generation()) laid_out_.clear();
+    part_ = std::min(part_, count);
+    if (part_ < count) row_ = std::min(row_, part(part_).size());
+
+    // The end of the conversation stays at the bottom of the screen.
+    const std::pair top(part_, row_);
+    int below = 0;
+    while (below < height && down()) ++below;
+    std::tie(part_, row_) = top;
+    for (; below < height && up(); ++below) continue;
+
+    std::vector<Line> shown;
+    size_t row = row_;
+    for (size_t index = part_; index < count && shown.size() < static_cast<size_t>(height);
+         ++index, row = 0) {
+        const std::vector<Line>& lines = part(index);
+        for (; row < lines.size() && shown.size() < static_cast<size_t>(height); ++row)
+            shown.push_back(lines[row]);
+    }
+    return shown;
+}
+
+}  // namespace zelk::tui

@@ -1,0 +1,31 @@
+#pragma once
+#include <map>
+#include <vector>
+
+#include "engine/tui/transcript/transcript.h"
+
+namespace zelk::tui {
+
+// The whole conversation with nothing folded, as ctrl+o shows it. It begins at the end; only what is looked
+// at is laid out, however long the conversation is.
+class FullView {
+public:
+    explicit FullView(const Transcript& transcript) : transcript_(transcript) { to_end(); }
+
+    std::vector<Line> rows(int height);  // what shows on a screen of that height
+    void move(int rows);                 // below 0: up
+    void to_start() { part_ = row_ = 0; }
+    void to_end() { part_ = transcript_.parts(), row_ = 0; }
+
+private:
+    const std::vector<Line>& part(size_t index);
+    bool up();
+    bool down();
+
+    const Transcript& transcript_;
+    uint64_t generation_ = 0;
+    std::map<size_t, std::vector<Line>> laid_out_;
+    size_t part_ = 0, row_ = 0;  // the first row that shows
+};
+
+}  // namespace zelk::tui
