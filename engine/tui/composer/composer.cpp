@@ -319,12 +319,16 @@ Composer::View Composer::view(int columns, int max_rows, const Theme& theme,
         Line line;
         bool more_above = row == s.first_row && row > 0;
         if (columns > 0)
-            line.push_back({more_above && columns > 1 ? "┃↑" : columns > 1 ? "┃ " : "┃", theme.accent, {}});
+            line.push_back({more_above && columns > 1 ? "┃↑"
+                            : columns > 1             ? "┃ "
+                                                      : "┃",
+                            theme.card_marker,
+                            {}});
         int used = kGutter;
         for (const TextCell& cell : s.layout.cells(s.buffer, row)) {
             int room = columns - kGutter - cell.column;
             if (room <= 0 || (cell.width > room && !cell.paste)) break;
-            Style style = cell.paste ? theme.accent : theme.text;
+            Style style = cell.paste ? theme.selected_completion : theme.text;
             if (cell.start >= selected.start && cell.end <= selected.end && !selected.empty())
                 style.inverse = true;
             if (line.size() == 1 || line.back().style != style) line.push_back({{}, style, {}});

@@ -43,6 +43,7 @@ TEST(Composer, EditsByKeys) {
              Case{"a\nb\x01\x15", "a|b"},                             // ctrl+u takes the line break
              Case{"one two three\x17\x17\x19\x19", "one two two |"},  // each kill takes the place of the last
              Case{"ab\x01\x0b\x19\x19", "abab|"},
+             Case{"日本、語 x\x1b\x62\x1b\x62!", "日本、!|語 x"},  // any script's punctuation parts words
              Case{"ab\x1f\x1f", "|"},
              Case{"abc\x1b[1;2D\x1b[1;2DX", "aX|"},       // typing replaces a selection
              Case{"abc\x1b[122;9u\x1b[122;10u", "abc|"},  // undone and done again

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/punctuation.h"
 #include "base/text/utf8.h"
 #include "base/text/width.h"
 
@@ -12,13 +13,7 @@ using std::string_view;
 
 bool is_control(char32_t c) { return c < 0x20 || (c >= 0x7f && c < 0xa0) || c == 0x200b || c == 0xfeff; }
 
-bool is_letter(string_view text, size_t at) {
-    char32_t c = utf8_step(text, at).character;
-    if (c < 0x80) {
-        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
-    }
-    return c > 0xa0 && c != 0x3000 && !(c >= 0x2000 && c < 0x2070);
-}
+bool is_letter(string_view text, size_t at) { return !ends_word(utf8_step(text, at).character); }
 
 // An apostrophe between letters belongs to the word.
 bool is_word(string_view text, size_t at) {

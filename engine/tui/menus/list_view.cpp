@@ -117,7 +117,7 @@ std::vector<Line> ListView::view(int columns, int rows, const Theme& theme) cons
         const Item& item = items_[shown_[i]];
         std::string name = one_line(item.name, room);
         int width = display_width(name), left = room - names;
-        Line& line = row(std::move(name), i == selected_ ? theme.accent : theme.dim);
+        Line& line = row(std::move(name), i == selected_ ? theme.selected_completion : theme.dim);
         if (item.detail.empty() || left <= 0) continue;
         line.back().text.append(names - width, ' ');
         line.push_back({one_line(item.detail, left), theme.dim, {}});

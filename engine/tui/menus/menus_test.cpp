@@ -19,7 +19,7 @@ static std::string drawn(const std::vector<Line>& lines) {
 }
 static const Theme& theme() {
     static Theme theme;
-    theme.accent.bold = true;
+    theme.selected_completion.bold = true;
     return theme;
 }
 
