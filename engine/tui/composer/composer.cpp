@@ -147,6 +147,7 @@ struct Composer::State {
 
     bool recall(int direction) {
         if (direction < 0) read_saved();
+        if (!recalling() && buffer.text().empty()) shown_prompt.reset();  // cleared: a new beginning
         if (!shown_prompt && (direction > 0 || prompts.empty())) return false;
         size_t index = shown_prompt.value_or(prompts.size());
         if (direction < 0 && index == 0) return true;

@@ -118,6 +118,9 @@ TEST(Composer, RecallsPrompts) {
     type(composer, "\x1b[A\x0e\x0e\x1b[B");
     EXPECT_EQ(state(composer), "draft|");
 
+    type(composer, "\x01\x1b[A\x15\x1b[A");
+    EXPECT_EQ(state(composer), "third|") << "a cleared prompt begins anew";
+
     composer = Composer();  // what it had to save is saved
     Composer later;
     later.load_history("/w");
