@@ -192,6 +192,16 @@ TEST_F(Ask, SaysInOneLineWhatWentWrong) {
         << damaged.err;
 }
 
+TEST_F(Ask, GoesOnWithoutSaving) {
+    zelk.home.write(".zelk/sessions", "in the way");
+    model.add({.text = "Still here."});
+    RunResult run = ask({"hello"});
+    EXPECT_EQ(run.out, "Still here.");
+    EXPECT_TRUE(run.err.starts_with("zelk ask: warning: session persistence unavailable; error=") &&
+                run.err.ends_with("; continuing without saving\n"))
+        << run.err;
+}
+
 TEST_F(Ask, EndsByTheSignalAndKeepsWhatWasDone) {
     zelk.home.write("note.txt", "hello\n");
     model.add({.text = "First.", .calls = {{"read_file", R"({"path":"note.txt"})"}}});

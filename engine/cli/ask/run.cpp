@@ -40,6 +40,12 @@ std::string image_problem(const Error& error, std::string_view path) {
     return failure_text(error);
 }
 
+bool is_store_error(const Error& error) {
+    constexpr std::string_view kNames[] = {"HomeNotSet",         "AccessDenied", "NoSpaceLeft",
+                                           "ReadOnlyFileSystem", "FileTooBig",   "Io"};
+    return std::ranges::find(kNames, error.name) != std::end(kNames);
+}
+
 class Run {
 public:
     Run(const AskOptions& options, const config::LaunchFlags& flags, const InterruptGuard& guard)
@@ -173,6 +179,14 @@ private:
     TurnEnd run_turn(AskHost& host, std::vector<ImageAttachment> images) {
         agent::PromptBegun begun;
         begun.prompt = {.text = options_.prompt, .images = std::move(images)};
+        TurnEnd end = agent::run_prompt(session_, begun, host, cancel_);
+        // A new session is made on disk with its first turn. Where that can't be, the run does without.
+        bool unsaved = !options_.resume && !end.turn && end.error && is_store_error(*end.error);
+        if (!unsaved) return end;
+        note("warning: session persistence unavailable; error=" + std::string(end.error->name) +
+             "; continuing without saving");
+        session_.store.reset();
+        session_.session_id.clear();
         return agent::run_prompt(session_, begun, host, cancel_);
     }
 

@@ -1,0 +1,44 @@
+#include <benchmark/benchmark.h>
+#include <sys/resource.h>
+
+#include "tests/model_server/model_server.h"
+#include "tests/program.h"
+
+namespace zelk {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+// `zelk ask` with a declared connection, as a person waits for it: until the model has the request, and until
+// the answer is there.
+void ask(benchmark::State& state, const test::ModelAnswer& answer) {
+    std::atomic<Clock::time_point> asked;
+    test::ModelServer model([&](const test::ModelRequest&) {
+        asked = Clock::now();
+        return answer;
+    });
+    test::Program zelk;
+    zelk.home.write(".zelk/settings.json",
+                    R"({"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
+                    R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
+                        model.url("/v1") + R"("}}})");
+    Command command = zelk.command({"ask", "hello"});
+    command.out = Command::Stream::null;
+    double first = 0;
+    for (auto _ : state) {
+        auto start = Clock::now();
+        if (!run(command, {})->end.ok()) state.SkipWithError("it failed");
+        first += std::chrono::duration<double, std::milli>(asked.load() - start).count();
+    }
+    rusage used{};
+    ::getrusage(RUSAGE_CHILDREN, &used);  // of the largest child so far
+    state.counters["request_ms"] = first / static_cast<double>(state.iterations());
+    state.counters["peak_MiB"] = static_cast<double>(used.ru_maxrss) / 1024;
+}
+BENCHMARK_CAPTURE(ask, short_answer, {.text = "Hi."})->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(ask, six_MiB_in_50000_events, test::flood(6 << 20, 50'000))
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
+}  // namespace
+}  // namespace zelk
