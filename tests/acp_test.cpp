@@ -19,10 +19,11 @@ using test::ModelServer;
 class Acp : public testing::Test {
 protected:
     explicit Acp(std::vector<ModelAnswer> script = {}) : model(std::move(script)) {
-        zelk.home.write(".zelk/settings.json",
-                        R"({"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
-                        R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
-                            model.url("/v1") + R"("}}})");
+        zelk.home.write(
+            ".zelk/settings.json",
+            R"({"session_titles":false,"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
+            R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
+                model.url("/v1") + R"("}}})");
     }
 
     std::string prompt_params(std::string_view session, std::string_view text, std::string_view more = "") {
@@ -202,6 +203,26 @@ TEST_F(Acp, RunsToolsAtTheClient) {
     EXPECT_EQ(std::ranges::count(requests[0].tools, "read_file"), 1);
     EXPECT_TRUE(requests[0].http.body.contains("Reads a tab"));
     EXPECT_TRUE(requests[0].http.body.contains("Be brief."));
+}
+
+// A small model names the session after its first prompt; what a person calls it stays.
+TEST_F(Acp, GetsATitleFromAModel) {
+    ModelServer titles([](const test::ModelRequest& request) {
+        const bool title = request.system.starts_with("Generate a short title");
+        return ModelAnswer{.text = title ? "**Milk and bread**" : "Bought."};
+    });
+    zelk.home.write(".zelk/settings.json",
+                    R"({"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
+                    R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
+                        titles.url("/v1") + R"("}}})");
+    AcpClient client(zelk.command({"acp"}));
+    const std::string session = client.open_session();
+    (void)client.request("session/prompt", prompt_params(session, "please buy some milk and bread"));
+    client.wait_for(R"("title":"Milk and bread")");
+    EXPECT_TRUE(client.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})")
+                    .starts_with("{"));
+    EXPECT_TRUE(client.updates().back().contains("Milk and bread") ||
+                client.updates()[client.updates().size() - 2].contains("Milk and bread"));
 }
 
 // A client that goes amid a turn leaves it open; the next one can go on with it.

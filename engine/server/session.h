@@ -31,6 +31,7 @@ struct ActiveSession {
     std::vector<providers::ModelInfo> models;  // that its provider lists, once that is known
     Cancel closing;
     Thread listing;                  // asks the provider for them
+    Thread naming;                   // asks a model for a title, once
     std::string options;             // the choices as the client knows them, JSON
     std::unique_ptr<Prompt> prompt;  // the last one
 };

@@ -155,6 +155,14 @@ void restore_system_prompt(agent::AgentSession& agent) {
         agent.system_texts.insert(agent.system_texts.begin(), std::string(text->root().text()));
 }
 
+rpc::ErrorBody load_failure(const std::string& id, const Error& error) {
+    rpc::ErrorBody body = describe_load(error);
+    if (error == "SessionBusy")
+        if (auto holder = sessions::probe_live_session(*SessionStore::of_home(), id); holder && holder->pid)
+            body.data = ErrorData{.holder_pid = holder->pid}.json();
+    return body;
+}
+
 Answer reopen(ServerState& server, Inbox::Incoming& request, bool replay) {
     json::Value params = request.frame.params;
     TRY(check_hooks(params));
@@ -177,7 +185,7 @@ Answer reopen(ServerState& server, Inbox::Incoming& request, bool replay) {
         auto opened = open(server, folder.path, std::move(selector), request.cancel, &loaded);
         if (!opened && folder.gone && opened.error() == "SessionNotFound")
             return refuse({rpc::kInvalidParams, "cwd must name an existing directory"});
-        if (!opened) return refuse(describe_load(opened.error()));
+        if (!opened) return refuse(load_failure(id, opened.error()));
         restore_system_prompt((*opened)->agent);
         server.session = std::move(*opened);
     }

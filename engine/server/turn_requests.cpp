@@ -4,6 +4,7 @@
 #include "engine/server/prompt.h"
 #include "engine/server/prompt_input.h"
 #include "engine/server/requests.h"
+#include "engine/server/session_title.h"
 
 // Prompts, and what reaches a turn while it runs.
 namespace zelk::server {
@@ -15,6 +16,7 @@ Answer begin_prompt(ServerState& server, Inbox::Incoming& request) {
     TRY(check_session(server, params));
     ActiveSession& session = *server.session;
     session.prompt.reset();  // answered already: it ends now
+    name_session(server, params["prompt"]);
     session.prompt =
         std::make_unique<Prompt>(server.client, *server.abilities, session, std::move(request.frame));
     if (auto started = session.prompt->start(); !started) {
