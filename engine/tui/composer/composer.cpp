@@ -228,6 +228,9 @@ struct Composer::State {
                 else
                     insert(key.text);
                 return true;
+            case Kind::paste_lost:
+                notice = "The paste stopped before it finished, so zelk dropped it. Paste again.";
+                return true;
             case Kind::enter:
                 if (!key.shift && !key.alt) return false;
                 insert("\n");

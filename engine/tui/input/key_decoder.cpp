@@ -130,6 +130,8 @@ Key coded_key(uint32_t code, uint32_t modifiers) {
     }
     if (code < ' ' || code >= 0x110000 || (modifiers & kOtherModifiers)) return {};
     if (held & kSuper) return chord(Kind::super, code, held);
+    // ctrl+i, ctrl+m and ctrl+h stay what they are to a plain terminal: tab, enter and backspace.
+    if ((held & kCtrl) && (code == 'i' || code == 'm' || code == 'h')) return control_key(code & 0x1f);
     if (held & kCtrl) return chord(Kind::control, code, held);
     if (held & kAlt) return chord(Kind::alt, code, held);
     Key key{Kind::text};

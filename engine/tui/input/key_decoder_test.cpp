@@ -51,6 +51,7 @@ TEST(KeyDecoder, KnowsWhatTerminalsSend) {
              Case{"\x1b[99;5:3u\x1b[99;5:2u\x1b[1089::99;5u",
                   "control:c control:A"},  // let go, held, cyrillic
              Case{"\x1b[27;5;106~\x1b[27;2;32~\x1b[57400u", "control:j text' ' text'1'"},
+             Case{"\x1b[105;5u\x1b[109;5u", "tab enter"},
              Case{"\x1b[97;133u", "control:a"},  // with the number lock on
              Case{"\x1b[<64;10;5M\x1b[<0;10;5m\x1b[<0;0;5M", "wheel_up@9,4 release@9,4"},
              Case{"\x1b[M\x60\x21\x21x", "wheel_up@0,0 text'x'"},

@@ -56,13 +56,20 @@ TEST(SlashPalette, CompletesCommandsAndArguments) {
         std::string_view typed, entries, after_tab, run;
     };
     SlashPalette palette;
-    palette.set_arguments("/model", {{"zelk/large", "the big one"}, {"zelk/small", "the quick one"}});
+    palette.set_arguments(
+        "/model",
+        {{.name = "zelk/large", .detail = "the big one", .aliases = {"large"}, .next = {{"low"}, {"high"}}},
+         {.name = "zelk/small", .detail = "the quick one", .current = true}});
     for (const Case& c : {
              Case{"/ve", "/version", "/version", "/version"},
              Case{"/ex", "/exit", "/exit", "/exit"},  // by the name that was typed
              Case{"/mod", "/model", "/model ", "/model"},
              Case{"/permissions RE", "remember revoke reset", "/permissions remember", "/permissions RE"},
              Case{"/model sm", "zelk/small", "/model zelk/small", "/model zelk/small"},
+             Case{"/model ", "zelk/large zelk/small", "/model zelk/small",
+                  "/model zelk/small"},  // the current one
+             Case{"/model Zelk/large HI", "high", "/model zelk/large high", "/model zelk/large high"},
+             Case{"/model other low", "", "/model other low", "/model other low"},
              Case{"/help me", "", "/help me", "/help me"},
              Case{"/nothing", "", "/nothing", "/nothing"},
              Case{"what is /help", "", "what is /help", "what is /help"},

@@ -14,17 +14,9 @@ using std::string_view;
 constexpr string_view kBlanks = " \t\r\n";
 constexpr size_t kLongestLine = 4096;  // longer texts are no commands that someone types
 
-struct Typed {
-    string_view word, argument;
-    bool has_argument{};
-};
-Typed split(string_view text) {
+string_view without_blanks(string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
-    size_t end = text.find_first_of(kBlanks);
-    if (end == string_view::npos) return {text, {}, false};
-    string_view rest = text.substr(end);
-    rest.remove_prefix(std::min(rest.find_first_not_of(kBlanks), rest.size()));
-    return {text.substr(0, end), rest.substr(0, rest.find_last_not_of(kBlanks) + 1), true};
+    return text.substr(0, text.find_last_not_of(kBlanks) + 1);
 }
 
 bool starts_with_ignoring_case(string_view text, string_view start) {
@@ -33,24 +25,8 @@ bool starts_with_ignoring_case(string_view text, string_view start) {
            std::ranges::equal(text.substr(0, start.size()), start, {}, lower, lower);
 }
 
-// The best matches first, each by the name that matched.
-std::vector<ListView::Item> matching_commands(string_view word) {
-    struct Found {
-        int rank{};
-        ListView::Item item;
-    };
-    std::vector<Found> found;
-    for (const CommandEntry& command : commands()) {
-        MatchField names[] = {{command.name}, {command.alias}};
-        auto match = fuzzy_match(word, std::span(names, command.alias.empty() ? 1 : 2));
-        if (!match) continue;
-        string_view name = names[match->field].text;
-        found.push_back({match->rank(), {std::string(name), std::string(command.description)}});
-    }
-    std::ranges::stable_sort(found, std::greater(), &Found::rank);
-    std::vector<ListView::Item> items;
-    for (Found& entry : found) items.push_back(std::move(entry.item));
-    return items;
+bool is_same_word(string_view a, string_view b) {
+    return a.size() == b.size() && starts_with_ignoring_case(a, b);
 }
 
 std::vector<ListView::Item> matching_words(string_view words, string_view typed) {
@@ -66,39 +42,79 @@ std::vector<ListView::Item> matching_words(string_view words, string_view typed)
 
 }  // namespace
 
-void SlashPalette::set_arguments(string_view command, std::vector<ListView::Item> arguments) {
+void SlashPalette::set_arguments(string_view command, std::vector<PaletteWord> words) {
     auto old = std::ranges::find(arguments_, command, &Arguments::command);
     if (old == arguments_.end()) old = arguments_.insert(old, {std::string(command), {}});
-    old->items = std::move(arguments);
+    old->words = std::move(words);
     text_.clear();
 }
 
 void SlashPalette::update(const Composer& composer) {
     const std::string& text = composer.shown();
     if (text == text_) return;
-    open_ = false;
-    command_.clear();
+    open_ = chosen_by_enter_ = false;
+    before_.clear();
     text_ = text.substr(0, kLongestLine);
     // Someone who walks through the history goes on with up and down.
     if (text.size() > kLongestLine || composer.recalling()) return;
-    auto [word, argument, has_argument] = split(text);
-    if (!word.starts_with('/')) return;
-    if (!has_argument) {
-        list_ = ListView(matching_commands(word), {});
-        open_ = true;
+    string_view line = text_;
+    line.remove_prefix(std::min(line.find_first_not_of(kBlanks), line.size()));
+    if (!line.starts_with('/')) return;
+    size_t end = line.find_first_of(kBlanks);
+    if (end == string_view::npos) return list_commands(line);
+    const CommandEntry* command = find_command(line.substr(0, end));
+    if (!command || !command->takes_argument) return;
+    before_ = std::string(command->name) + ' ';
+    auto known = std::ranges::find(arguments_, command->name, &Arguments::command);
+    if (known != arguments_.end()) return list_words(known->words, line.substr(end));
+    list_ = ListView(matching_words(command->arguments, without_blanks(line.substr(end))), {});
+    open_ = true;
+}
+
+// The best matches first, each by the name that matched.
+void SlashPalette::list_commands(string_view typed) {
+    struct Found {
+        int rank{};
+        ListView::Item item;
+    };
+    std::vector<Found> found;
+    for (const CommandEntry& command : commands()) {
+        MatchField names[] = {{command.name}, {command.alias}};
+        auto match = fuzzy_match(typed, std::span(names, command.alias.empty() ? 1 : 2));
+        if (!match) continue;
+        string_view name = names[match->field].text;
+        found.push_back({match->rank(), {std::string(name), std::string(command.description)}});
+    }
+    std::ranges::stable_sort(found, std::greater(), &Found::rank);
+    std::vector<ListView::Item> items;
+    for (Found& entry : found) items.push_back(std::move(entry.item));
+    list_ = ListView(std::move(items), {});
+    open_ = true;
+    chosen_by_enter_ = !find_command(typed);
+}
+
+// Goes on from word to word as far as they are whole.
+void SlashPalette::list_words(const std::vector<PaletteWord>& words, string_view typed) {
+    typed.remove_prefix(std::min(typed.find_first_not_of(kBlanks), typed.size()));
+    size_t end = typed.find_first_of(kBlanks);
+    if (end != string_view::npos) {
+        for (const PaletteWord& word : words) {
+            if (!is_same_word(word.name, typed.substr(0, end))) continue;
+            before_ += word.name + ' ';
+            return list_words(word.next, typed.substr(end));
+        }
         return;
     }
-    const CommandEntry* command = find_command(word);
-    if (!command || !command->takes_argument) return;
-    auto known = std::ranges::find(arguments_, command->name, &Arguments::command);
-    if (known != arguments_.end()) {
-        list_ = ListView(known->items, {});
-        list_.filter(argument);
-    } else {
-        list_ = ListView(matching_words(command->arguments, argument), {});
+    std::vector<ListView::Item> items;
+    string_view selected;
+    for (const PaletteWord& word : words) {
+        items.push_back({word.name, word.detail, word.aliases});
+        if (typed.empty() ? word.current : is_same_word(word.name, typed)) selected = word.name;
     }
-    command_ = command->name;
-    open_ = true;
+    list_ = ListView(std::move(items), {});
+    list_.filter(typed);
+    list_.select(selected);
+    open_ = chosen_by_enter_ = true;
 }
 
 bool SlashPalette::key(const Key& key, Composer& composer) {
@@ -107,26 +123,18 @@ bool SlashPalette::key(const Key& key, Composer& composer) {
         open_ = false;
         return true;
     }
-    if (key.kind == Key::Kind::tab && !key.shift) {
-        std::string text =
-            command_.empty() ? list_.selected()->name : command_ + " " + list_.selected()->name;
-        const CommandEntry* command = command_.empty() ? find_command(text) : nullptr;
-        if (command && command->takes_argument) text += ' ';
-        composer.replace(0, composer.shown().size(), text);
-        update(composer);
-        return true;
-    }
-    return !key.shift && list_.key(key);
+    if (key.kind != Key::Kind::tab || key.shift) return !key.shift && list_.key(key);
+    std::string line = before_ + list_.selected()->name;
+    const CommandEntry* command = find_command(line);
+    if (command && command->takes_argument) line += ' ';
+    composer.replace(0, composer.shown().size(), line);
+    update(composer);
+    return true;
 }
 
 std::string SlashPalette::line(const Composer& composer) const {
-    auto [word, argument, has_argument] = split(text_);
-    if (open() && !has_argument && !find_command(word)) return list_.selected()->name;
-    // Only what comes from a list of its own can be chosen so: the table's words change rights, and are
-    // written out.
-    bool listed = std::ranges::find(arguments_, command_, &Arguments::command) != arguments_.end();
-    if (open() && has_argument && listed) return command_ + " " + list_.selected()->name;
-    return composer.text();
+    // The table's own words change rights: those are written out.
+    return open() && chosen_by_enter_ ? before_ + list_.selected()->name : composer.text();
 }
 
 std::vector<Line> SlashPalette::view(int columns, int rows, const Theme& theme) const {

@@ -8,12 +8,20 @@ namespace zelk::tui {
 
 class Composer;
 
+// A word that can follow a command, and the words that can follow it: a model, then its efforts.
+struct PaletteWord {
+    std::string name, detail;
+    std::vector<std::string> aliases{};  // found by them too
+    bool current{};                      // what holds now: selected while nothing is typed
+    std::vector<PaletteWord> next{};
+};
+
 // What can follow while a command is typed in the composer: the commands themselves, and after one of them
 // its arguments. It stands under the composer.
 class SlashPalette {
 public:
     // What can stand after a command that the command table doesn't know: models, efforts.
-    void set_arguments(std::string_view command, std::vector<ListView::Item> arguments);
+    void set_arguments(std::string_view command, std::vector<PaletteWord> words);
 
     // After everything that may have changed the composer. Cheap when it hasn't.
     void update(const Composer& composer);
@@ -30,13 +38,16 @@ public:
 private:
     struct Arguments {
         std::string command;
-        std::vector<ListView::Item> items;
+        std::vector<PaletteWord> words;
     };
+    void list_commands(std::string_view typed);
+    void list_words(const std::vector<PaletteWord>& words, std::string_view typed);
+
     std::vector<Arguments> arguments_;
     ListView list_;
-    std::string text_;     // of the composer, when the list was made for it
-    std::string command_;  // whose arguments are listed; empty: commands are
-    bool open_{};
+    std::string text_;    // of the composer, when the list was made for it
+    std::string before_;  // the line up to the word that is chosen, with a blank; empty for commands
+    bool open_{}, chosen_by_enter_{};
 };
 
 }  // namespace zelk::tui
