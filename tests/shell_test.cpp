@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <cstdlib>
+#include <fstream>
 
 #include "base/json/json.h"
 #include "base/process/child.h"
+#include "engine/tools/results/read_result.h"
 #include "engine/tools/shell/shell_tool.h"
 #include "tests/run_tool.h"
 #include "tests/temp_folder.h"
@@ -28,13 +31,16 @@ protected:
     static std::string command(std::string_view text, std::string_view more = "") {
         return R"({"action":"run","command":)" + json_text(text) + std::string(more) + "}";
     }
-    // Whether a `sleep` for that time goes on. The number is the test's own.
-    static bool runs(std::string_view seconds);
+    // A command that only waits, and can be told from those of other tests.
+    static std::string nap(int number) {
+        return "sleep 7" + std::to_string(number) + "." + std::to_string(getpid());
+    }
+    static bool runs(const std::string& nap);
     static std::string json_text(std::string_view text);
 
     TempFolder folder_;
     TempEnvironment home_;
-    tools::Tool tool_ = tools::shell_tool(std::getenv("ZELK_PROGRAM"));
+    tools::Tool tool_ = tools::shell_tool();
     tools::ToolOutput last_;
 };
 
@@ -47,8 +53,8 @@ std::string Shell::json_text(std::string_view text) {
     return quoted + "\"";
 }
 
-bool Shell::runs(std::string_view seconds) {
-    auto found = zelk::run({.argv = {"pgrep", "-f", "^sleep " + std::string(seconds)}}, {});
+bool Shell::runs(const std::string& nap) {
+    auto found = zelk::run({.argv = {"pgrep", "-fx", nap}}, {});
     return found && found->end.ok();
 }
 
@@ -61,24 +67,22 @@ TEST_F(Shell, AnswersWithOutputAndExitStatus) {
 }
 
 TEST_F(Shell, EndsTheWholeTreeAtTheTimeLimit) {
-    // One ignores the request, one has left the session.
-    auto done =
-        run(command("trap '' TERM; echo begun; setsid sleep 77.31 & sleep 77.32", R"(,"timeout_ms":1500)"));
+    // One has left the session, all ignore the request to end.
+    auto done = run(command("trap '' TERM; setsid " + nap(1) + " & " + nap(2), R"(,"timeout_ms":1500)"));
     EXPECT_EQ(done["state"].text(), "stopped");
     EXPECT_EQ(done["error"].text(), "TimeoutExpired");
     EXPECT_EQ(done["notice"].text(), "zelk: timed out after 1500 ms");
-    EXPECT_EQ(done["output_delta"].text(), "begun\n");
-    EXPECT_FALSE(runs("77.31"));
-    EXPECT_FALSE(runs("77.32"));
+    EXPECT_FALSE(runs(nap(1)));
+    EXPECT_FALSE(runs(nap(2)));
 }
 
 TEST_F(Shell, EndsWhatACommandLeavesBehindButNoServices) {
-    auto done = run(
-        command("sleep 78.31 & nohup sleep 78.32 >/dev/null 2>&1 & setsid sleep 78.33 >log 2>&1 & echo $!"));
-    EXPECT_FALSE(runs("78.31"));
-    EXPECT_FALSE(runs("78.32"));
-    EXPECT_TRUE(runs("78.33"));
-    pid_t service = std::atoi(std::string(done["output_delta"].text()).c_str());
+    run(command(nap(1) + " & nohup " + nap(2) + " >/dev/null 2>&1 & setsid bash -c 'touch up; exec " +
+                nap(3) + "' >log 2>&1 & until [ -e up ]; do sleep 0.01; done; echo $! >service"));
+    EXPECT_FALSE(runs(nap(1)));
+    EXPECT_FALSE(runs(nap(2)));
+    EXPECT_TRUE(runs(nap(3)));
+    pid_t service = std::atoi(folder_.read("service").c_str());
     ASSERT_GT(service, 1);
     kill(service, SIGKILL);
 }
@@ -97,15 +101,83 @@ TEST_F(Shell, FollowsACommandOverSeveralCalls) {
 }
 
 TEST_F(Shell, EndsItsCommandsWithItself) {
-    run(command("sleep 79.31", R"(,"yield_time_ms":1)"));
-    auto other = run(command("sleep 79.32", R"(,"yield_time_ms":1)"));
-    while (!runs("79.31") || !runs("79.32")) {}
+    run(command(nap(1), R"(,"yield_time_ms":1)"));
+    auto other = run(command(nap(2), R"(,"yield_time_ms":1)"));
+    while (!runs(nap(1)) || !runs(nap(2))) {}
     auto stopped =
         run(R"({"action":"stop","session_id":")" + std::string(other["session_id"].text()) + "\"}");
     EXPECT_EQ(stopped["state"].text(), "stopped");
-    EXPECT_FALSE(runs("79.32"));
+    EXPECT_FALSE(runs(nap(2)));
     tool_ = {};
-    EXPECT_FALSE(runs("79.31"));
+    EXPECT_FALSE(runs(nap(1)));
+}
+
+TEST_F(Shell, HasTheUsersAliasesFunctionsAndVariables) {
+    folder_.write(
+        ".bash_profile",
+        "echo started; echo x >>~/starts; export COLOUR=blue; shopt -s extglob; alias hi='echo hello'\n"
+        "greet() { echo \"hello $1\"; }\n");
+    for (int i = 0; i < 2; ++i) {
+        auto done = run(command("hi\ngreet you\necho $COLOUR; [[ aab == +(a)b ]] && exit 7"));
+        EXPECT_EQ(done["output_delta"].text(), "hello\nhello you\nblue\n");
+        EXPECT_EQ(done["exit_code"].integer(), 7);
+    }
+    EXPECT_EQ(folder_.read("starts"), "x\n");  // the files ran once
+    folder_.write(".bash_profile", "export COLOUR=green");
+    EXPECT_EQ(run(command("echo $COLOUR"))["output_delta"].text(), "green\n");
+    EXPECT_EQ(run(command("echo $COLOUR", R"(,"profile":"clean")"))["output_delta"].text(), "\n");
+}
+
+TEST_F(Shell, RunsWhatOnlyReadsWithoutAShell) {
+    folder_.write("b.txt", "two\nthree\n");
+    auto done = run(command("ls | grep -v a | wc -l"));
+    EXPECT_EQ(done["output_delta"].text(), "1\n");
+    EXPECT_EQ(run(command("ls missing"))["exit_code"].integer(), 2);
+}
+
+TEST_F(Shell, RunsTheStartUpFilesWhereTheyCantBeRemembered) {
+    struct Case {
+        const char *files, *notice;
+    };
+    for (const Case& c :
+         {Case{"[ -e ~/ran ] || { touch ~/ran; exit 4; }", "exited before reporting its state"},
+          Case{"[ -e ~/ran ] || { touch ~/ran; head -c 9000000 /dev/zero; }", "exceeded 8 MiB"}}) {
+        tool_ = tools::shell_tool();
+        folder_.write(".bash_profile", std::string("export COLOUR=blue\n") + c.files);
+        auto done = run(command("echo $COLOUR"));
+        EXPECT_EQ(done["output_delta"].text(), "blue\n") << c.notice;
+        EXPECT_NE(done["notice"].text().find(c.notice), std::string_view::npos) << done["notice"].text();
+        run(command("rm ran"));
+    }
+}
+
+// Of the process, in KiB: VmRSS is now, VmHWM the most since it was reset.
+long memory(const char* what) {
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with(what)) return std::atol(line.c_str() + line.find_first_of("0123456789"));
+    return 0;
+}
+
+TEST_F(Shell, KeepsAHugeOutputOutOfMemory) {
+    TempEnvironment state("ZELK_HOME", (folder_.path() + "/state").c_str());
+    auto session = sessions::OpenSession::create_or_open({.workspace = folder_.path()}).value();
+    ASSERT_TRUE(session->begin_turn({.text = "go"}, false));
+    std::ofstream("/proc/self/clear_refs") << "5";
+    const long before = memory("VmRSS");
+    auto output =
+        run_tool(tool_, folder_.path(), command("echo begin; head -c 64m /dev/zero | tr '\\0' x; echo end"),
+                 session.get());
+    EXPECT_LT(memory("VmHWM") - before, 32 << 10);
+    auto done = parsed(output);
+    EXPECT_TRUE(done["output_delta"].text().starts_with("begin\nxx"));
+    EXPECT_TRUE(done["output_delta"].text().ends_with("xxend\n"));
+
+    std::string read = R"({"byte_count":20,"start_byte":67108864,"handle":")" +
+                       std::string(done["full_output_handle"].text()) + "\"}";
+    auto part = run_tool(tools::read_tool_result_tool(), folder_.path(), read, session.get());
+    EXPECT_NE(part.result.output.find(">\nxxxxxxxxxxxxxxxxxxxx</command_output>"), std::string::npos)
+        << part.result.output;
 }
 
 TEST_F(Shell, GivesCommandsNoInputToWaitFor) {

@@ -158,6 +158,8 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
     session.project_instructions = settings.project_instructions;
     session.context_limits = settings.context_limits;
     session.tools = tools::built_in_tools(request.workspace);
+    for (const tools::Tool& tool : *session.tools)
+        if (tool.get_ready) tool.get_ready();
     if (session.store && choice.kept) {
         auto kept = TRY(sessions::model_choice_json(*choice.kept));
         TRY(session.store->set(sessions::SessionSettingKey::prefs, kept));

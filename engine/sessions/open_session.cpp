@@ -283,6 +283,11 @@ Result<Shared> OpenSession::read_output(std::string_view handle) {
     return std::make_shared<const std::string>(TRY(sessions::read_output(read, handle)));
 }
 
+Result<Fd> OpenSession::open_output(std::string_view handle) {
+    auto file = state_->session->open_blob(TRY(output_digest(handle)));
+    return file || file.error() != "NotFound" ? std::move(file) : fail("ResultHandleNotFound");
+}
+
 Result<void> OpenSession::close() { return state_->session->close(); }
 
 }  // namespace zelk::sessions

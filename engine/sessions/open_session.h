@@ -69,7 +69,8 @@ public:
     Result<Shared> read_blob(std::string_view digest);
     Result<std::string> save_output(std::string_view call_id, std::string_view text);  // its handle
     Result<Shared> read_output(std::string_view handle);
-    Result<void> close();  // interrupts an open turn
+    Result<Fd> open_output(std::string_view handle);  // for one that may be huge
+    Result<void> close();                             // interrupts an open turn
 
 private:
     struct State;

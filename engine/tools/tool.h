@@ -49,6 +49,7 @@ struct Tool {                                                          // built 
     std::string noun;                                              // shown where that is missing: "file"
     enum class Group { none, read_only, subagent, host } group{};  // runs beside its like
     std::function<Result<Prepared>(const ToolCall&, const ToolContext&)> prepare;
+    std::function<void()> get_ready;  // returns at once: what calls will need, while the model still thinks
 };
 
 }  // namespace zelk::tools

@@ -453,6 +453,12 @@ Result<BlobWriter> DurableSession::blob_writer() const {
     return live->blob_writer();
 }
 
+Result<Fd> DurableSession::open_blob(std::string_view digest) const {
+    auto live = TRY(impl_->live_files());
+    if (!live) return fail("NotFound");
+    return live->open_blob(digest);
+}
+
 Result<std::string> DurableSession::read_blob(std::string_view digest) const {
     auto live = TRY(impl_->live_files());
     if (!live) return fail("NotFound");

@@ -71,6 +71,7 @@ public:
     Result<std::string> put_blob(BlobWriter writer);
     Result<BlobWriter> blob_writer() const;
     Result<std::string> read_blob(std::string_view digest) const;  // NotFound, Corrupt
+    Result<Fd> open_blob(std::string_view digest) const;           // NotFound
 
     // Ends an open turn, says so in the log and gives the lock back.
     Result<void> close();

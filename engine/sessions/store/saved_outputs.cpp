@@ -45,7 +45,7 @@ Result<std::string> save_output(DurableSession& session, std::string_view text) 
     return "result-" + digest + ".txt";
 }
 
-Result<std::string> read_output(const ReadBlob& read_blob, std::string_view handle) {
+Result<std::string_view> output_digest(std::string_view handle) {
     bool name = !handle.empty() && handle.size() <= 160 && handle.find("..") == handle.npos &&
                 std::ranges::all_of(handle, [](char c) {
                     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
@@ -55,7 +55,11 @@ Result<std::string> read_output(const ReadBlob& read_blob, std::string_view hand
     std::string_view digest = handle.substr(handle.rfind('-') + 1);
     digest = digest.substr(0, digest.find('.'));
     if (!is_digest(digest)) return fail("ResultHandleNotFound");
-    auto output = read_blob(digest);
+    return digest;
+}
+
+Result<std::string> read_output(const ReadBlob& read_blob, std::string_view handle) {
+    auto output = read_blob(TRY(output_digest(handle)));
     if (!output)
         return output.error() == "NotFound" ? fail("ResultHandleNotFound") : std::unexpected(output.error());
     if (output->size() > kMaxSavedOutput) return fail("StreamTooLong");

@@ -22,6 +22,9 @@ std::string preview_element(std::string_view handle, uint64_t stored_bytes, std:
 // InvalidHandle, ResultHandleNotFound, StreamTooLong, Corrupt.
 Result<std::string> read_output(const ReadBlob& read_blob, std::string_view handle);
 
+// The blob behind a handle. InvalidHandle, ResultHandleNotFound.
+Result<std::string_view> output_digest(std::string_view handle);
+
 // Saves what the result has and the store hasn't: its images and its output; fills in the handles, the
 // stored size and the preview.
 Result<void> save_result(DurableSession& session, ToolResult& result);

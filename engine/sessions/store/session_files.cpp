@@ -103,6 +103,11 @@ Result<std::string> SessionFiles::read_blob(std::string_view digest) const {
     return sessions::read_blob(blobs_, digest);
 }
 
+Result<Fd> SessionFiles::open_blob(std::string_view digest) const {
+    if (!has_blob(digest)) return fail("NotFound");
+    return blobs_.file(digest, O_RDONLY);
+}
+
 bool SessionFiles::has_blob(std::string_view digest) const {
     return is_digest(digest) && blobs_.exists(digest).value_or(false);
 }

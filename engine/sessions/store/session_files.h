@@ -34,6 +34,7 @@ public:
     Result<std::string> put_blob(BlobWriter writer);
     Result<BlobWriter> blob_writer() const;
     Result<std::string> read_blob(std::string_view digest) const;
+    Result<Fd> open_blob(std::string_view digest) const;
     bool has_blob(std::string_view digest) const;
 
     // All that was appended or put before survives a power failure when this returns. A failure is

@@ -1,5 +1,8 @@
 #include "engine/tools/results/command_replay.h"
 
+#include <unistd.h>
+
+#include <cerrno>
 #include <cstdint>
 
 #include "base/text/display.h"
@@ -16,35 +19,45 @@ bool is_command_replay(std::string_view handle) {
     return handle.size() > 19 && handle.starts_with("zelk-command-replay-") && handle.ends_with(".bin");
 }
 
-Result<std::vector<std::string>> replay_blocks(std::string_view replay) {
-    if (!replay.starts_with(kMagic)) return fail("InvalidReplayHeader");
-    std::vector<std::string> blocks;
-    std::string pending;
+Result<void> read_replay(int file, const std::function<void(std::string_view)>& receive) {
+    std::string frame, pending;
+    // False at the end of the file; a frame that ends early is an error.
+    auto read = [&](size_t size) -> Result<bool> {
+        frame.resize(size);
+        for (size_t filled = 0; filled < size;) {
+            ssize_t got = ::read(file, frame.data() + filled, size - filled);
+            if (got < 0 && errno == EINTR) continue;
+            if (got < 0) return fail_errno(errno);
+            if (got == 0 && filled == 0) return false;
+            if (got == 0) return fail("TruncatedReplayFrame");
+            filled += static_cast<size_t>(got);
+        }
+        return true;
+    };
     uint8_t stream = 0;
     auto finish = [&] {
         std::string name = stream ? "stderr" : "stdout";
         if (!pending.empty())
-            blocks.push_back("[" + name + "]\n" + printable(pending, Keep::lines_and_tabs) + "\n[/" + name +
-                             "]\n");
+            receive("[" + name + "]\n" + printable(pending, Keep::lines_and_tabs) + "\n[/" + name + "]\n");
         pending.clear();
     };
-    for (std::string_view rest = replay.substr(kMagic.size()); !rest.empty();) {
+    auto magic = read(kMagic.size());
+    if (!magic || !*magic || frame != kMagic) return fail("InvalidReplayHeader");
+    while (TRY(read(9))) {
         // The stream, the length in eight bytes (the least first), the bytes.
-        if (rest.size() < 9) return fail("TruncatedReplayFrame");
-        uint8_t of = static_cast<uint8_t>(rest[0]);
+        uint8_t of = static_cast<uint8_t>(frame[0]);
         uint64_t size = 0;
-        for (int i = 8; i > 0; --i) size = size << 8 | static_cast<uint8_t>(rest[static_cast<size_t>(i)]);
+        for (size_t i = 8; i > 0; --i) size = size << 8 | static_cast<uint8_t>(frame[i]);
         if (of > 1) return fail("InvalidReplayStream");
         if (size == 0) return fail("EmptyReplayFrame");
         if (size > kMaxBlock) return fail("ReplayFrameTooLarge");
-        if (size > rest.size() - 9) return fail("TruncatedReplayFrame");
+        if (!TRY(read(size))) return fail("TruncatedReplayFrame");
         if (of != stream || pending.size() >= kMaxBlock) finish();
         stream = of;
-        pending += rest.substr(9, size);
-        rest.remove_prefix(9 + size);
+        pending += frame;
     }
     finish();
-    return blocks;
+    return {};
 }
 
 }  // namespace zelk::tools

@@ -113,17 +113,18 @@ ToolOutput handle_failure(std::string_view handle, const Error& error) {
 
 bool is_continuation(char c) { return (c & 0xc0) == 0x80; }
 
+// `text` is what follows byte `from` of `total`, as far as the request needs it.
 std::string show_window(std::string_view tag, std::string_view end_of_text, std::string_view text,
-                        const Request& request) {
-    size_t start = std::min<size_t>(request.start_byte - 1, text.size());
-    size_t end = std::min<size_t>(start + request.byte_count, text.size());
+                        const Request& request, size_t from, size_t total) {
+    size_t start = std::min<size_t>(request.start_byte - 1, total);
+    size_t end = std::min<size_t>(start + request.byte_count, total);
     // Whole characters; the next window begins where this one ends.
-    while (start < text.size() && is_continuation(text[start])) ++start;
-    if (end < text.size())
-        while (end > start && is_continuation(text[end])) --end;
+    while (start < total && is_continuation(text[start - from])) ++start;
+    if (end < total)
+        while (end > start && is_continuation(text[end - from])) --end;
     end = std::max(start, end);
     return fmt::format("<{} handle=\"{}\" start_byte=\"{}\" end_byte=\"{}\" total_bytes=\"{}\">\n{}{}</{}>",
-                       tag, request.handle, start + 1, end, text.size(), text.substr(start, end - start),
+                       tag, request.handle, start + 1, end, total, text.substr(start - from, end - start),
                        end_of_text, tag);
 }
 
@@ -143,29 +144,38 @@ std::string show_matches(std::string_view text, const Request& request, std::str
     return shown + "</tool_result_query>";
 }
 
-std::string show_matches(const std::vector<std::string>& blocks, const Request& request,
-                         std::string_view query) {
-    std::string matching;
-    int matches = 0;
-    for (const std::string& block : blocks) {
-        if (block.find(query) == block.npos) continue;
-        matching += utf8_prefix(block, kMaxBytes - matching.size());
-        if (++matches == kMaxMatches || matching.size() >= kMaxBytes) break;
+// A command's output may be far bigger than our memory should be.
+Result<std::string> read_command(const Request& request, std::string_view query,
+                                 sessions::OpenSession& session) {
+    Fd replay = TRY(session.open_output(request.handle));
+    std::string kept;
+    if (query.empty()) {
+        const size_t from = request.start_byte - 1, most = request.byte_count + 4;  // and a whole character
+        size_t total = 0;
+        TRY(read_replay(replay.get(), [&](std::string_view block) {
+            size_t skipped = std::min(block.size(), from > total ? from - total : 0);
+            total += block.size();
+            kept += block.substr(skipped, most - kept.size());
+        }));
+        return show_window("command_output", "", kept, request, std::min(from, total), total);
     }
+    int matches = 0;
+    TRY(read_replay(replay.get(), [&](std::string_view block) {
+        if (matches == kMaxMatches || kept.size() >= kMaxBytes || block.find(query) == block.npos) return;
+        kept += utf8_prefix(block, kMaxBytes - kept.size());
+        ++matches;
+    }));
     return fmt::format("<command_output_query handle=\"{}\">\nquery: {}\n{}</command_output_query>",
-                       request.handle, json::quoted(query), matching);
+                       request.handle, json::quoted(query), kept);
 }
 
 Result<std::string> read_text(const Request& request, sessions::OpenSession& session) {
     std::string_view query = trim(request.query);
     if (!request.query.empty() && query.empty()) return fail("InvalidQuery");
+    if (is_command_replay(request.handle)) return read_command(request, query, session);
     Shared text = TRY(session.read_output(request.handle));
-    if (!is_command_replay(request.handle))
-        return query.empty() ? show_window("tool_result", "\n", *text, request)
-                             : show_matches(*text, request, query);
-    auto blocks = TRY(replay_blocks(*text));
-    return query.empty() ? show_window("command_output", "", join(blocks, ""), request)
-                         : show_matches(blocks, request, query);
+    return query.empty() ? show_window("tool_result", "\n", *text, request, 0, text->size())
+                         : show_matches(*text, request, query);
 }
 
 // Turns and calls are put away by compactions: a session that had none has nothing to find.

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/tools/results/command_replay.h"
 #include "tests/run_tool.h"
 #include "tests/temp_folder.h"
 
@@ -71,17 +70,20 @@ TEST_F(ReadResult, ShowsWhatACommandPrinted) {
     };
     std::string replay =
         "ZKRPLY01" + frame(0, "a\n") + frame(0, "b\x1b") + frame(1, "oops") + frame(0, "end");
-    EXPECT_EQ(replay_blocks(replay).value(),
-              (Texts{"[stdout]\na\nb\\x1b\n[/stdout]\n", "[stderr]\noops\n[/stderr]\n",
-                     "[stdout]\nend\n[/stdout]\n"}));
+    auto handle_of = [&](const std::string& bytes) {
+        return "zelk-command-replay-0123456789ab-" + save(bytes).substr(7, 64) + ".bin";
+    };
     for (auto [broken, error] : {std::pair{std::string("ZKRPLY"), "InvalidReplayHeader"},
                                  std::pair{replay.substr(0, replay.size() - 1), "TruncatedReplayFrame"},
                                  std::pair{"ZKRPLY01" + frame(2, "x"), "InvalidReplayStream"},
                                  std::pair{"ZKRPLY01" + frame(0, ""), "EmptyReplayFrame"}})
-        EXPECT_EQ(replay_blocks(broken).error().name, error);
+        EXPECT_NE(read(handle_of(broken)).find(error), std::string::npos) << error;
 
-    std::string saved = save(replay);
-    std::string handle = "zelk-command-replay-0123456789ab-" + saved.substr(7, 64) + ".bin";
+    std::string handle = handle_of(replay);
+    EXPECT_EQ(read(handle),
+              "<command_output handle=\"H\" start_byte=\"1\" end_byte=\"74\" total_bytes=\"74\">\n"
+              "[stdout]\na\nb\\x1b\n[/stdout]\n[stderr]\noops\n[/stderr]\n[stdout]\nend\n[/stdout]\n"
+              "</command_output>");
     EXPECT_EQ(read(handle, R"(,"query":"oops")"),
               "<command_output_query handle=\"H\">\nquery: "
               "\"oops\"\n[stderr]\noops\n[/stderr]\n</command_output_query>");

@@ -210,7 +210,7 @@ Result<CommandEnd> run_in_session(const SessionCommand& command, const SessionLi
     if (limits.time)
         limit = fmt::format("{}:{}:graceful", wall_ms() + limits.time->count() + 200, limits.grace.count());
     std::string token = random_hex(kTokenSize / 2);
-    Command session{.argv = {command.program, std::string(kSessionForm), std::move(limit)},
+    Command session{.argv = {"/proc/self/exe", std::string(kSessionForm), std::move(limit)},
                     .cwd = command.cwd,
                     .environment = command.environment,
                     .in = Command::Stream::pipe,

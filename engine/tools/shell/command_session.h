@@ -13,9 +13,8 @@ namespace zelk::tools::shell {
 struct SessionCommand {
     std::vector<std::string> argv;
     std::string cwd;
-    std::vector<std::string> environment;    // "NAME=value"
-    std::string script;                      // its standard input; then that ends
-    std::string program = "/proc/self/exe";  // of the process that looks after it: this one
+    std::vector<std::string> environment;  // "NAME=value"
+    std::string script;                    // its standard input; then that ends
 };
 
 struct SessionLimits {
@@ -32,7 +31,7 @@ struct SessionHooks {
 
 struct CommandEnd {
     std::optional<ChildEnd> end;  // none: nobody can tell how, or whether, it ended
-    bool timed_out{}, cancelled{};
+    bool began = true, timed_out{}, cancelled{};
     bool output_incomplete{};  // somebody still held the streams when we stopped listening
 };
 

@@ -154,9 +154,11 @@ Job::Report Job::report(sessions::OpenSession* session) {
             const CommandEnd& end = **end_;
             outcome.end = end.end;
             outcome.incomplete = end.output_incomplete;
-            outcome.state = !end.end                         ? State::lost
-                            : end.timed_out || end.cancelled ? State::stopped
-                                                             : State::completed;
+            const bool stopped = end.timed_out || end.cancelled;
+            // Without an end it may never have begun, or nobody knows.
+            outcome.state = stopped && (end.end || !end.began) ? State::stopped
+                            : end.end                          ? State::completed
+                                                               : State::lost;
             if (end.timed_out) outcome.error = "TimeoutExpired";
         }
     }

@@ -7,11 +7,13 @@
 
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
-#include "engine/config/agent_environment.h"
+#include "engine/policy/direct_plan.h"
+#include "engine/policy/target.h"
 #include "engine/tools/answer.h"
 #include "engine/tools/shell/arguments.h"
 #include "engine/tools/shell/invocation.h"
 #include "engine/tools/shell/jobs.h"
+#include "engine/tools/shell/launch.h"
 
 namespace zelk::tools {
 namespace {
@@ -28,18 +30,9 @@ constexpr std::string_view kSteered =
     "session stays yours: use interact with this session_id to follow it, or stop to end it.";
 
 struct Shell {  // what lasts from call to call
-    std::string program;
-    Jobs jobs;
+    LoginShell login;
+    Jobs jobs;  // they use it: first to go
 };
-
-policy::Action describe(const ToolCall& call, std::string target, bool read_only) {
-    return {.call_id = call.id,
-            .tool = call.name,
-            .arguments_json = call.arguments_json,
-            .kind = "bash",
-            .targets = {std::move(target)},
-            .read_only = read_only};
-}
 
 ToolOutput shell_failure(const Error& error) { return failure(error_json(error.name)); }
 
@@ -62,8 +55,11 @@ ToolOutput answer_with(Shell& shell, const std::shared_ptr<Job>& job, const Tool
     if (never_ran && outcome.state != State::stopped) return shell_failure(*never_ran);
     if (running || !first) outcome.session_id = job->id();
     if (running && context.steer && context.steer->requested()) outcome.steering_notice = kSteered;
-    if (outcome.error == "TimeoutExpired")
-        outcome.notice = fmt::format("zelk: timed out after {} ms", job->timeout_ms().value_or(0));
+    outcome.notice = shell.login.take_notice();
+    if (outcome.error == "TimeoutExpired") {
+        if (!outcome.notice.empty()) outcome.notice += '\n';
+        outcome.notice += fmt::format("zelk: timed out after {} ms", job->timeout_ms().value_or(0));
+    }
 
     ToolOutput output = answer(result_json(outcome));
     ToolResult& result = output.result;
@@ -76,25 +72,20 @@ ToolOutput answer_with(Shell& shell, const std::shared_ptr<Job>& job, const Tool
     return output;
 }
 
-Result<ToolOutput> run_command(Shell& shell, const CommandAction& action, const Request& request,
-                               const ToolContext& context) {
-    SessionCommand command;
-    auto argv = action.env == CommandAction::Env::clean ? clean_shell(action.shell_path, action.command)
-                                                        : user_shell(action.shell_path, action.command);
-    if (!argv) return shell_failure(argv.error());
-    command.argv = *std::move(argv);
-    command.cwd = action.cwd;
-    command.program = shell.program;
-    command.environment =
-        config::agent_environment({.session_id = context.session ? context.session->id() : std::string()});
-
+Result<ToolOutput> run_command(Shell& shell, const CommandAction& action, uint64_t generation,
+                               const Request& request, const ToolContext& context) {
+    Launch what{.action = action};
+    if (context.session) what.session_id = context.session->id();
     std::optional<uint64_t> limit = request.timeout_ms;
     if (context.command_limit_ms) limit = std::min(limit.value_or(UINT64_MAX), *context.command_limit_ms);
-    std::optional<std::chrono::milliseconds> time;
-    if (limit) time = std::chrono::milliseconds(std::min<uint64_t>(*limit, INT32_MAX));
-    auto run = [command = std::move(command), time](const SessionHooks& hooks, const Cancel& stop,
-                                                    const Cancel& force) {
-        return run_in_session(command, {.time = time, .cancel = stop, .force = force}, hooks);
+    if (limit) what.time = std::chrono::milliseconds(std::min<uint64_t>(*limit, INT32_MAX));
+    if (action.reload)
+        shell.login.reload();
+    else if (context.mode != PermissionMode::full_access)
+        what.approved_generation = generation;
+    auto run = [&login = shell.login, what = std::move(what)](const SessionHooks& hooks, const Cancel& stop,
+                                                              const Cancel& force) {
+        return launch(what, login, hooks, stop, force);
     };
     auto started = shell.jobs.start({action.command, action.cwd, limit, std::move(run)}, context.session);
     if (!started) return shell_failure(started.error());
@@ -148,11 +139,18 @@ Result<Prepared> prepare_run(std::shared_ptr<Shell> shell, const ToolCall& call,
     action.shell_path = *std::move(path);
     action.env =
         request.profile == Request::Profile::clean ? CommandAction::Env::clean : CommandAction::Env::user;
-    auto described = describe(call, action.command, false);
-    described.detail = action;
+    // A program that only reads needs no shell, and nobody's approval, unless the user's shell has another
+    // one of that name.
+    auto known = shell->login.peek();
+    const bool may_differ =
+        action.env == CommandAction::Env::user && known && known->may_name(action.command);
+    if (context.mode != PermissionMode::full_access && !may_differ)
+        policy::plan_without_shell(action, *context.cancel);
+    auto described = policy::describe_command(call, action);
+    const uint64_t generation = shell->login.generation(action.shell_path);
     return make_run(std::move(described),
-                    [shell, action, request = std::move(request)](const ToolContext& running) {
-                        return run_command(*shell, action, request, running);
+                    [shell, action, generation, request = std::move(request)](const ToolContext& running) {
+                        return run_command(*shell, action, generation, request, running);
                     });
 }
 
@@ -163,7 +161,7 @@ Result<Prepared> prepare(const std::shared_ptr<Shell>& shell, const ToolCall& ca
     Request request = std::get<Request>(std::move(read));
     if (request.action == Request::Action::run && !request.tty)
         return prepare_run(shell, call, context, std::move(request));
-    return make_run(describe(call, call.name, true),
+    return make_run(policy::describe_plain(call, true),
                     [shell, request = std::move(request)](const ToolContext& running) -> Result<ToolOutput> {
                         if (request.tty) return answer(error_json("unavailable"));
                         return request.action == Request::Action::stop ? stop(*shell, request, running)
@@ -173,8 +171,8 @@ Result<Prepared> prepare(const std::shared_ptr<Shell>& shell, const ToolCall& ca
 
 }  // namespace
 
-Tool shell_tool(std::string program) {
-    auto shell = std::make_shared<Shell>(std::move(program));
+Tool shell_tool() {
+    auto shell = std::make_shared<Shell>();
     return {
         .definition =
             {.name = std::string(kName),
@@ -201,9 +199,12 @@ Tool shell_tool(std::string program) {
         .verb_done = "Ran",
         .subject = "command",
         .noun = "shell request",
-        .prepare = [shell](const ToolCall& call, const ToolContext& context) {
-            return prepare(shell, call, context);
-        }};
+        .prepare = [shell](const ToolCall& call,
+                           const ToolContext& context) { return prepare(shell, call, context); },
+        .get_ready =
+            [shell] {
+                if (auto path = command_shell(login_shell())) shell->login.prepare(*path);
+            }};
 }
 
 }  // namespace zelk::tools

@@ -1,0 +1,17 @@
+#pragma once
+#include <string>
+
+#include "engine/config/agent_environment.h"
+#include "engine/policy/direct_plan.h"
+#include "engine/tools/shell/command_session.h"
+
+namespace zelk::tools::shell {
+
+// Runs a pipeline of programs without a shell, each with its words as they are and an environment that says
+// nothing of the user's but where git's settings are. InvalidDirectPlan, DirectExecutableUnavailable,
+// CancelledBeforeExecution.
+Result<CommandEnd> run_pipeline(const policy::DirectPlan& plan, const std::string& cwd,
+                                const config::AgentIdentity& identity, const SessionLimits& limits,
+                                const SessionHooks& hooks);
+
+}  // namespace zelk::tools::shell

@@ -1,0 +1,25 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/policy/action.h"
+#include "engine/tools/shell/command_session.h"
+#include "engine/tools/shell/login_shell.h"
+
+namespace zelk::tools::shell {
+
+struct Launch {
+    policy::CommandAction action;
+    std::string session_id;
+    std::optional<std::chrono::milliseconds> time;  // from now on, waits for the login shell included
+    // Of the start-up files that the approval was given for; none: nobody was asked.
+    std::optional<uint64_t> approved_generation;
+};
+
+// Runs a command the way that its action says: without a shell, in a clean one, or in one as the user's
+// start-up files make it.
+Result<CommandEnd> launch(const Launch& what, LoginShell& login, const SessionHooks& hooks,
+                          const Cancel& stop, const Cancel& force);
+
+}  // namespace zelk::tools::shell

@@ -1,0 +1,59 @@
+#include "engine/tools/shell/snapshot_command.h"
+
+#include <algorithm>
+
+#include "base/crypto/random.h"
+#include "base/text/shell_quote.h"
+#include "engine/tools/shell/invocation.h"
+
+namespace zelk::tools::shell {
+namespace {
+
+// The script comes on standard input. What restoring says is silenced; the command speaks through 9.
+constexpr std::string_view kZshStart =
+    "\\builtin exec 9>&2 2>/dev/null; \\builtin source /dev/fd/0; __zelk_snapshot_status=$?; "
+    "\\builtin exec 2>&9 9>&-; ";
+constexpr std::string_view kBashStart =
+    "exec 9>&2 2>/dev/null; if (( BASH_VERSINFO[0] < 4 )); then \\builtin eval -- \"$(< /dev/fd/0)\"; else "
+    "\\builtin source /dev/fd/0; fi; __zelk_snapshot_status=$?; \\builtin unset -f exec; exec 2>&9 9>&-; ";
+constexpr std::string_view kReport = "if [[ -z ${__zelk_snapshot_restored-} ]]; then \\builtin printf '%s' ";
+// A command that a signal ended looks so from outside, too.
+constexpr std::string_view kEnd =
+    " >&2; \\builtin exit 125; fi; case $__zelk_snapshot_status in 129|130|137|143) \\builtin kill "
+    "-$((__zelk_snapshot_status - 128)) $$;; esac; \\builtin exit $__zelk_snapshot_status";
+
+}  // namespace
+
+SnapshotCommand snapshot_command(const ShellSnapshot& snapshot, std::string_view command) {
+    const bool zsh = shell_kind(snapshot.shell_path) == ShellKind::zsh;
+    SnapshotCommand made;
+    made.failure_mark = "zelk-shell-snapshot-replay-failed:" + random_hex(16);
+    std::string wrapper(zsh ? kZshStart : kBashStart);
+    wrapper.append(kReport).append("'" + made.failure_mark + "'").append(kEnd);
+    if (zsh)
+        made.argv = {snapshot.shell_path, "-f", "-c", std::move(wrapper)};
+    else
+        made.argv = {snapshot.shell_path, "--noprofile", "--norc",          "-O",
+                     "expand_aliases",    "-c",          std::move(wrapper)};
+    made.script = snapshot.replay;
+    if (!made.script.ends_with('\n')) made.script += '\n';
+    made.script += "__zelk_snapshot_restored=1\n";
+    if (zsh) made.script += kZshPrefix;
+    made.script.append("\\builtin eval -- ").append(shell_quote(command)).append(" </dev/null 2>&9 9>&-\n");
+    return made;
+}
+
+std::string MarkFilter::pass(std::string_view bytes) {
+    held_ += bytes;
+    for (size_t at; (at = held_.find(mark_)) != held_.npos; found_ = true) held_.erase(at, mark_.size());
+    // The longest end that may be the mark's start.
+    size_t kept = std::min(held_.size(), mark_.size() - 1);
+    while (!mark_.starts_with(std::string_view(held_).substr(held_.size() - kept))) --kept;
+    std::string shown = held_.substr(0, held_.size() - kept);
+    held_.erase(0, shown.size());
+    return shown;
+}
+
+std::string MarkFilter::rest() { return std::exchange(held_, {}); }
+
+}  // namespace zelk::tools::shell
