@@ -93,7 +93,8 @@ void write_recovery(Writer& out, const agent::TurnState& state) {
 
 std::string result_line(const AskResult& result, bool streamed) {
     std::string line;
-    line.reserve(result.output.size() + result.final_output.size() + 4096);
+    const size_t text = result.output.size() + result.final_output.size();
+    line.reserve(text + text / 8 + 4096);  // some of it is escaped
     Writer out(line);
     out.begin_object();
     if (streamed) out.member("type", "result");
