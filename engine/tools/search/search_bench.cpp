@@ -47,13 +47,16 @@ void make_project() {
     Fd rules(::open((kProject + "/.gitignore").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
     (void)write_all(rules.get(),
                     "*.o\n*.a\n*.so\n*.py[co]\n.DS_Store\nout/\n/third_party/*/build\n*~\n!keep.o\n");
-    // The objects themselves are never looked at.
-    (void)run({.argv = {"sh", "-c", "git init -q . && git add . && rm -rf .git/objects/??"}, .cwd = kProject},
-              {});
+    // Only the index counts: it names every file, all as the empty object that needn't be there.
+    const std::string to_index =
+        "git init -q . && git ls-files -o --exclude-standard | "
+        "sed 's/^/100644 e69de29bb2d1d6434b8b29ae775ad8c2e48c5391\t/' | git update-index --index-info";
+    (void)run({.argv = {"sh", "-c", to_index}, .cwd = kProject}, {});
 }
 
 void tool(benchmark::State& state, const Tool& tool, const std::string& arguments) {
     make_project();
+    (void)test::run_tool(tool, kProject, arguments);  // the files are in memory from now on
     for (auto _ : state)
         if (test::run_tool(tool, kProject, arguments).result.failed) state.SkipWithError("it failed");
 }
