@@ -303,8 +303,7 @@ conversation::UserContent Composer::take() {
 std::string Composer::take_notice() { return std::exchange(state_->notice, {}); }
 std::string Composer::take_copied() { return std::exchange(state_->copied, {}); }
 
-Composer::View Composer::view(int columns, int max_rows, const Theme& theme,
-                              std::string_view suggestion) const {
+Composer::View Composer::view(int columns, int max_rows, const Theme& theme) const {
     State& s = *state_;
     s.columns = columns;
     s.window = std::max(max_rows, 1);
@@ -321,14 +320,8 @@ Composer::View Composer::view(int columns, int max_rows, const Theme& theme,
     TextRange selected = s.buffer.selection();
     for (size_t row = s.first_row; row < s.first_row + rows; row++) {
         Line line;
-        bool more_above = row == s.first_row && row > 0;
-        if (columns > 0)
-            line.push_back({more_above && columns > 1 ? "┃↑"
-                            : columns > 1             ? "┃ "
-                                                      : "┃",
-                            theme.card_marker,
-                            {}});
-        int used = kGutter;
+        const char* gutter = columns == 1 ? "┃" : row == s.first_row && row > 0 ? "┃↑" : "┃ ";
+        if (columns > 0) line.push_back({gutter, theme.card_marker, {}});
         for (const TextCell& cell : s.layout.cells(s.buffer, row)) {
             int room = columns - kGutter - cell.column;
             if (room <= 0 || (cell.width > room && !cell.paste)) break;
@@ -341,10 +334,6 @@ Composer::View Composer::view(int columns, int max_rows, const Theme& theme,
                 line.back().text.append(cell.width, ' ');
             else
                 append_drawable(line.back().text, fit_columns(bytes, room));
-            used = cell.column + std::min(cell.width, room) + kGutter;
-        }
-        if (row == cursor_row && !suggestion.empty() && used < columns) {
-            line.push_back({std::string(fit_columns(suggestion, columns - used)), theme.dim, {}});
         }
         view.rows.push_back(std::move(line));
     }

@@ -43,8 +43,7 @@ public:
         std::vector<Line> rows;
         Cursor cursor;
     };
-    // At least one row. `suggestion` stands dimly after the cursor's row.
-    View view(int columns, int max_rows, const Theme& theme, std::string_view suggestion = {}) const;
+    View view(int columns, int max_rows, const Theme& theme) const;  // one row at least
 
     // Remembers prompts from now on, with those of earlier sessions in the workspace. Without it there is no
     // history. Nothing is read before the first key that needs it.

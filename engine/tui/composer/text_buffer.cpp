@@ -16,6 +16,9 @@ std::string paste_label(uint64_t number, std::string_view content) {
     return fmt::format("[Pasted text #{}, {} {}]", number, lines, lines == 1 ? "line" : "lines");
 }
 
+// The bytes that a prompt has more than its text shows.
+size_t hidden_bytes(const PastedText& paste) { return paste.content->size() - (paste.end - paste.start); }
+
 }  // namespace
 
 const PastedText* paste_starting_at(const std::vector<PastedText>& pastes, size_t at) {
@@ -59,7 +62,7 @@ void TextBuffer::move(size_t to, bool select) {
 bool TextBuffer::fits(TextRange range, size_t added) const {
     size_t hidden = hidden_;
     for (const PastedText& paste : pastes_) {
-        if (paste.start < range.end && range.start < paste.end) hidden -= paste.content->size();
+        if (paste.start < range.end && range.start < paste.end) hidden -= hidden_bytes(paste);
     }
     return text_.size() + hidden - range.size() + added <= kLimit;
 }
@@ -75,7 +78,7 @@ bool TextBuffer::insert_paste(std::string content) {
     std::string label = paste_label(next_paste_, content);
     replace(range, label, range.start + label.size());
     auto place = std::ranges::lower_bound(pastes_, range.start, {}, &PastedText::start);
-    hidden_ += content.size();
+    hidden_ += content.size() - label.size();
     pastes_.insert(place, {range.start, range.start + label.size(), next_paste_++,
                            std::make_shared<const std::string>(std::move(content))});
     return true;
@@ -89,7 +92,7 @@ bool TextBuffer::splice(TextRange range, std::string_view text, size_t cursor_af
     size_t count = pastes_.size();
     std::erase_if(pastes_, [&](const PastedText& paste) {
         if (!touched(paste)) return false;
-        hidden_ -= paste.content->size();
+        hidden_ -= hidden_bytes(paste);
         return true;
     });
     for (PastedText& paste : pastes_) {
@@ -138,7 +141,7 @@ void TextBuffer::set(std::string text, std::vector<PastedText> pastes) {
     pastes_ = std::move(pastes);
     hidden_ = 0;
     for (const PastedText& paste : pastes_) {
-        hidden_ += paste.content->size();
+        hidden_ += hidden_bytes(paste);
         next_paste_ = std::max(next_paste_, paste.number + 1);
     }
     cursor_ = text_.size();
