@@ -28,6 +28,7 @@ struct Theme {
     std::array<Style, 6> agents;  // tell agents apart
     Style syntax_keyword, syntax_string, syntax_number, syntax_comment, syntax_type, syntax_function;
     Style syntax_variable, syntax_operator, syntax_constant, syntax_punctuation;
+    bool operator==(const Theme&) const = default;
 };
 
 // The program's own theme.

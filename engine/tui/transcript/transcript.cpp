@@ -67,7 +67,7 @@ struct Transcript::State {
 
     // The rows, from one block on:
     int columns = 80;
-    const Theme* theme = &built_in_theme(true);
+    Theme theme = built_in_theme(true);
     uint64_t generation = 1;
     bool new_layout = true;
     size_t first = 0, changed = 0;  // the first block with rows; the first that was changed
@@ -236,16 +236,16 @@ void Transcript::State::settle() {
         for (MarkdownBlock& block : reader.rest())
             tail.push_back(
                 {.content = std::move(block), .continues = std::exchange(continues, true), .rows = {}});
-        for (Block& block : tail) block.lay_out(columns, *theme, false, &block == &tail.back());
+        for (Block& block : tail) block.lay_out(columns, theme, false, &block == &tail.back());
         changed = std::min(changed, blocks.size());
     }
     if (std::exchange(new_layout, false)) {
         for (Block& block : blocks) block.laid_out = false;
-        for (Block& block : tail) block.lay_out(columns, *theme, false, &block == &tail.back());
+        for (Block& block : tail) block.lay_out(columns, theme, false, &block == &tail.back());
         size_t rows = 0;
         for (first = blocks.size(); first > 0 && rows < kTailRows; --first) {
             Block& block = blocks[first - 1];
-            block.lay_out(columns, *theme, false, false);
+            block.lay_out(columns, theme, false, false);
             rows += block.rows.size() + 1;
         }
         starts.clear();
@@ -261,7 +261,7 @@ void Transcript::State::place_rows() {
     if (index == 0) starts[0] = 0;
     for (; index < starts.size() - 1; ++index) {
         const size_t at = first + index;
-        if (at < blocks.size() && !blocks[at].laid_out) blocks[at].lay_out(columns, *theme, false, false);
+        if (at < blocks.size() && !blocks[at].laid_out) blocks[at].lay_out(columns, theme, false, false);
         const Block& here = block(at);
         const bool gap = index > 0 && !here.rows.empty() && apart(block(at - 1), here);
         starts[index + 1] = starts[index] + gap + here.rows.size();
@@ -337,9 +337,9 @@ bool Transcript::tick(int64_t now_ms) {
 
 void Transcript::set_layout(int columns, const Theme& theme) {
     State& state = *state_;
-    if (state.columns == columns && state.theme == &theme) return;
+    if (state.columns == columns && state.theme == theme) return;
     state.columns = columns;
-    state.theme = &theme;
+    state.theme = theme;
     state.new_layout = true;
     ++state.generation;
 }
@@ -391,7 +391,7 @@ std::vector<Line> Transcript::part(size_t index) const {
     }
     std::vector<Line> rows;
     for (Block& block : blocks) {
-        block.lay_out(state.columns, *state.theme, true, false);
+        block.lay_out(state.columns, state.theme, true, false);
         if (above ? apart(*above, block) : index > 0) rows.emplace_back();
         std::ranges::move(block.rows, std::back_inserter(rows));
         above = &block;

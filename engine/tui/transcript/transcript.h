@@ -35,7 +35,7 @@ public:
     // Without it, text shows as it comes.
     bool tick(int64_t now_ms);
 
-    void set_layout(int columns, const Theme& theme);  // the theme must outlive its use
+    void set_layout(int columns, const Theme& theme);
     size_t size() const override;
     const Line& row(size_t index) const override;
     uint64_t generation() const override;
