@@ -23,7 +23,7 @@
 #include "engine/tui/menus/slash_palette.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/screen/screen.h"
-#include "engine/tui/transcript/transcript.h"
+#include "engine/tui/transcript/full_view.h"
 
 namespace zelk::tui {
 namespace {
@@ -126,6 +126,10 @@ private:
     void take(const Key& key) {
         dirty_ = true;
         if (key.is(Key::Kind::control, 'c')) return interrupt();
+        if (full_view_) {
+            if (!full_view_->key(key)) full_view_.reset();
+            return;
+        }
         if (whole_request_) {
             if (key.kind == Key::Kind::escape || key.is(Key::Kind::control, 'o')) whole_request_ = false;
             return;
@@ -146,6 +150,10 @@ private:
         }
         if (key.is(Key::Kind::control, 'z')) return screen_->suspend();
         if (key.is(Key::Kind::control, 'l')) return screen_->repaint_all();
+        if (key.is(Key::Kind::control, 'o')) {
+            full_view_.emplace(transcript_);
+            return;
+        }
         composer_.key(key);
         palette_.update(composer_);
         last_interrupt_ms_ = last_escape_ms_ = 0;
@@ -209,7 +217,11 @@ private:
         Size size = screen_->size();
         Picture picture;
         picture.conversation = &transcript_;
-        if (card_ && whole_request_) {
+        if (card_) full_view_.reset();  // a question isn't kept waiting behind it
+        if (full_view_) {
+            picture.full_screen = full_view_->screen(size, theme_);
+            picture.mouse = true;
+        } else if (card_ && whole_request_) {
             picture.full_screen = card_->whole(size.columns, theme_);
         } else if (card_) {
             picture.bottom = card_->view(size.columns, size.rows - 2, theme_);
@@ -258,6 +270,7 @@ private:
     TurnWorker worker_;
     Theme theme_;
     Transcript transcript_;
+    std::optional<FullView> full_view_;
     Composer composer_;
     SlashPalette palette_;
     KeyDecoder keys_;

@@ -4,6 +4,9 @@
 #include <tuple>
 #include <utility>
 
+#include "base/text/display.h"
+#include "engine/tui/render/theme.h"
+
 namespace zelk::tui {
 namespace {
 
@@ -36,6 +39,32 @@ bool FullView::down() {
 void FullView::move(int rows) {
     for (; rows < 0 && up(); ++rows) continue;
     for (; rows > 0 && down(); --rows) continue;
+}
+
+bool FullView::key(const Key& key) {
+    using Kind = Key::Kind;
+    switch (key.kind) {
+        case Kind::up: move(-1); break;
+        case Kind::down: move(1); break;
+        case Kind::wheel_up: move(-3); break;
+        case Kind::wheel_down: move(3); break;
+        case Kind::page_up: move(-page_); break;
+        case Kind::page_down: move(page_); break;
+        case Kind::home: to_start(); break;
+        case Kind::end: to_end(); break;
+        case Kind::escape: return false;
+        default: return !key.is(Kind::control, 'o');
+    }
+    return true;
+}
+
+std::vector<Line> FullView::screen(Size size, const Theme& theme) {
+    page_ = std::max(1, size.rows - 2);
+    std::vector<Line> lines = rows(page_);
+    lines.resize(static_cast<size_t>(page_) + 1);
+    if (size.columns > 2)
+        lines.push_back({{"  " + one_line("esc close · pgup/pgdn scroll", size.columns - 2), theme.dim, {}}});
+    return lines;
 }
 
 std::vector<Line> FullView::rows(int height) {

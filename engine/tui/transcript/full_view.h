@@ -2,6 +2,7 @@
 #include <map>
 #include <vector>
 
+#include "engine/tui/input/key.h"
 #include "engine/tui/transcript/transcript.h"
 
 namespace zelk::tui {
@@ -12,7 +13,12 @@ class FullView {
 public:
     explicit FullView(const Transcript& transcript) : transcript_(transcript) { to_end(); }
 
-    std::vector<Line> rows(int height);  // what shows on a screen of that height
+    // False: the person has seen enough.
+    bool key(const Key& key);
+    // The whole screen, with a line on what the keys do.
+    std::vector<Line> screen(Size size, const Theme& theme);
+
+    std::vector<Line> rows(int height);  // the part of the conversation that shows
     void move(int rows);                 // below 0: up
     void to_start() { part_ = row_ = 0; }
     void to_end() { part_ = transcript_.parts(), row_ = 0; }
@@ -26,6 +32,7 @@ private:
     uint64_t generation_ = 0;
     std::map<size_t, std::vector<Line>> laid_out_;
     size_t part_ = 0, row_ = 0;  // the first row that shows
+    int page_ = 20;
 };
 
 }  // namespace zelk::tui

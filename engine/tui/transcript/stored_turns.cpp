@@ -59,6 +59,12 @@ private:
         return tools::call_title(tool, call, workspace_root_, tool ? when : tools::When::done);
     }
 
+    ToolCard* last_card() const {
+        auto* card =
+            blocks_.empty() ? nullptr : std::get_if<std::shared_ptr<ToolCard>>(&blocks_.back().content);
+        return card ? card->get() : nullptr;
+    }
+
     // A turn whose process died has nothing of what is known at the end.
     void add(const Interruption& end, bool reached_its_end) {
         if (end.tool_call) {
@@ -67,7 +73,6 @@ private:
             card->title = title(card->call, tools::When::now);
             card->stage = ToolCard::Stage::cancelled;
             card->text = "Cancelled";
-            card->asks_back = !end.failed;
             blocks_.push_back({std::move(card)});
         }
         if (!reached_its_end)
@@ -77,7 +82,9 @@ private:
                        .extra = {}});
         else if (end.failed)
             add(Notice{.tone = Notice::Tone::error, .title = {}, .text = "Failed", .extra = {}});
-        else if (!end.tool_call)
+        else if (ToolCard* stopped = last_card(); stopped && stopped->stage == ToolCard::Stage::cancelled)
+            stopped->asks_back = true;
+        else
             add(Notice{.tone = Notice::Tone::stopped,
                        .title = {},
                        .text = "Cancelled · What can zelk do differently?",
