@@ -4,11 +4,10 @@
 
 #include "base/crypto/random.h"
 #include "base/files/path.h"
-#include "base/json/values.h"
 #include "base/json/writer.h"
 #include "base/sync/date.h"
 #include "base/text/base64.h"
-#include "base/text/utf8.h"
+#include "engine/policy/redaction/key_values.h"
 
 namespace zelk::server {
 namespace {
@@ -16,7 +15,6 @@ namespace {
 using json::Writer;
 
 constexpr int64_t kLastMoment = 253402300799999;  // of the year 9999
-constexpr size_t kMostArgumentBytes = 4096;       // of one text, as a card shows it
 
 // An update with its kind, to which `add` puts the rest.
 template <typename Add>
@@ -54,26 +52,6 @@ std::string_view word(CallStatus status) {
         case CallStatus::failed: return "failed";
     }
     return {};
-}
-
-// The arguments as people read them: a file's whole text is on no card.
-void add_short(Writer& out, json::Value value) {
-    if (value.is(json::Kind::object)) {
-        out.begin_object();
-        for (json::Member member : value.members()) add_short(out.key(member.key), member.value);
-        out.end_object();
-    } else if (value.is(json::Kind::array)) {
-        out.begin_array();
-        for (json::Value item : value.items()) add_short(out, item);
-        out.end_array();
-    } else if (auto text = value.string(); text && text->size() > kMostArgumentBytes) {
-        std::string_view start = utf8_prefix(*text, kMostArgumentBytes);
-        out.value(std::string(start) + "…[" + std::to_string(text->size() - start.size()) + " more bytes]");
-    } else if (text) {
-        out.value(*text);
-    } else {
-        out.raw(value.raw());
-    }
 }
 
 // Both sides of a change: whole where they are kept, else the lines that were saved of it.
@@ -180,9 +158,8 @@ std::string tool_call(const CallCard& card) {
             .member("title", card.title)
             .member("kind", tool_kind(card.name))
             .member("status", "pending");
-        if (auto arguments =
-                json::Document::parse(std::string(card.arguments_json), {.max_depth = rpc::kMaxNesting}))
-            add_short(out.key("rawInput"), arguments->root());
+        if (std::string input = policy::displayed_arguments(card.arguments_json); !input.empty())
+            out.key("rawInput").raw(input);
         out.key("_meta").begin_object().key("zelk").begin_object().key("toolCall").begin_object();
         out.member("internal", card.internal).end_object().end_object().end_object();
     });
