@@ -175,7 +175,7 @@ struct Composer::State {
             case 'k': return kill(Motion::line_end);
             case 'n': return recall(1);
             case 'u': return kill(Motion::line_start);
-            case 'w': return kill(Motion::word_left);
+            case 'w': return kill(Motion::unix_word_left);
             case 'y':
                 if (!killed.empty()) insert(killed);
                 return true;

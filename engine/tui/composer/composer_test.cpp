@@ -42,6 +42,8 @@ TEST(Composer, EditsByKeys) {
              Case{"a👨‍👩‍👧\x7f", "a|"},
              Case{"a\nb\x01\x15", "a|b"},                             // ctrl+u takes the line break
              Case{"one two three\x17\x17\x19\x19", "one two two |"},  // each kill takes the place of the last
+             Case{"cp a/b-c.txt\x17", "cp |"},
+             Case{"one\n\x17\x17two", "one\ntwo|"},  // no further than the line
              Case{"ab\x01\x0b\x19\x19", "abab|"},
              Case{"日本、語 x\x1b\x62\x1b\x62!", "日本、!|語 x"},  // any script's punctuation parts words
              Case{"ab\x1f\x1f", "|"},

@@ -24,14 +24,19 @@ bool is_word(string_view text, size_t at) {
     return next < text.size() && is_letter(text, next) && is_letter(text, previous_stop(text, at));
 }
 
-size_t word_left(const TextBuffer& buffer, size_t at) {
+bool is_not_blank(string_view text, size_t at) {
+    return text[at] != ' ' && (text[at] < '\t' || text[at] > '\r');
+}
+
+size_t word_left(const TextBuffer& buffer, size_t at, size_t lowest = 0,
+                 bool (*belongs)(string_view, size_t) = is_word) {
     string_view text = buffer.text();
     bool in_word = false;
-    while (at > 0) {
+    while (at > lowest) {
         if (const PastedText* paste = paste_ending_at(buffer.pastes(), at))
             return in_word ? at : paste->start;
         size_t before = previous_stop(text, at);
-        bool word = is_word(text, before);
+        bool word = belongs(text, before);
         if (in_word && !word) break;
         in_word = word;
         at = before;
@@ -101,6 +106,7 @@ size_t moved(const TextBuffer& buffer, Motion motion) {
             if (const PastedText* paste = paste_starting_at(buffer.pastes(), at)) return paste->end;
             return next_stop(text, at);
         case Motion::word_left: return word_left(buffer, at);
+        case Motion::unix_word_left: return word_left(buffer, at, line_start(text, at), is_not_blank);
         case Motion::word_right: return word_right(buffer, at);
         case Motion::line_start: return line_start(text, at);
         case Motion::line_end: return line_end(text, at);

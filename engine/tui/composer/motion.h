@@ -12,7 +12,17 @@ namespace zelk::tui {
 size_t next_stop(std::string_view text, size_t at);
 size_t previous_stop(std::string_view text, size_t at);
 
-enum class Motion { left, right, word_left, word_right, line_start, line_end, text_start, text_end };
+enum class Motion {
+    left,
+    right,
+    word_left,
+    word_right,
+    line_start,
+    line_end,
+    text_start,
+    text_end,
+    unix_word_left  // between blanks, and not beyond the line
+};
 size_t moved(const TextBuffer& buffer, Motion motion);
 
 // The start of the current paragraph or the one before; the start of the next one.
