@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/error_words.h"
 #include "base/files/path.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
@@ -69,6 +70,9 @@ std::string failure_reason(const ToolResult& result) {
         json::Value error = document->root()["error"], message = error["message"];
         if (!message) message = error.is(json::Kind::string) ? error : document->root()["message"];
         text = message.text();
+        // "read_file failed" says nothing that the row doesn't; the error's name does.
+        if (auto name = error["details"]["error"].string(); name && text == result.tool_name + " failed")
+            text = error_notice(*name);
     }
     std::string line = collapse_white_space(std::string_view(text).substr(0, 4096));
     for (size_t i = 0; i + 1 < line.size(); ++i)

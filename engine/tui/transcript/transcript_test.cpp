@@ -180,6 +180,17 @@ TEST(Transcript, NeverPrintsWhatATerminalWouldObey) {
             for (const std::string& text : {span.text, span.link}) EXPECT_EQ(printable(text), text);
 }
 
+TEST(Transcript, AFailedCallSaysWhy) {
+    Transcript transcript;
+    ToolActivity end = call(ToolActivity::Stage::failed, "1", "read_file", "Reading src/a.c");
+    end.result = std::make_shared<ToolResult>(ToolResult{
+        .tool_name = "read_file",
+        .failed = true,
+        .output = R"({"error":{"message":"read_file failed","details":{"error":"FileNotFound"}}})"});
+    transcript.apply(end);
+    EXPECT_EQ(screen(transcript), "● Couldn't read src/a.c: file not found\n");
+}
+
 TEST(Transcript, CallsThatATurnLeavesOpenAreClosed) {
     Transcript transcript;
     transcript.apply(call(ToolActivity::Stage::started, "1", "shell", "Running make"));
