@@ -249,80 +249,34 @@ std::string clean_paste(std::string_view paste) {
     return is_utf8(text) ? text : to_valid_utf8(text);
 }
 
-}  // namespace
+// Each of the following takes one thing from the start of the bytes and returns how many it had, 0 when more
+// must come first.
 
-// Takes one thing from the start: the bytes that it had, or 0 when more must come first.
-size_t KeyDecoder::next(std::string_view bytes, std::vector<Key>& keys) {
-    unsigned char first = bytes[0];
-    if (first != 0x1b) {
-        if (first < ' ' || first == 0x7f) {
-            keys.push_back(control_key(first));
-            return 1;
-        }
-        Key key{Kind::text};
-        size_t end = 0;
-        while (end < bytes.size() && static_cast<unsigned char>(bytes[end]) >= ' ' && bytes[end] != 0x7f) {
-            Utf8Step step = utf8_step(bytes, end);
-            if (!step.valid && is_character_start(bytes.substr(end))) break;
-            if (step.valid) key.text.append(bytes, end, step.size);
-            end += step.size;
-        }
-        add(keys, std::move(key));
-        return end;
+size_t take_text(std::string_view bytes, std::vector<Key>& keys) {
+    Key key{Kind::text};
+    size_t end = 0;
+    while (end < bytes.size() && static_cast<unsigned char>(bytes[end]) >= ' ' && bytes[end] != 0x7f) {
+        Utf8Step step = utf8_step(bytes, end);
+        if (!step.valid && is_character_start(bytes.substr(end))) break;
+        if (step.valid) key.text.append(bytes, end, step.size);
+        end += step.size;
     }
+    add(keys, std::move(key));
+    return end;
+}
 
-    // The alt key sends an ESC before what the key itself sends.
-    bool alt = bytes.size() > 2 && bytes[1] == 0x1b && (bytes[2] == '[' || bytes[2] == 'O');
-    size_t at = alt ? 2 : 1;
-    if (at == bytes.size()) return 0;
-    auto finish = [&](Key key, size_t size) {
-        if (alt) key.alt = true;
-        if (!alt || key.kind != Kind::text) add(keys, std::move(key));
-        return size;
-    };
-    unsigned char kind = bytes[at++];
-    if (kind == 0x1b) {
-        if (bytes.size() == 2) return 0;
-        keys.push_back({Kind::escape});
-        return 1;
-    }
-    if (kind == 'O') return at == bytes.size() ? 0 : finish(application_key(bytes[at]), at + 1);
-    if (kind == '[') {
-        size_t start = at;
-        while (at < bytes.size() && bytes[at] >= ' ' && bytes[at] < '@') at++;
-        size_t longest = bytes.substr(start).starts_with('<') ? kLongestMouseReport : kLongestSequence;
-        if (at - start > longest) return start + longest;
-        if (at == bytes.size()) return 0;
-        if (bytes[at] == 0x1b) return at;  // broken off by the next one
-        if (at == start && bytes[at] == 'M') {
-            if (bytes.size() < at + 4) return 0;
-            auto value = [&](size_t i) { return static_cast<unsigned char>(bytes[at + i]); };
-            // These reports are asked for by none, and only the wheel of the terminals that send them counts.
-            if (value(1) < 32 + 64) return at + 4;
-            return finish(mouse_key(value(1) - 32, std::max(value(2), uint8_t{33}) - 32,
-                                    std::max(value(3), uint8_t{33}) - 32, false),
-                          at + 4);
-        }
-        if (at == start && bytes[at] == '[') {  // the Linux console's F1 to F5
-            if (at + 1 == bytes.size()) return 0;
-            return finish(function_key(bytes[at + 1] - 'A' + 1), at + 2);
-        }
-        if (bytes.substr(0, at + 1) == kPasteStart) {
-            pasting_ = true;
-            paste_.clear();
-            return at + 1;
-        }
-        return finish(sequence_key(bytes.substr(start, at - start), bytes[at]), at + 1);
-    }
-    if (kind == '\r' || kind == '\n') {
+// ESC and what the key itself sends: the alt key was held, or escape pressed just before.
+size_t take_alt(std::string_view bytes, std::vector<Key>& keys) {
+    unsigned char byte = bytes[1];
+    if (byte == '\r' || byte == '\n') {
         keys.push_back(with({Kind::enter}, kAlt));
-        return at;
+        return 2;
     }
-    if (kind == '\b' || kind == 0x7f) {
+    if (byte == '\b' || byte == 0x7f) {
         keys.push_back(with({Kind::backspace}, kAlt));
-        return at;
+        return 2;
     }
-    if (kind < ' ') {  // nobody holds alt and ctrl: escape was pressed, and then the other
+    if (byte < ' ') {  // nobody holds alt and ctrl
         keys.push_back({Kind::escape});
         return 1;
     }
@@ -330,6 +284,69 @@ size_t KeyDecoder::next(std::string_view bytes, std::vector<Key>& keys) {
     if (!step.valid && is_character_start(bytes.substr(1))) return 0;
     if (step.valid) keys.push_back(chord(Kind::alt, step.character, kAlt));
     return 1 + step.size;
+}
+
+// The oldest mouse reports, three bytes after ESC [ M. Nobody asks for them, and only the wheel counts.
+Key old_mouse_key(std::string_view report) {
+    auto value = [&](size_t i) { return std::max<uint32_t>(static_cast<unsigned char>(report[i]), 32) - 32; };
+    if (!(value(0) & 64)) return {};
+    return mouse_key(value(0), std::max(value(1), 1u), std::max(value(2), 1u), false);
+}
+
+// What follows ESC [
+size_t take_sequence(std::string_view bytes, Key& key) {
+    size_t end = 0;
+    while (end < bytes.size() && bytes[end] >= ' ' && bytes[end] < '@') end++;
+    size_t longest = bytes.starts_with('<') ? kLongestMouseReport : kLongestSequence;
+    if (end > longest) return longest;
+    if (end == bytes.size()) return 0;
+    if (bytes[end] == 0x1b) return end;  // broken off too
+    if (bytes[0] == 'M') {
+        if (bytes.size() < 4) return 0;
+        key = old_mouse_key(bytes.substr(1));
+        return 4;
+    }
+    if (bytes[0] == '[') {  // the Linux console's F1 to F5
+        if (bytes.size() < 2) return 0;
+        key = function_key(bytes[1] - 'A' + 1);
+        return 2;
+    }
+    key = sequence_key(bytes.substr(0, end), bytes[end]);
+    return end + 1;
+}
+
+}  // namespace
+
+size_t KeyDecoder::next(std::string_view bytes, std::vector<Key>& keys) {
+    unsigned char first = bytes[0];
+    if (first != 0x1b && first >= ' ' && first != 0x7f) return take_text(bytes, keys);
+    if (first != 0x1b) {
+        keys.push_back(control_key(first));
+        return 1;
+    }
+    if (bytes.starts_with(kPasteStart)) {
+        pasting_ = true;
+        paste_.clear();
+        return kPasteStart.size();
+    }
+    // With alt held, some terminals send one more ESC before a sequence.
+    bool alt = bytes.size() > 2 && bytes[1] == 0x1b && (bytes[2] == '[' || bytes[2] == 'O');
+    size_t start = alt ? 3 : 2;
+    if (bytes.size() < start || bytes == "\x1b\x1b") return 0;
+    char kind = bytes[start - 1];
+    if (kind != '[' && kind != 'O') return take_alt(bytes, keys);
+    if (bytes.size() == start) return 0;
+    if (bytes[start] == 0x1b) return start;  // broken off by the next one
+    Key key;
+    size_t size = 1;
+    if (kind == 'O')
+        key = application_key(bytes[start]);
+    else
+        size = take_sequence(bytes.substr(start), key);
+    if (size == 0) return 0;
+    if (alt) key.alt = true;
+    if (!alt || key.kind != Kind::text) add(keys, std::move(key));
+    return start + size;
 }
 
 size_t KeyDecoder::take_paste(std::string_view bytes, std::vector<Key>& keys) {
