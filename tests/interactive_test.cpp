@@ -25,7 +25,7 @@ protected:
         options.cwd = home.path();
         options.environment = {"HOME=" + home.path(), "PATH=/usr/bin:/bin", "TERM=xterm-256color"};
         auto terminal = std::make_unique<Terminal>(std::move(words), options);
-        EXPECT_TRUE(terminal->shows(" · " + home.path())) << terminal->screen();
+        EXPECT_TRUE(terminal->shows(" · tiny")) << terminal->screen();
         return terminal;
     }
 

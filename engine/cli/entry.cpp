@@ -23,6 +23,7 @@
 #include "engine/cli/console.h"
 #include "engine/cli/crash_record.h"
 #include "engine/cli/dispatch.h"
+#include "engine/cli/failure.h"
 #include "engine/cli/internal_modes.h"
 #include "engine/cli/language.h"
 #include "engine/tui/app/app.h"
@@ -176,7 +177,8 @@ int run(Words words, std::string_view program) {
     line->launch.program_name = called_name(program);
     line->launch.korv_token = std::move(token);
     line->launch.host_managed = host_managed;
-    return tui::run_interactive(line->launch);
+    auto status = tui::run_interactive(line->launch);
+    return status ? *status : report_launch_failure(status.error());
 }
 
 }  // namespace

@@ -1,25 +1,29 @@
 #include "engine/tui/app/app.h"
 
+#include <fmt/format.h>
 #include <poll.h>
 #include <unistd.h>
 
-#include <cstdio>
-#include <deque>
+#include <algorithm>
+#include <cstdlib>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
+#include "base/process/live_children.h"
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
 #include "base/version.h"
 #include "engine/agent/session_setup.h"
-#include "engine/config/words.h"
-#include "engine/tui/app/turn_worker.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/jobs.h"
 #include "engine/tui/cards/approval_card.h"
-#include "engine/tui/commands/command_table.h"
+#include "engine/tui/commands/command_runner.h"
 #include "engine/tui/composer/composer.h"
 #include "engine/tui/input/key_decoder.h"
+#include "engine/tui/menus/menu.h"
 #include "engine/tui/menus/slash_palette.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/screen/screen.h"
@@ -28,26 +32,63 @@
 namespace zelk::tui {
 namespace {
 
-constexpr int64_t kSecondEscapeMs = 1001;  // within this a second one cancels the turn
+constexpr int64_t kCancelWindowMs = 1001;  // a second escape cancels the turn
+constexpr int64_t kClearWindowMs = 501;    // a second escape drops what was written
+constexpr int64_t kExitWindowMs = 2000;    // a second ctrl+c ends the program
+constexpr int64_t kExitBudgetMs = 1250;    // for the running turn to end
+
+std::string_view file_name(std::string_view path) { return path.substr(path.rfind('/') + 1); }
+
+std::string home_as_tilde(const std::string& folder) {
+    const std::string home = home_folder();
+    if (home.size() < 2 || !folder.starts_with(home)) return folder;
+    return folder.size() == home.size() || folder[home.size()] == '/' ? "~" + folder.substr(home.size())
+                                                                      : folder;
+}
+
+struct Start {
+    std::string workspace;
+    config::LoadedSettings settings;
+    config::LaunchOptions launch;
+};
+
+Result<agent::PreparedSession> open_session(const Start& start, bool fresh, const Cancel& cancel) {
+    std::optional<agent::StoredSession> stored;
+    if (start.launch.resume && !fresh) {
+        using Target = config::ResumeTarget::Kind;
+        using Kind = sessions::SessionSelector::Kind;
+        const config::ResumeTarget& target = *start.launch.resume;
+        sessions::SessionSelector selector{
+            .kind = Kind::latest_in_workspace, .workspace = start.workspace, .host = Surface::interactive};
+        if (target.kind == Target::continue_latest) selector.kind = Kind::continue_last;
+        if (target.kind == Target::session_id)
+            selector = {.kind = Kind::by_id, .id = target.text, .host = Surface::interactive};
+        stored = TRY(agent::open_stored_session(selector));
+    }
+    return agent::prepare_session(start.settings,
+                                  {.workspace = start.workspace,
+                                   .surface = Surface::interactive,
+                                   .overrides = start.launch.flags.overrides,
+                                   .stored = std::move(stored)},
+                                  cancel);
+}
 
 // One thread draws and takes keys; it never waits for anything but the terminal, a turn's events and the
-// clock.
+// clock. The session opens while the first frame is there to be typed into.
 class App {
 public:
-    App(std::unique_ptr<Screen> screen, agent::PreparedSession prepared)
-        : screen_(std::move(screen)),
-          session_(std::make_unique<agent::AgentSession>(std::move(prepared.session))),
-          worker_(*session_),
-          theme_(find_theme("", screen_->dark(), screen_->background())) {
-        transcript_.set_tools(session_->tools, session_->workspace_root);
-        if (!session_->history.empty()) transcript_.load(session_->history);
-        for (const std::string& note : prepared.notes) transcript_.add_notice(note);
-        composer_.load_history(session_->workspace_root);
+    App(std::unique_ptr<Screen> screen, Start start)
+        : start_(std::move(start)),
+          screen_(std::move(screen)),
+          theme_(find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background())) {
+        if (start_.settings.settings.prompt_history) composer_.load_history(start_.workspace);
+        screen_->set_title(fmt::format("zelk v{} {}", ZELK_VERSION, file_name(start_.workspace)));
     }
 
-    int run(const std::optional<std::string>& prompt) {
+    Result<int> run() {
+        if (start_.launch.prompt) tab_.submit({.text = *start_.launch.prompt, .work_id = {}, .images = {}});
+        open(false);
         lay_out();
-        if (prompt) submit({.text = *prompt});
         while (!ending_) {
             if (dirty_ || screen_->wants_paint()) paint();
             if (!wait()) break;
@@ -60,7 +101,8 @@ private:
     bool wait() {
         pollfd waits[] = {{screen_->in_fd(), POLLIN, 0},
                           {screen_->event_fd(), POLLIN, 0},
-                          {worker_.event_fd(), POLLIN, 0},
+                          {tab_.event_fd(), POLLIN, 0},
+                          {jobs_.event_fd(), POLLIN, 0},
                           {screen_->busy() ? screen_->out_fd() : -1, POLLOUT, 0}};
         Deadline next = keys_.due().or_earlier(screen_->due()).or_earlier(next_tick_);
         if (!screen_->has_input()) ::poll(waits, std::size(waits), next.poll_ms());
@@ -71,78 +113,111 @@ private:
         for (const Key& key : keys_.read(*bytes)) take(key);
         for (const Key& key : keys_.pause()) take(key);
         if (screen_->busy() && !screen_->write_more()) return false;
+        if (waits[3].revents) {
+            jobs_.finish();
+            dirty_ = true;
+        }
         if (waits[2].revents) take_events();
         if (next_tick_.passed()) tick();
         return true;
     }
 
     void lay_out() {
-        transcript_.set_layout(screen_->size().columns, theme_);
+        tab_.transcript().set_layout(screen_->size().columns, theme_);
+        card_drawn_ = false;
         dirty_ = true;
     }
 
     void tick() {
-        bool flowing = transcript_.tick(monotonic_ms());
-        next_tick_ = flowing ? Deadline::in_ms(16) : worker_.running() ? Deadline::in_ms(250) : Deadline();
+        const bool flowing = tab_.transcript().tick(monotonic_ms());
+        next_tick_ = flowing                           ? Deadline::in_ms(16)
+                     : tab_.running() || armed_until() ? Deadline::in_ms(250)
+                                                       : Deadline();
         dirty_ = true;
+    }
+
+    // The session, made ready beside the loop: a new one, or as the command line said.
+    void open(bool fresh) {
+        auto started = jobs_.start("open", [this, fresh](const Cancel& cancel) -> Jobs::Done {
+            auto prepared =
+                std::make_shared<Result<agent::PreparedSession>>(open_session(start_, fresh, cancel));
+            return [this, fresh, prepared] { opened(std::move(*prepared), fresh); };
+        });
+        if (!started) fail_with(started.error());
+    }
+
+    void opened(Result<agent::PreparedSession> prepared, bool fresh) {
+        if (!prepared) return fail_with(prepared.error());
+        if (fresh) {  // as the one before it had been set
+            prepared->session.model = tab_.model();
+            prepared->session.provider = tab_.provider();
+            prepared->session.mode = tab_.mode();
+        }
+        if (composer_.empty())
+            for (const UserContent& input : prepared->loaded.open_inputs) composer_.insert(input.text);
+        tab_.open(std::move(*prepared));
+        runner_.opened(tab_);
+        take_events();
+    }
+
+    void fail_with(const Error& error) {
+        failure_ = error;
+        ending_ = true;
+    }
+
+    void new_session() {
+        if (!tab_.is_open()) return;
+        tab_.close();
+        screen_->start_below();
+        tab_.transcript().clear();
+        tab_.transcript().add_notice(
+            Notice{.tone = Notice::Tone::info, .title = "session", .text = "a new one begins", .extra = {}});
+        card_.reset();
+        open(true);
     }
 
     void take_events() {
-        for (const agent::SessionEvent& event : worker_.take_events()) {
-            if (auto* state = std::get_if<agent::TurnState>(&event)) status_ = state->short_message;
-            if (auto* phase = std::get_if<agent::TurnPhase>(&event)) phase_ = *phase;
-            if (std::holds_alternative<policy::PermissionRule>(event)) continue;
-            transcript_.apply(event);
+        tab_.take_events();
+        const policy::ApprovalRequest* question = tab_.question();
+        if (question && !card_) {
+            card_.emplace(*question);
+            card_drawn_ = request_read_ = false;
         }
-        const policy::ApprovalRequest* question = worker_.question();
-        if (question && !card_) card_.emplace(*question);
-        if (!question) card_.reset();
-        if (!worker_.running()) turn_ended();
+        if (!question) {
+            card_.reset();
+            whole_request_.reset();
+        }
+        if (fresh_wanted_ && !tab_.running()) {
+            fresh_wanted_ = false;
+            new_session();
+        }
         tick();
     }
 
-    void turn_ended() {
-        status_.clear();
-        for (UserContent& unread : worker_.take_unread()) queue_.push_front(std::move(unread));
-        if (queue_.empty()) return;
-        UserContent next = std::move(queue_.front());
-        queue_.pop_front();
-        submit(std::move(next));
-    }
-
-    void submit(UserContent content) {
-        if (worker_.running()) {
-            worker_.steer(std::move(content));
-            return;
-        }
-        started_ms_ = monotonic_ms();
-        agent::PromptBegun begun;
-        begun.prompt = std::move(content);
-        if (auto started = worker_.start(std::move(begun)); !started)
-            transcript_.add_notice("The turn can't start: " + std::string(started.error().name));
-        next_tick_ = Deadline::in_ms(16);
-    }
-
+    // Whoever is on top gets the key: the whole conversation, the permission prompt, a menu, the composer.
     void take(const Key& key) {
         dirty_ = true;
+        if (whole_) {
+            if (!whole_->key(key)) whole_.reset();
+            return;
+        }
+        if (card_) return take_for_card(key);
         if (key.is(Key::Kind::control, 'c')) return interrupt();
-        if (full_view_) {
-            if (!full_view_->key(key)) full_view_.reset();
+        exit_armed_until_ = 0;
+        if (key.is(Key::Kind::control, 'o')) {
+            whole_.emplace(tab_.transcript());
             return;
         }
-        if (whole_request_) {
-            if (key.kind == Key::Kind::escape || key.is(Key::Kind::control, 'o')) whole_request_ = false;
-            return;
-        }
-        if (card_) {
-            if (key.is(Key::Kind::control, 'o'))
-                whole_request_ = true;
-            else if (screen_->is_shown(painted_))
-                answer(card_->key(key));  // never to a card that wasn't seen
+        if (menu_) {
+            if (menu_->key(key) == Menu::After::stay) return;
+            auto chosen = menu_->take_choice();
+            menu_.reset();
+            if (chosen) chosen();
             return;
         }
         if (palette_.key(key, composer_)) return;
         if (key.kind == Key::Kind::escape) return escape();
+        clear_armed_until_ = cancel_armed_until_ = 0;
         if (key.kind == Key::Kind::enter && !key.shift && !key.alt) return enter();
         if (key.is(Key::Kind::control, 'd') && composer_.empty()) {
             ending_ = true;
@@ -150,181 +225,298 @@ private:
         }
         if (key.is(Key::Kind::control, 'z')) return screen_->suspend();
         if (key.is(Key::Kind::control, 'l')) return screen_->repaint_all();
-        if (key.is(Key::Kind::control, 'o')) {
-            full_view_.emplace(transcript_);
-            return;
-        }
         composer_.key(key);
         palette_.update(composer_);
-        last_interrupt_ms_ = last_escape_ms_ = 0;
+        if (std::string notice = composer_.take_notice(); !notice.empty())
+            tab_.transcript().add_notice(std::move(notice));
+        if (std::string copied = composer_.take_copied(); !copied.empty()) runner_.copy(std::move(copied));
     }
 
-    void answer(const std::optional<policy::ApprovalAnswer>& answer) {
+    void take_for_card(const Key& key) {
+        if (whole_request_) {
+            if (key.kind == Key::Kind::escape || key.is(Key::Kind::control, 'o'))
+                whole_request_.reset();
+            else if (int rows = scrolled_rows(key, screen_->size().rows - 2))
+                *whole_request_ = std::max(*whole_request_ + rows, 0);
+            return;
+        }
+        if (key.is(Key::Kind::control, 'o')) {
+            whole_request_ = 0;
+            return;
+        }
+        // Never to a card that wasn't seen as it is.
+        if (!card_drawn_ || !screen_->is_shown(painted_)) return;
+        auto answer = card_->key(key);
         if (!answer) return;
-        worker_.answer(*answer);
+        if (!answer->note.empty())
+            tab_.transcript().apply(
+                agent::SessionText{agent::SessionText::Kind::user_feedback, answer->note, {}, {}});
+        tab_.answer(std::move(*answer));
         card_.reset();
     }
 
+    static int scrolled_rows(const Key& key, int page) {
+        using Kind = Key::Kind;
+        switch (key.kind) {
+            case Kind::up: return -1;
+            case Kind::down: return 1;
+            case Kind::wheel_up: return -3;
+            case Kind::wheel_down: return 3;
+            case Kind::page_up: return -page;
+            case Kind::page_down: return page;
+            default: return 0;
+        }
+    }
+
     void interrupt() {
-        int64_t now = monotonic_ms();
-        if (worker_.running()) return worker_.cancel();
-        if (!composer_.empty()) return composer_.set_text("");
-        if (last_interrupt_ms_ && now - last_interrupt_ms_ < 2000) ending_ = true;
-        last_interrupt_ms_ = now;
+        const int64_t now = monotonic_ms();
+        if (now < exit_armed_until_) {
+            ending_ = true;
+            return;
+        }
+        if (tab_.running() && !tab_.stopping()) return tab_.cancel();
+        if (menu_) return menu_.reset();
+        if (!composer_.empty()) {
+            composer_.set_text("");
+            palette_.update(composer_);
+            return;
+        }
+        exit_armed_until_ = now + kExitWindowMs;
+        tick();
     }
 
     void escape() {
-        int64_t now = monotonic_ms();
-        if (worker_.running() && last_escape_ms_ && now - last_escape_ms_ < kSecondEscapeMs) worker_.cancel();
-        last_escape_ms_ = now;
+        const int64_t now = monotonic_ms();
+        if (!composer_.empty()) {
+            if (now < clear_armed_until_) composer_.set_text("");
+            clear_armed_until_ = now < clear_armed_until_ ? 0 : now + kClearWindowMs;
+        } else if (tab_.running() && !tab_.stopping()) {
+            if (now < cancel_armed_until_) tab_.cancel();
+            cancel_armed_until_ = now < cancel_armed_until_ ? 0 : now + kCancelWindowMs;
+        }
+        tick();
+    }
+
+    // Until when a second key does what the first one announced; 0 when none waits.
+    int64_t armed_until() const {
+        const int64_t last = std::max({exit_armed_until_, clear_armed_until_, cancel_armed_until_});
+        return last > monotonic_ms() ? last : 0;
     }
 
     void enter() {
         std::string line = palette_.open() ? palette_.line(composer_) : composer_.text();
-        if (line.find_first_not_of(" \t\n") == std::string::npos) return;
-        if (line.starts_with('/')) {
+        if (line.find_first_not_of(" \t\r\n") == std::string::npos) {
+            if (tab_.broken_off() && !tab_.running()) tab_.resume();
+            return tick();
+        }
+        if (auto command = parse_command(line)) {
             composer_.set_text("");
             palette_.update(composer_);
-            auto command = parse_command(line);
-            if (command) return carry_out(*command);
-            return transcript_.add_notice(std::string(kUnknownCommand));
+            return carry_out(*command);
         }
-        submit(composer_.take());
+        // "/etc/hosts is missing" is a prompt, "/hlep" is not.
+        const bool one_word = line.starts_with('/') && line.find_first_of("/ \t\n", 1) == std::string::npos;
+        if (one_word) return tab_.transcript().add_notice(command_error(std::string(kUnknownCommand)));
+        tab_.submit(composer_.take());
+        palette_.update(composer_);
+        tick();
+    }
+
+    static Notice command_error(std::string text) {
+        return {.tone = Notice::Tone::error, .title = "command", .text = std::move(text), .extra = {}};
     }
 
     void carry_out(const CommandLine& command) {
+        if (runner_.run(command, tab_)) return;
         switch (command.command->id) {
             case Command::quit: ending_ = true; break;
-            case Command::version: transcript_.add_notice("zelk " ZELK_VERSION); break;
-            default: transcript_.add_notice("/" + std::string(command.command->name) + " comes later"); break;
+            case Command::new_:
+                if (tab_.running()) {
+                    fresh_wanted_ = true;
+                    tab_.cancel();
+                } else {
+                    new_session();
+                }
+                break;
+            default: open_help(); break;
         }
     }
 
-    std::string status_line() const {
-        if (!status_.empty()) return status_;
-        if (worker_.running()) {
-            int64_t seconds = (monotonic_ms() - started_ms_) / 1000;
-            std::string hint = last_escape_ms_ && monotonic_ms() - last_escape_ms_ < kSecondEscapeMs
-                                   ? "esc again to stop"
-                                   : "esc twice to stop";
-            return "Working · " + std::to_string(seconds) + "s · " + hint;
-        }
-        if (last_interrupt_ms_ && monotonic_ms() - last_interrupt_ms_ < 2000) return "ctrl+c again to exit";
-        return {};
+    void open_help() {
+        std::vector<ListView::Item> items;
+        for (const CommandEntry& entry : commands())
+            items.push_back({std::string(entry.usage),
+                             std::string(entry.description),
+                             {std::string(entry.name), std::string(entry.alias)}});
+        menu_.emplace("Commands", ListView(std::move(items), "no command matches"),
+                      [this](const ListView::Item& item) {
+                          const CommandEntry* entry = find_command(item.aliases.front());
+                          if (!entry->takes_argument) return carry_out({entry, {}});
+                          composer_.set_text(std::string(entry->name) + " ");
+                          palette_.update(composer_);
+                      });
     }
 
     void paint() {
-        Size size = screen_->size();
+        const Size size = screen_->size();
         Picture picture;
-        picture.conversation = &transcript_;
-        if (card_) full_view_.reset();  // a question isn't kept waiting behind it
-        if (full_view_) {
-            picture.full_screen = full_view_->screen(size, theme_);
-            picture.mouse = true;
+        picture.conversation = &tab_.transcript();
+        picture.revision = ++painted_;
+        if (card_) whole_.reset();  // a question isn't kept waiting behind it
+        if (whole_) {
+            picture.full_screen = whole_->screen(size, theme_);
         } else if (card_ && whole_request_) {
-            picture.full_screen = card_->whole(size.columns, theme_);
+            constexpr std::string_view kHints[] = {"esc back to the choices · pgup/pgdn scroll"};
+            std::vector<Line> rows = card_->whole(size.columns, theme_);
+            const int last = std::max(static_cast<int>(rows.size()) - (size.rows - 1), 0);
+            *whole_request_ = std::min(*whole_request_, last);
+            rows.erase(rows.begin(), rows.begin() + *whole_request_);
+            picture.full_screen = std::move(rows);
+            add_hint(*picture.full_screen, kHints);
         } else if (card_) {
             picture.bottom = card_->view(size.columns, size.rows - 2, theme_);
+            if (card_->hides_command() && !std::exchange(request_read_, true)) {
+                whole_request_ = 0;
+                return paint();
+            }
+            card_drawn_ = true;
         } else {
-            std::string status = status_line();
-            picture.bottom.push_back({});
-            if (!status.empty())
-                picture.bottom.push_back({{one_line(status, size.columns), theme_.statusline, {}}});
-            Composer::View view = composer_.view(size.columns, std::max(1, size.rows / 3), theme_);
-            int top = static_cast<int>(picture.bottom.size());
-            picture.cursor = Cursor{view.cursor.column, view.cursor.row + top};
-            for (Line& row : view.rows) picture.bottom.push_back(std::move(row));
-            if (palette_.open())
-                for (Line& row : palette_.view(size.columns, 8, theme_))
-                    picture.bottom.push_back(std::move(row));
-            else
-                picture.bottom.push_back(footer(size.columns));
+            draw_bottom(size, picture);
         }
-        picture.revision = ++painted_;
+        picture.mouse = picture.full_screen.has_value();
         screen_->paint(picture);
         dirty_ = false;
     }
 
-    Line footer(int columns) const {
-        std::string text = "  " + session_->model.model + " · " +
-                           std::string(config::permission_mode_word(session_->mode)) + " · " +
-                           session_->workspace_root;
-        return {{one_line(text, columns), theme_.dim, {}}};
+    void add_hint(std::vector<Line>& rows, std::span<const std::string_view> hints) const {
+        rows.resize(static_cast<size_t>(std::max(screen_->size().rows - 1, 1)));
+        rows.push_back(hint_row(hints, screen_->size().columns, theme_));
     }
 
-    int end() {
-        worker_.cancel();
-        while (worker_.running()) {
-            pollfd wait{worker_.event_fd(), POLLIN, 0};
-            ::poll(&wait, 1, 1250);
-            for (const agent::SessionEvent& event : worker_.take_events()) transcript_.apply(event);
+    void draw_bottom(Size size, Picture& picture) {
+        std::vector<Line>& rows = picture.bottom;
+        const int columns = size.columns;
+        const bool roomy = size.rows >= 16;
+        if (roomy) rows.push_back({});
+        const bool opening = !tab_.is_open() && !tab_.waiting_prompts().empty();
+        if (tab_.running() || opening) {
+            std::string text =
+                opening ? "• Opening the session" : working_text(tab_.status(), monotonic_ms());
+            rows.push_back({{one_line(text, columns), theme_.statusline, {}}});
+            if (!opening && !tab_.stopping() && display_width(text) + 26 < columns)
+                rows.back().push_back({"  esc esc to interrupt", theme_.dim, {}});
+            if (roomy) rows.push_back({});
         }
-        paint();
-        if (session_->store) (void)session_->store->close();
+        const std::vector<std::string> waiting = tab_.waiting_prompts();
+        queue_rows(waiting, columns, theme_, rows);
+
+        const int room = std::max(size.rows - static_cast<int>(rows.size()) - 3, 1);
+        if (menu_) {
+            for (Line& row : menu_->view(columns, std::min(room + 2, 18), theme_))
+                rows.push_back(std::move(row));
+            return;
+        }
+        rows.push_back(rule_row(columns, theme_));
+        Composer::View view = composer_.view(columns, std::clamp(size.rows / 3, 1, room), theme_);
+        picture.cursor = Cursor{view.cursor.column, view.cursor.row + static_cast<int>(rows.size())};
+        for (Line& row : view.rows) rows.push_back(std::move(row));
+        if (palette_.open()) {
+            rows.push_back(rule_row(columns, theme_));
+            const int left = std::max(size.rows - static_cast<int>(rows.size()) - 2, 1);
+            for (Line& row : palette_.view(columns, std::min(8, left), theme_))
+                rows.push_back(std::move(row));
+        }
+        rows.push_back(palette_.open() || !roomy ? rule_row(columns, theme_) : Line());
+        rows.push_back(footer(columns));
+    }
+
+    Line footer(int columns) const {
+        using Armed = Footer::Armed;
+        const int64_t now = monotonic_ms();
+        const ModelChoice& model = tab_.model();
+        const auto& segments = start_.settings.settings.status_line;
+        return footer_row({.armed = now < exit_armed_until_     ? Armed::exit
+                                    : now < clear_armed_until_  ? Armed::clear
+                                    : now < cancel_armed_until_ ? Armed::interrupt
+                                                                : Armed::nothing,
+                           .mode = tab_.is_open() ? tab_.mode() : start_.settings.settings.permission_mode,
+                           .model = model.model,
+                           .effort = model.effort,
+                           .fast = model.fast_mode,
+                           .ultrafast = model.ultrafast_mode,
+                           .context_percent = segments.context ? tab_.context_percent() : std::nullopt,
+                           .folder = segments.workspace ? home_as_tilde(start_.workspace) : ""},
+                          columns, theme_);
+    }
+
+    // The terminal is given back before anything can take long.
+    Result<int> end() {
+        tab_.cancel();
+        const Deadline deadline = Deadline::in_ms(kExitBudgetMs);
+        while (tab_.running() && !deadline.passed()) {
+            pollfd wait{tab_.event_fd(), POLLIN, 0};
+            ::poll(&wait, 1, deadline.poll_ms());
+            tab_.take_events();
+        }
+        card_.reset();
+        menu_.reset();
+        whole_.reset();
+        paint_last();
+        const bool ended = !tab_.running();
         screen_.reset();
+        if (failure_) return std::unexpected(*failure_);
+        if (tab_.was_used() && !tab_.session_id().empty())
+            fmt::print("\nResume this session with:\nzelk --resume {}\n", tab_.session_id());
+        std::fflush(stdout);
+        if (!ended) {
+            end_live_children();
+            ::_exit(0);
+        }
+        tab_.close();
         return 0;
     }
 
+    // Only the conversation stays on the terminal.
+    void paint_last() {
+        Picture picture;
+        picture.conversation = &tab_.transcript();
+        picture.revision = ++painted_;
+        screen_->paint(picture);
+    }
+
+    Start start_;
     std::unique_ptr<Screen> screen_;
-    std::unique_ptr<agent::AgentSession> session_;
-    TurnWorker worker_;
     Theme theme_;
-    Transcript transcript_;
-    std::optional<FullView> full_view_;
+    AgentTab tab_;
     Composer composer_;
     SlashPalette palette_;
     KeyDecoder keys_;
+    std::optional<Menu> menu_;
     std::optional<ApprovalCard> card_;
-    std::deque<UserContent> queue_;  // prompts that wait for the running turn's end
-    std::string status_;
-    agent::TurnPhase phase_{};
-    bool dirty_ = true, ending_ = false, whole_request_ = false;
+    std::optional<int> whole_request_;  // all of the card's request is shown, from that row on
+    std::optional<FullView> whole_;     // all of the conversation is
+    std::optional<Error> failure_;
+    bool dirty_ = true, ending_ = false, card_drawn_ = false, request_read_ = false;
+    bool fresh_wanted_ = false;
     uint64_t painted_ = 0;
-    int64_t started_ms_ = 0, last_escape_ms_ = 0, last_interrupt_ms_ = 0;
+    int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;
     Deadline next_tick_;
+    Jobs jobs_;  // before all that they work on goes
+    CommandRunner runner_{jobs_, *screen_, palette_};
 };
-
-Result<agent::PreparedSession> prepare(const config::LaunchOptions& launch) {
-    std::string workspace = TRY(current_folder());
-    std::optional<agent::StoredSession> stored;
-    if (launch.resume) {
-        using Target = config::ResumeTarget::Kind;
-        using Kind = sessions::SessionSelector::Kind;
-        sessions::SessionSelector selector{
-            .kind = Kind::latest_in_workspace, .workspace = workspace, .host = Surface::interactive};
-        if (launch.resume->kind == Target::session_id)
-            selector = {.kind = Kind::by_id, .id = launch.resume->text, .host = Surface::interactive};
-        stored = TRY(agent::open_stored_session(selector));
-    }
-    auto settings = TRY(
-        config::load_settings(workspace, {.ignore_provider = launch.flags.overrides.provider.has_value()}));
-    TRY(config::apply_launch_flags(launch.flags, workspace, settings.settings));
-    return agent::prepare_session(settings,
-                                  {.workspace = workspace,
-                                   .surface = Surface::interactive,
-                                   .overrides = launch.flags.overrides,
-                                   .stored = std::move(stored)},
-                                  Cancel::never());
-}
 
 }  // namespace
 
-int run_interactive(const config::LaunchOptions& launch) {
-    auto prepared = prepare(launch);
-    if (!prepared) {
-        const Error& error = prepared.error();
-        std::fprintf(stderr, "zelk: %s\n",
-                     error.text.empty() ? std::string(error.name).c_str() : error.text.c_str());
-        return 1;
-    }
-    auto screen = Screen::open(STDIN_FILENO, STDOUT_FILENO);
-    if (!screen) {
-        std::fprintf(stderr, "zelk: no terminal to work on (%s); use zelk ask\n",
-                     std::string(screen.error().name).c_str());
-        return 1;
-    }
-    App app(std::move(*screen), std::move(*prepared));
-    return app.run(launch.prompt);
+Result<int> run_interactive(const config::LaunchOptions& launch) {
+    Start start {
+        .workspace = TRY(current_folder())
+        , .settings = {}, .launch = launch
+    };
+    start.settings = TRY(config::load_settings(
+        start.workspace, {.ignore_provider = launch.flags.overrides.provider.has_value()}));
+    TRY(config::apply_launch_flags(launch.flags, start.workspace, start.settings.settings));
+    auto screen = TRY(Screen::open(STDIN_FILENO, STDOUT_FILENO));
+    return App(std::move(screen), std::move(start)).run();
 }
 
 }  // namespace zelk::tui

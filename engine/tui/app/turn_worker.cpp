@@ -52,6 +52,13 @@ std::vector<UserContent> TurnWorker::take_unread() {
     return unread;
 }
 
+std::vector<std::string> TurnWorker::waiting() const {
+    std::lock_guard lock(mutex_);
+    std::vector<std::string> texts;
+    for (const UserContent& content : steering_) texts.push_back(content.text);
+    return texts;
+}
+
 const policy::ApprovalRequest* TurnWorker::question() const {
     std::lock_guard lock(mutex_);
     return answer_ ? nullptr : question_;
@@ -86,13 +93,16 @@ agent::SteeringDecision TurnWorker::next_input(agent::StepBoundary, Deadline unt
     std::unique_lock lock(mutex_);
     (void)wait_until(lock, changed_, until, cancel_, [&] { return !steering_.empty(); });
     agent::SteeringDecision decision;
+    if (cancel_.requested()) return decision;  // what is left begins a turn of its own
     for (UserContent& content : steering_) {
+        events_.push_back(agent::SessionText{agent::SessionText::Kind::user_feedback, content.text, {}, {}});
         UserMessage message;
         message.content = std::move(content);
         message.kind = UserMessage::Kind::steering;
         decision.messages.push_back(std::move(message));
         decision.kind = agent::SteeringDecision::Kind::continue_turn;
     }
+    if (!steering_.empty()) wake();
     steering_.clear();
     return decision;
 }

@@ -28,6 +28,7 @@ public:
     // Joins the running turn at its next step; what it doesn't take any more comes back from take_unread().
     void steer(UserContent content);
     std::vector<UserContent> take_unread();
+    std::vector<std::string> waiting() const;  // their texts
 
     // The request that waits for a yes or a no; null when none does. Good until it is answered.
     const policy::ApprovalRequest* question() const;

@@ -7,11 +7,15 @@
 #include "base/text/utf8.h"
 #include "base/text/width.h"
 #include "engine/tui/render/theme.h"
+#include "engine/tui/render/wrap.h"
+#include "engine/tui/view/status_rows.h"
 
 namespace zelk::tui {
 namespace {
 
 using Choice = policy::ApprovalAnswer::Choice;
+
+constexpr size_t kLongestNote = 4096;
 
 const policy::CommandAction* command_of(const policy::Action& action) {
     return std::get_if<policy::CommandAction>(&action.detail);
@@ -28,11 +32,34 @@ std::string kind_label(const policy::Action& action) {
 }
 
 std::string question(const policy::Action& action) {
-    if (command_of(action)) return "Would you like to run the following command?";
+    if (auto* command = command_of(action)) {
+        if (command->run == policy::CommandAction::Run::monitor_scheduled && !command->every.empty())
+            return "Would you like to run the following command every " + printable(command->every) + "?";
+        return "Would you like to run the following command?";
+    }
     if (auto* change = change_of(action))
-        return change->edit ? "Would you like to make the following edit?"
-                            : "Would you like to write the following file?";
-    return "Would you like to run the following action?";
+        return change->edit ? "Would you like to edit this file?"
+                            : "Would you like to create or update this file?";
+    if (std::holds_alternative<policy::McpIdentity>(action.detail)) return "Allow this MCP tool call?";
+    return "Would you like to allow this action?";
+}
+
+std::string reason(const policy::ApprovalRequest& request) {
+    if (!request.reason.empty()) return printable(request.reason);
+    if (command_of(request.action)) return {};
+    if (change_of(request.action)) return "Reason: This action changes files in your workspace.";
+    if (std::holds_alternative<policy::McpIdentity>(request.action.detail))
+        return "Reason: This MCP tool needs approval before zelk can send the request.";
+    return "Reason: This action needs approval before zelk can continue.";
+}
+
+// The last part of a note that is being written.
+std::string end_of(std::string_view text, int columns) {
+    std::string safe = printable(text);
+    size_t from = 0;
+    while (from < safe.size() && display_width(std::string_view(safe).substr(from)) > columns)
+        from += utf8_step(safe, from).size;
+    return safe.substr(from);
 }
 
 // The text in rows of at most `columns`, broken anywhere: nothing is left out and nothing is moved.
@@ -52,38 +79,55 @@ std::vector<std::string> hard_wrap(std::string_view text, int columns) {
 
 }  // namespace
 
-ApprovalCard::ApprovalCard(const policy::ApprovalRequest& request) : request_(request) {}
+ApprovalCard::ApprovalCard(const policy::ApprovalRequest& request) : request_(request) {
+    const bool file = change_of(request.action);
+    options_.push_back({Choice::once, file ? "Apply once" : "Yes"});
+    if (!request.always_label.empty()) options_.push_back({Choice::always, printable(request.always_label)});
+    options_.push_back({Choice::deny, file ? "Don't apply" : "No"});
+}
 
-policy::ApprovalAnswer ApprovalCard::choose(int option) const {
-    Choice choice = option == 0 ? Choice::once : option == 1 ? Choice::always : Choice::deny;
-    return {choice, option == 1 ? std::string() : note_};
+policy::ApprovalAnswer ApprovalCard::choose(size_t option) const {
+    const Option& chosen = options_[option];
+    return {chosen.choice, chosen.choice == Choice::always ? std::string() : chosen.note};
 }
 
 std::optional<policy::ApprovalAnswer> ApprovalCard::key(const Key& key) {
-    const bool always = !request_.always_label.empty();
-    auto move = [&](int by) {
+    using Kind = Key::Kind;
+    auto move = [&](size_t by) {
         amending_ = false;
-        note_.clear();
-        do selected_ = (selected_ + by + 3) % 3;
-        while (selected_ == 1 && !always);
+        selected_ = (selected_ + by) % options_.size();
     };
-    if (key.kind == Key::Kind::escape) return policy::ApprovalAnswer{Choice::deny, {}};
-    if (key.kind == Key::Kind::enter) return choose(selected_);
-    if (key.kind == Key::Kind::up) move(-1);
-    if (key.kind == Key::Kind::down) move(1);
-    if (key.kind == Key::Kind::tab) {
-        if (request_.takes_note && selected_ != 1 && !amending_)
-            amending_ = true;
-        else
-            move(1);
-    }
-    if (key.kind == Key::Kind::backspace && amending_)
-        note_ = utf8_prefix(note_, note_.empty() ? 0 : note_.size() - 1);
-    if (key.kind == Key::Kind::text || key.kind == Key::Kind::paste) {
-        if (amending_)
-            note_ += key.text;
-        else if (key.text == "1" || (key.text == "2" && always) || key.text == "3")
-            return choose(key.text[0] - '1');
+    Option& option = options_[selected_];
+    switch (key.kind) {
+        case Kind::escape: return policy::ApprovalAnswer{Choice::deny, {}};
+        case Kind::enter: return choose(selected_);
+        case Kind::up: move(options_.size() - 1); break;
+        case Kind::down: move(1); break;
+        case Kind::tab:
+            if (amending_) break;
+            if (request_.takes_note && option.choice != Choice::always)
+                amending_ = true;
+            else
+                move(1);
+            break;
+        case Kind::backspace:
+            if (amending_ && !option.note.empty())
+                option.note = utf8_prefix(option.note, option.note.size() - 1);
+            break;
+        case Kind::control:
+            if (key.character == 'c') return policy::ApprovalAnswer{Choice::deny, {}};
+            if (key.character == 'u' && amending_) option.note.clear();
+            break;
+        case Kind::paste:
+        case Kind::text:
+            if (amending_) {
+                if (option.note.size() + key.text.size() <= kLongestNote) option.note += key.text;
+            } else if (key.kind == Kind::text && key.text.size() == 1 && key.text[0] > '0' &&
+                       static_cast<size_t>(key.text[0] - '1') < options_.size()) {
+                return choose(static_cast<size_t>(key.text[0] - '1'));
+            }
+            break;
+        default: break;
     }
     return std::nullopt;
 }
@@ -113,6 +157,8 @@ std::vector<Line> ApprovalCard::request_rows(int columns, const Theme& theme) co
     return rows;
 }
 
+bool ApprovalCard::hides_command() const { return cut_ && command_of(request_.action); }
+
 std::vector<Line> ApprovalCard::whole(int columns, const Theme& theme) const {
     return request_rows(columns, theme);
 }
@@ -126,38 +172,44 @@ std::vector<Line> ApprovalCard::view(int columns, int max_rows, const Theme& the
     std::string title = request_.subagent.empty()
                             ? "Permission needed · Choose one"
                             : "Subagent " + printable(request_.subagent) + " needs permission";
-    std::string label = kind_label(request_.action);
-    int gap = columns - 4 - display_width(title) - display_width(label);
+    std::string kind = kind_label(request_.action);
+    int gap = columns - 4 - display_width(title) - display_width(kind);
     Line head{{"  " + title, strong, {}}};
-    if (gap > 0) head.push_back({std::string(gap, ' ') + label, theme.statusline, {}});
+    if (gap > 0) head.push_back({std::string(gap, ' ') + kind, theme.statusline, {}});
 
-    std::vector<Line> rows{head, row("  " + question(request_.action), strong)};
-    if (!request_.reason.empty()) rows.push_back(row("  " + printable(request_.reason), theme.dim));
-    for (const std::string& note : request_.notes) rows.push_back(row("  " + printable(note), theme.warning));
+    std::vector<Line> rows{rule_row(columns, theme), head, row("  " + question(request_.action), strong)};
+    for (std::string& why : hard_wrap(reason(request_), columns - 2))
+        if (!why.empty()) rows.push_back(row("  " + why, theme.dim));
+    for (const std::string& note : request_.notes)
+        for (std::string& part : hard_wrap(note, columns - 2))
+            rows.push_back(row("  " + part, theme.warning));
 
     std::vector<Line> options;
-    std::string labels[] = {
-        "1. Yes", request_.always_label.empty() ? "" : "2. " + printable(request_.always_label), "3. No"};
-    for (int i = 0; i < 3; ++i) {
-        if (labels[i].empty()) continue;
-        if (i != selected_) {
-            options.push_back(row("    " + labels[i], theme.text));
-        } else if (amending_) {
-            Line line{{"  ❯ " + labels[i] + ", ", theme.tag, {}}};
-            if (note_.empty())
-                line.push_back(
-                    {i == 0 ? "and tell zelk what to do next" : "and tell zelk what to do differently",
-                     theme.statusline,
-                     {}});
-            else
-                line.push_back({one_line(note_, std::max(columns - 14, 4)), theme.text, {}});
-            options.push_back(std::move(line));
-        } else {
-            options.push_back(row("  ❯ " + labels[i], theme.tag));
+    for (size_t i = 0; i < options_.size(); ++i) {
+        const Option& option = options_[i];
+        const std::string label = std::to_string(i + 1) + ". " + option.label;
+        const bool selected = i == selected_;
+        Line line{{selected ? "  ❯ " : "    ", theme.tag, {}},
+                  {label, selected ? theme.tag : theme.text, {}}};
+        if (selected && amending_ && option.note.empty())
+            append(line,
+                   option.choice == Choice::once ? ", and tell zelk what to do next"
+                                                 : ", and tell zelk what to do differently",
+                   theme.statusline);
+        if (!option.note.empty()) {
+            append(line, ", ", theme.text);
+            append(line, end_of(option.note, columns - line_width(line) - 2), theme.text);
         }
+        if (selected && amending_) append(line, "▏", theme.accent);
+        options.push_back(fit_line(std::move(line), columns));
     }
-    std::string hint = "  1–3 choose now    ↑↓ options    tab amend    enter confirm    esc cancel";
-    if (display_width(hint) > columns) hint = "  enter confirm    esc cancel";
+    const bool amend = request_.takes_note && options_[selected_].choice != Choice::always;
+    const std::string digits = "1–" + std::to_string(options_.size());
+    const std::string hints[] = {
+        digits + (amend ? " choose now    ↑↓ options    tab amend    enter confirm    esc cancel"
+                        : " choose now    ↑↓ or tab options    enter confirm    esc cancel"),
+        digits + " choose now    enter confirm    esc cancel", "enter confirm    esc cancel"};
+    const std::string_view hint_views[] = {hints[0], hints[1], hints[2]};
 
     std::vector<Line> request = request_rows(columns, theme);
     size_t room = std::max(1, max_rows - static_cast<int>(rows.size() + options.size()) - 3);
@@ -171,7 +223,8 @@ std::vector<Line> ApprovalCard::view(int columns, int max_rows, const Theme& the
     rows.insert(rows.end(), request.begin(), request.end());
     rows.push_back({});
     rows.insert(rows.end(), options.begin(), options.end());
-    rows.push_back(row(hint, theme.dim));
+    rows.push_back({});
+    rows.push_back(hint_row(hint_views, columns, theme));
     return rows;
 }
 

@@ -23,16 +23,20 @@ public:
     std::vector<Line> view(int columns, int max_rows, const Theme& theme) const;
     // All of the request, for a screen of its own; worth offering when view() cut something.
     std::vector<Line> whole(int columns, const Theme& theme) const;
-    bool cut() const { return cut_; }
+    bool hides_command() const;  // view() had no room for all of it: it must be read before a yes
 
 private:
+    struct Option {
+        policy::ApprovalAnswer::Choice choice{};
+        std::string label, note{};
+    };
     std::vector<Line> request_rows(int columns, const Theme& theme) const;
-    policy::ApprovalAnswer choose(int option) const;
+    policy::ApprovalAnswer choose(size_t option) const;
 
     const policy::ApprovalRequest& request_;
-    int selected_ = 0;
+    std::vector<Option> options_;
+    size_t selected_ = 0;
     bool amending_ = false;
-    std::string note_;
     mutable bool cut_ = false;
 };
 

@@ -16,6 +16,7 @@
 #include <utility>
 
 #include "base/files/fd.h"
+#include "base/text/base64.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/tui/screen/replies.h"
@@ -183,7 +184,7 @@ struct Screen::State {
     void leave_alternate(std::string& frame);
     void end_frame(std::string frame, std::optional<Cursor> wanted);
     void clear_from(int row, std::string& frame);
-    void start_below(std::string& frame);
+    void start_below(std::string& frame, int blank_rows = 0);
 };
 
 Screen::State::~State() {
@@ -288,14 +289,12 @@ void Screen::State::find_again(std::string& frame) {
     clear_from(top, frame);
 }
 
-void Screen::State::start_below(std::string& frame) {
+void Screen::State::start_below(std::string& frame, int blank_rows) {
     int end = top;
     while (end < size.rows && places[end].row != Place::kNowhere) ++end;
-    if (end == size.rows) {
-        fmt::format_to(std::back_inserter(frame), "\x1b[{};1H\n", size.rows);
-        --end;
-    }
-    clear_from(end, frame);
+    end += blank_rows;
+    for (; end >= size.rows; --end) fmt::format_to(std::back_inserter(frame), "\x1b[{};1H\n", size.rows);
+    clear_from(end - blank_rows, frame);
     top = end;
     starts_below = true;
 }
@@ -639,6 +638,8 @@ void Screen::set_title(std::string_view title) {
     state_->send("\x1b]0;" + shown + "\x1b\\");
 }
 
+void Screen::copy(std::string_view text) { state_->send("\x1b]52;c;" + base64(text) + "\x1b\\"); }
+
 void Screen::suspend() {
     State& state = *state_;
     std::string frame;
@@ -672,7 +673,7 @@ void Screen::start_below() {
     if (!state.placed || state.starts_below) return;
     std::string frame;
     state.leave_alternate(frame);
-    state.start_below(frame);
+    state.start_below(frame, 1);
     state.send(frame);
     state.wants = true;
 }

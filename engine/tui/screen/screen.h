@@ -88,7 +88,8 @@ public:
     Result<void> write_more();  // TerminalHungUp
 
     void set_title(std::string_view title);
-    void suspend();  // Ctrl-Z: gives the terminal back, stops, takes it again
+    void copy(std::string_view text);  // to the clipboard, where the terminal lets programs do that
+    void suspend();                    // Ctrl-Z: gives the terminal back, stops, takes it again
     void repaint_all();
     // What is on the screen stays there, above what comes: for a new or another conversation.
     void start_below();

@@ -326,7 +326,11 @@ void Transcript::apply(const agent::SessionEvent& event) {
     }
 }
 
-void Transcript::add_notice(Notice notice) { state_->add(std::move(notice)); }
+void Transcript::add_notice(Notice notice) {
+    // Between two parts of an answer that streams, never within one.
+    state_->changed = std::min(state_->changed, state_->blocks.size());
+    state_->blocks.push_back({.content = std::move(notice), .rows = {}});
+}
 
 bool Transcript::tick(int64_t now_ms) {
     State& state = *state_;

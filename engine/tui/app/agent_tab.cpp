@@ -1,0 +1,139 @@
+#include "engine/tui/app/agent_tab.h"
+
+#include <poll.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/error_words.h"
+#include "base/sync/deadline.h"
+
+namespace zelk::tui {
+
+void AgentTab::open(agent::PreparedSession prepared) {
+    session_ = std::make_unique<agent::AgentSession>(std::move(prepared.session));
+    worker_ = std::make_unique<TurnWorker>(*session_);
+    session_id_ = session_->session_id;
+    provider_ = session_->provider;
+    store_ = session_->store;
+    permissions_ = session_->permissions;
+    model_ = session_->model;
+    mode_ = session_->mode;
+    used_ = !session_->history.empty();
+    context_percent_.reset();
+    transcript_.set_tools(session_->tools, session_->workspace_root);
+    if (used_) transcript_.load(session_->history);
+    const auto* last = used_ ? std::get_if<Turn>(session_->history.back().get()) : nullptr;
+    broken_off_ = prepared.loaded.broken_off && last;
+    if (broken_off_) {
+        broken_prompt_ = last->user;
+        transcript_.add_notice(
+            Notice{.tone = Notice::Tone::warning,
+                   .title = {},
+                   .text = "zelk stopped before this turn finished · enter goes on with it",
+                   .extra = {}});
+    }
+    for (const std::string& note : prepared.notes) transcript_.add_notice(note);
+    start_next();
+}
+
+void AgentTab::close() {
+    if (!worker_) return;
+    worker_->cancel();
+    while (worker_->running()) {
+        pollfd wait{worker_->event_fd(), POLLIN, 0};
+        ::poll(&wait, 1, -1);
+        for (const agent::SessionEvent& event : worker_->take_events()) take(event);
+    }
+    worker_.reset();
+    if (store_) (void)store_->close();
+}
+
+void AgentTab::take_events() {
+    if (!worker_) return;
+    const bool ran = worker_->running();
+    for (const agent::SessionEvent& event : worker_->take_events()) take(event);
+    if (ran && !worker_->running()) turn_ended();
+}
+
+void AgentTab::take(const agent::SessionEvent& event) {
+    if (auto* state = std::get_if<agent::TurnState>(&event))
+        status_.trouble = state->message.empty() ? state->short_message : state->message;
+    if (auto* phase = std::get_if<agent::TurnPhase>(&event)) status_.phase = *phase;
+    if (auto* update = std::get_if<agent::TokenUpdate>(&event)) {
+        status_.input_tokens = update->tokens.input_tokens;
+        status_.output_tokens = update->tokens.output_tokens;
+        if (update->context_tokens && update->context_window.value_or(0))
+            context_percent_ = static_cast<int>(
+                std::min<uint64_t>(*update->context_tokens * 100 / *update->context_window, 100));
+    }
+    if (auto* grant = std::get_if<policy::PermissionRule>(&event)) permissions_.grants.push_back(*grant);
+    transcript_.apply(event);
+}
+
+void AgentTab::turn_ended() {
+    status_ = {};
+    for (UserContent& unread : worker_->take_unread()) waiting_.push_back(std::move(unread));
+    start_next();
+}
+
+void AgentTab::start_next() {
+    if (waiting_.empty()) return;
+    UserContent next = std::move(waiting_.front());
+    waiting_.pop_front();
+    start(std::move(next));
+}
+
+void AgentTab::resume() {
+    start({.how = agent::PromptBegun::How::resumed, .prompt = std::move(broken_prompt_), .skills = {}});
+}
+
+void AgentTab::submit(UserContent prompt) {
+    if (!worker_)
+        waiting_.push_back(std::move(prompt));
+    else if (worker_->running())
+        worker_->steer(std::move(prompt));
+    else
+        start(std::move(prompt));
+}
+
+void AgentTab::start(UserContent prompt) { start({.how = {}, .prompt = std::move(prompt), .skills = {}}); }
+
+void AgentTab::start(agent::PromptBegun begun) {
+    session_->model = model_;
+    session_->mode = mode_;
+    if (std::exchange(forget_grants_, false)) session_->permissions.grants.clear();
+    status_ = {.started_ms = monotonic_ms(), .trouble = {}};
+    used_ = true;
+    broken_off_ = false;
+    if (auto started = worker_->start(std::move(begun)); !started)
+        transcript_.add_notice(Notice{.tone = Notice::Tone::error,
+                                      .title = {},
+                                      .text = "The turn can't start: " + error_notice(started.error().name),
+                                      .extra = {}});
+}
+
+void AgentTab::cancel() {
+    if (!running()) return;
+    status_.stopping = true;
+    worker_->cancel();
+}
+
+std::vector<std::string> AgentTab::waiting_prompts() const {
+    std::vector<std::string> texts;
+    if (worker_) texts = worker_->waiting();
+    for (const UserContent& prompt : waiting_) texts.push_back(prompt.text);
+    return texts;
+}
+
+void AgentTab::set_mode(PermissionMode mode) {
+    mode_ = mode;
+    if (worker_) worker_->set_mode(mode);
+}
+
+void AgentTab::forget_grants() {
+    permissions_.grants.clear();
+    forget_grants_ = true;
+}
+
+}  // namespace zelk::tui

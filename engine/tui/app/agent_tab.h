@@ -1,0 +1,78 @@
+#pragma once
+#include <deque>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/agent/session_setup.h"
+#include "engine/tui/app/turn_worker.h"
+#include "engine/tui/transcript/transcript.h"
+#include "engine/tui/view/status_rows.h"
+
+namespace zelk::tui {
+
+// One agent: its conversation, its session once that is open, and the turn that runs. Prompts that come
+// before the session is open wait for it.
+class AgentTab {
+public:
+    ~AgentTab() { close(); }
+
+    void open(agent::PreparedSession prepared);
+    void close();  // cancels the turn, waits for its end and gives the session back
+    bool is_open() const { return worker_ != nullptr; }
+    const std::string& session_id() const { return session_id_; }
+    bool was_used() const { return used_; }  // there is something to resume
+
+    int event_fd() const { return worker_ ? worker_->event_fd() : -1; }
+    void take_events();
+
+    void submit(UserContent prompt);                 // starts a turn, or joins the one that runs
+    bool broken_off() const { return broken_off_; }  // the last turn, by the end of its process
+    void resume();                                   // goes on with it
+    bool running() const { return worker_ && worker_->running(); }
+    bool stopping() const { return status_.stopping; }
+    void cancel();
+    const policy::ApprovalRequest* question() const { return worker_ ? worker_->question() : nullptr; }
+    void answer(policy::ApprovalAnswer answer) { worker_->answer(std::move(answer)); }
+    std::vector<std::string> waiting_prompts() const;
+
+    // From the next turn on; the mode at once.
+    const ModelChoice& model() const { return model_; }
+    void set_model(ModelChoice model) { model_ = std::move(model); }
+    PermissionMode mode() const { return mode_; }
+    void set_mode(PermissionMode mode);
+    const policy::Permissions& permissions() const { return permissions_; }  // as far as known here
+    void forget_grants();  // of the session; those of a running turn end with it
+    const std::shared_ptr<providers::Provider>& provider() const { return provider_; }
+    const std::shared_ptr<sessions::OpenSession>& store() const { return store_; }
+
+    const TurnStatus& status() const { return status_; }
+    std::optional<int> context_percent() const { return context_percent_; }
+    Transcript& transcript() { return transcript_; }
+
+private:
+    void start(agent::PromptBegun begun);
+    void start(UserContent prompt);
+    void start_next();
+    void take(const agent::SessionEvent& event);
+    void turn_ended();
+
+    Transcript transcript_;
+    std::unique_ptr<agent::AgentSession> session_;
+    std::unique_ptr<TurnWorker> worker_;
+    // Copies: the session itself belongs to the turn's thread while one runs.
+    std::string session_id_;
+    std::shared_ptr<providers::Provider> provider_;
+    std::shared_ptr<sessions::OpenSession> store_;
+    policy::Permissions permissions_;
+    std::deque<UserContent> waiting_;
+    ModelChoice model_;
+    PermissionMode mode_{};
+    TurnStatus status_;
+    std::optional<int> context_percent_;
+    UserContent broken_prompt_;
+    bool forget_grants_{}, used_{}, broken_off_{};
+};
+
+}  // namespace zelk::tui

@@ -1,0 +1,15 @@
+#pragma once
+#include <string_view>
+
+#include "base/sync/cancel.h"
+
+namespace zelk::tui {
+
+// Whether there is a desktop here whose clipboard a program can reach. Else the terminal is asked, which may
+// be at the other end of a connection.
+bool has_desktop_clipboard();
+
+// Puts the text on the desktop's clipboard; waits two seconds at most.
+bool copy_to_desktop(std::string_view text, const Cancel& cancel);
+
+}  // namespace zelk::tui

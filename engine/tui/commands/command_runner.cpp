@@ -1,0 +1,293 @@
+#include "engine/tui/commands/command_runner.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/error_words.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/fuzzy_match.h"
+#include "base/trace/trace.h"
+#include "base/version.h"
+#include "engine/config/words.h"
+#include "engine/config/write_settings.h"
+#include "engine/providers/active_settings.h"
+#include "engine/sessions/log/record.h"
+#include "engine/sessions/records/documents.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/clipboard.h"
+#include "engine/tui/app/jobs.h"
+#include "engine/tui/menus/slash_palette.h"
+
+namespace zelk::tui {
+namespace {
+
+using Tone = Notice::Tone;
+using providers::ModelInfo;
+
+void say(AgentTab& tab, Tone tone, std::string_view about, std::string text, std::string extra = {}) {
+    tab.transcript().add_notice(Notice{
+        .tone = tone, .title = std::string(about), .text = std::move(text), .extra = std::move(extra)});
+}
+
+std::string effort_label(const Effort& effort) {
+    return effort.empty() || effort == "auto" ? "default" : printable(effort);
+}
+std::string_view speed_label(const ModelChoice& choice) {
+    return choice.ultrafast_mode ? "ultrafast" : choice.fast_mode ? "fast" : "normal";
+}
+std::string_view mode_label(PermissionMode mode) {
+    return mode == PermissionMode::full_access ? "full access" : config::permission_mode_word(mode);
+}
+
+// Saves the change for later sessions. The running one has it already.
+void save(Jobs& jobs, AgentTab& tab, std::string_view about, config::UserChange change) {
+    (void)jobs.start(
+        "settings",
+        [&tab, about = std::string(about), change = std::move(change)](const Cancel&) -> Jobs::Done {
+            auto written = config::write_settings(change);
+            if (written) return {};
+            return [&tab, about, name = std::string(written.error().name)] {
+                say(tab, Tone::error, about,
+                    "active for this process but not saved to global settings (" + name + ")");
+            };
+        });
+}
+
+bool lists_models(const ProviderRef& provider) {
+    if (provider.kind != ProviderKind::connection) return true;
+    const auto settings = providers::active_settings();
+    const auto* connection = config::find_connection(settings->connections, provider.connection);
+    return connection && connection->fetch_models;
+}
+
+std::string decision_word(policy::PermissionRule::Decision decision) {
+    using Decision = policy::PermissionRule::Decision;
+    return decision == Decision::allow ? "allow" : decision == Decision::deny ? "deny" : "ask";
+}
+
+}  // namespace
+
+void CommandRunner::opened(AgentTab& tab) {
+    offer_arguments(tab);
+    const ProviderRef& ref = tab.model().provider;
+    if (loading_models_ || !models_.empty() || !tab.provider() || !lists_models(ref)) return;
+    auto started = jobs_.start(
+        "models", [this, &tab, ref, provider = tab.provider()](const Cancel& cancel) -> Jobs::Done {
+            std::vector<ModelInfo> models;
+            auto credential = providers::resolve_provider_credential(
+                ref, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, cancel);
+            if (credential && *credential) {
+                auto loaded = provider->load_models(**credential, cancel);
+                if (loaded)
+                    models = std::move(*loaded);
+                else
+                    trace("tui", "no list of models: {}", loaded.error().name);
+            }
+            return [this, &tab, models = std::move(models)] {
+                loading_models_ = false;
+                models_ = models;
+                offer_arguments(tab);
+                if (!pending_query_.empty()) model(std::exchange(pending_query_, {}), tab);
+            };
+        });
+    loading_models_ = started.has_value();
+}
+
+void CommandRunner::offer_arguments(AgentTab& tab) {
+    auto levels_of = [&](const ModelInfo& info, std::vector<PaletteWord> next) {
+        std::vector<PaletteWord> levels{{.name = "default", .detail = "as the model decides"}};
+        for (const Effort& level : info.efforts) levels.push_back({.name = level, .detail = {}});
+        for (PaletteWord& level : levels) {
+            level.current = level.name == effort_label(tab.model().effort);
+            level.next = next;
+        }
+        return levels;
+    };
+    std::vector<PaletteWord> models;
+    for (const ModelInfo& info : models_) {
+        std::vector<PaletteWord> speeds{{.name = "normal", .detail = {}}};
+        if (info.fast.value_or(false)) speeds.push_back({.name = "fast", .detail = {}});
+        if (info.ultrafast.value_or(false)) speeds.push_back({.name = "ultrafast", .detail = {}});
+        if (speeds.size() == 1) speeds.clear();
+        models.push_back({.name = info.id,
+                          .detail = info.name == info.id ? "" : info.name,
+                          .current = info.id == tab.model().model,
+                          .next = levels_of(info, std::move(speeds))});
+    }
+    if (!models.empty()) palette_.set_arguments("/model", std::move(models));
+    palette_.set_arguments("/effort", levels_of(info_of(tab.model().model, tab), {}));
+}
+
+ModelInfo CommandRunner::info_of(std::string_view model, const AgentTab& tab) const {
+    auto listed = std::ranges::find(models_, model, &ModelInfo::id);
+    if (listed != models_.end()) return *listed;
+    return tab.provider() ? tab.provider()->model_info(model) : ModelInfo{};
+}
+
+const ModelInfo* CommandRunner::find_model(std::string_view query) const {
+    const ModelInfo* best = nullptr;
+    int rank = 0;
+    for (const ModelInfo& info : models_) {
+        if (equal_ignoring_case(info.id, query)) return &info;
+        const MatchField fields[] = {{info.id}, {std::string_view(info.id).substr(info.id.rfind('/') + 1)}};
+        auto match = fuzzy_match(query, fields);
+        if (match && (!best || match->rank() > rank)) {
+            best = &info;
+            rank = match->rank();
+        }
+    }
+    return best;
+}
+
+void CommandRunner::change_model(ModelChoice choice, std::string_view what, AgentTab& tab) {
+    const ModelChoice before = tab.model();
+    tab.set_model(choice);
+    offer_arguments(tab);
+    config::UserChange change;
+    if (what == "model")
+        change.model = config::SavedModel{config::provider_word(choice.provider), choice.model};
+    if (choice.effort != before.effort) change.set("effort", choice.effort);
+    if (choice.fast_mode != before.fast_mode) change.set("fast_mode", choice.fast_mode);
+    if (choice.ultrafast_mode != before.ultrafast_mode) change.set("ultrafast_mode", choice.ultrafast_mode);
+    save(jobs_, tab, what, std::move(change));
+    auto kept = sessions::model_choice_json(choice);
+    if (tab.store() && kept && !tab.store()->set(sessions::SessionSettingKey::prefs, *kept))
+        say(tab, Tone::error, what, "failed to persist current session");
+}
+
+void CommandRunner::model(std::string_view query, AgentTab& tab) {
+    if (query.empty()) return say(tab, Tone::info, "model", tab.model().model);
+    const ModelInfo* found = find_model(query.substr(0, query.find(' ')));
+    if (!found && loading_models_) {
+        pending_query_ = query;
+        return say(tab, Tone::info, "model", "Loading the model list to find " + printable(query) + ".");
+    }
+    // "MODEL EFFORT SPEED", as the palette completes it.
+    std::vector<std::string_view> words = split(query, ' ');
+    std::erase(words, std::string_view());
+    ModelChoice choice = tab.model();
+    choice.model = found ? found->id : std::string(words[0]);
+    auto effort = config::parse_effort(words.size() > 1 ? words[1] : std::string_view(choice.effort));
+    if (!config::is_model_id(choice.model) || !effort || words.size() > 3)
+        return say(tab, Tone::error, "model", "no model is called " + printable(query));
+    choice.effort = *effort;
+    if (words.size() > 2) {
+        choice.fast_mode = equal_ignoring_case(words[2], "fast");
+        choice.ultrafast_mode = equal_ignoring_case(words[2], "ultrafast");
+    }
+    const ModelInfo info = info_of(choice.model, tab);
+    choice.fast_mode = choice.fast_mode && info.fast.value_or(false);
+    choice.ultrafast_mode = choice.ultrafast_mode && info.ultrafast.value_or(false);
+    change_model(choice, "model", tab);
+    say(tab, Tone::info, {},
+        fmt::format("{}{} (effort: {}, speed: {})", tab.running() ? "Next turn will use " : "Switched to ",
+                    choice.model, effort_label(choice.effort), speed_label(choice)));
+}
+
+void CommandRunner::effort(std::string_view word, AgentTab& tab) {
+    ModelChoice choice = tab.model();
+    const std::vector<Effort> levels = info_of(choice.model, tab).efforts;
+    std::string list = "default";
+    for (const Effort& level : levels) list += ", " + level;
+    if (word.empty())
+        return say(tab, Tone::info, "effort",
+                   fmt::format("{} for {}; levels: {}", effort_label(choice.effort), choice.model, list));
+    auto effort = config::parse_effort(word);
+    if (!effort) return say(tab, Tone::info, "effort", fmt::format("levels for {}: {}", choice.model, list));
+    // A model that nobody describes is asked for whatever was typed.
+    if (*effort != "auto" && !levels.empty() && std::ranges::find(levels, *effort) == levels.end())
+        return say(tab, Tone::info, "effort",
+                   fmt::format("{} is not available for {}; levels: {}", *effort, choice.model, list));
+    choice.effort = *effort;
+    change_model(choice, "effort", tab);
+    say(tab, Tone::info, {},
+        fmt::format("{}{} for {}",
+                    tab.running() ? "Next turn will use reasoning effort " : "Reasoning effort set to ",
+                    effort_label(choice.effort), choice.model));
+}
+
+void CommandRunner::permissions(std::string_view word, AgentTab& tab) {
+    if (word.empty()) {
+        std::string rules;
+        auto add = [&](std::string_view kind, const std::vector<policy::PermissionRule>& list) {
+            for (const policy::PermissionRule& rule : list)
+                rules +=
+                    fmt::format("{} {} {} {}\n", kind, decision_word(rule.decision), rule.tool, rule.value);
+        };
+        add("settings:", tab.permissions().rules);
+        add("this session:", tab.permissions().grants);
+        if (rules.empty()) rules = "no rules of your own\n";
+        return say(tab, Tone::info, "permissions", "mode " + std::string(mode_label(tab.mode())),
+                   rules + "/permissions ask, auto or full-access changes the mode");
+    }
+    const bool reset = equal_ignoring_case(word, "reset");
+    auto mode = reset ? PermissionMode::ask : config::parse_permission_mode(word);
+    if (!mode) return say(tab, Tone::error, {}, "usage: /permissions [ask|auto|full-access|reset]");
+    tab.set_mode(*mode);
+    if (reset) tab.forget_grants();
+    save(jobs_, tab, "permission-mode",
+         config::UserChange().set("permission_mode", config::permission_mode_word(*mode)));
+    if (reset) return say(tab, Tone::info, "permissions", "reset to ask, session grants cleared");
+    say(tab, *mode == PermissionMode::full_access ? Tone::warning : Tone::info, "permissions",
+        "mode set to " + std::string(mode_label(*mode)));
+}
+
+void CommandRunner::status(AgentTab& tab) {
+    const ModelChoice& model = tab.model();
+    std::string facts = fmt::format(
+        "provider     {}\nmodel        {}\neffort       {}\nspeed        {}\npermissions  {}\nfolder       "
+        "{}\n"
+        "session      {}",
+        config::provider_word(model.provider), model.model, effort_label(model.effort), speed_label(model),
+        mode_label(tab.mode()), tab.permissions().folders.empty() ? "" : tab.permissions().folders.front(),
+        tab.session_id());
+    if (auto percent = tab.context_percent()) facts += fmt::format("\ncontext      {}% used", *percent);
+    say(tab, Tone::info, {}, "zelk " ZELK_VERSION, std::move(facts));
+}
+
+void CommandRunner::copy(std::string text) {
+    if (!has_desktop_clipboard()) return screen_.copy(text);
+    (void)jobs_.start("clipboard", [this, text = std::move(text)](const Cancel& cancel) -> Jobs::Done {
+        if (copy_to_desktop(text, cancel)) return {};
+        return [this, text] { screen_.copy(text); };  // many terminals can do it too
+    });
+}
+
+bool CommandRunner::run(const CommandLine& command, AgentTab& tab) {
+    switch (command.command->id) {
+        case Command::quit:
+        case Command::new_:
+        case Command::help: return false;
+        case Command::version: say(tab, Tone::info, "version", ZELK_VERSION); return true;
+        case Command::copy: {
+            std::string answer = tab.transcript().last_answer();
+            if (answer.empty())
+                say(tab, Tone::info, "clipboard", "No assistant reply to copy.");
+            else if (!command.argument.empty() && command.argument != "all")
+                say(tab, Tone::error, "clipboard",
+                    "Copy target not found. Type /copy followed by a space to see targets.");
+            else {
+                copy(std::move(answer));
+                say(tab, Tone::info, "clipboard", "Copied to clipboard.");
+            }
+            return true;
+        }
+        default: break;
+    }
+    if (!tab.is_open()) {
+        say(tab, Tone::info, {}, "The session is still opening.");
+        return true;
+    }
+    switch (command.command->id) {
+        case Command::model: model(command.argument, tab); break;
+        case Command::effort: effort(command.argument, tab); break;
+        case Command::permissions: permissions(command.argument, tab); break;
+        case Command::status: status(tab); break;
+        default: break;
+    }
+    return true;
+}
+
+}  // namespace zelk::tui

@@ -1,0 +1,48 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/providers/provider.h"
+#include "engine/tui/commands/command_table.h"
+#include "engine/tui/menus/list_view.h"
+
+namespace zelk::tui {
+
+class AgentTab;
+class Jobs;
+class Screen;
+class SlashPalette;
+
+// Carries out the commands that show or change something of one agent, and keeps what they offer: the
+// provider's models and the model's efforts.
+class CommandRunner {
+public:
+    CommandRunner(Jobs& jobs, Screen& screen, SlashPalette& palette)
+        : jobs_(jobs), screen_(screen), palette_(palette) {}
+
+    // False for commands about the program itself: quit, new and help.
+    bool run(const CommandLine& command, AgentTab& tab);
+
+    void opened(AgentTab& tab);   // its session: asks for the models
+    void copy(std::string text);  // to the clipboard
+
+private:
+    void model(std::string_view query, AgentTab& tab);
+    void effort(std::string_view word, AgentTab& tab);
+    void permissions(std::string_view word, AgentTab& tab);
+    void status(AgentTab& tab);
+    void change_model(ModelChoice choice, std::string_view what, AgentTab& tab);
+    void offer_arguments(AgentTab& tab);
+    const providers::ModelInfo* find_model(std::string_view query) const;
+    providers::ModelInfo info_of(std::string_view model, const AgentTab& tab) const;
+
+    Jobs& jobs_;
+    Screen& screen_;
+    SlashPalette& palette_;
+    std::vector<providers::ModelInfo> models_;
+    bool loading_models_{};
+    std::string pending_query_;  // of /model, until the models are known
+};
+
+}  // namespace zelk::tui

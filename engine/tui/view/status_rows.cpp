@@ -1,0 +1,105 @@
+#include "engine/tui/view/status_rows.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text/display.h"
+#include "engine/agent/retry/status_line.h"
+#include "engine/tui/render/theme.h"
+#include "engine/tui/render/wrap.h"
+
+namespace zelk::tui {
+namespace {
+
+constexpr size_t kMostPrompts = 3;
+constexpr std::string_view kDot = " · ";
+
+void add_prompt(std::string_view prompt, size_t most, int columns, const Theme& theme,
+                std::vector<Line>& rows) {
+    const Line rail{{"┋ ", theme.dim, {}}};
+    std::vector<Line> wrapped;
+    wrap({{printable(prompt, Keep::lines_and_tabs), theme.dim, {}}},
+         {.columns = columns, .first = rail, .rest = rail}, wrapped);
+    if (wrapped.size() > most) {
+        wrapped.resize(most);
+        Line& last = wrapped.back();
+        append(last, "…", theme.dim);
+        if (line_width(last) > columns) last = fit_line(std::move(last), columns);
+    }
+    rows.insert(rows.end(), std::make_move_iterator(wrapped.begin()), std::make_move_iterator(wrapped.end()));
+}
+
+}  // namespace
+
+std::string short_count(uint64_t count) {
+    if (count < 1000) return std::to_string(count);
+    if (count < 10000 && count % 1000 >= 100) return fmt::format("{}.{}k", count / 1000, count % 1000 / 100);
+    return fmt::format("{}k", count / 1000);
+}
+
+std::string working_text(const TurnStatus& status, int64_t now_ms) {
+    constexpr std::string_view kPhases[] = {"Working", "Thinking", "Generating", "Running"};
+    if (!status.stopping && !status.trouble.empty()) return "• " + status.trouble;
+    const uint64_t seconds = static_cast<uint64_t>(std::max<int64_t>(now_ms - status.started_ms, 0)) / 1000;
+    std::string text =
+        fmt::format("• {} ({})", status.stopping ? "Stopping" : kPhases[static_cast<int>(status.phase)],
+                    agent::wait_duration(seconds));
+    if (status.input_tokens || status.output_tokens)
+        text +=
+            fmt::format(" (↑{} ↓{})", short_count(status.input_tokens), short_count(status.output_tokens));
+    return text;
+}
+
+void queue_rows(std::span<const std::string> prompts, int columns, const Theme& theme,
+                std::vector<Line>& rows) {
+    if (prompts.empty()) return;
+    const size_t hidden = prompts.size() - std::min(prompts.size(), kMostPrompts);
+    if (hidden) add_prompt(fmt::format("… {} more queued", hidden), 1, columns, theme, rows);
+    for (const std::string& prompt : prompts.subspan(hidden)) add_prompt(prompt, 2, columns, theme, rows);
+}
+
+Line hint_row(std::span<const std::string_view> hints, int columns, const Theme& theme) {
+    auto fits = [&](std::string_view hint) { return display_width(hint) + 2 <= columns; };
+    auto hint = std::ranges::find_if(hints, fits);
+    return {
+        {one_line("  " + std::string(hint == hints.end() ? hints.back() : *hint), columns), theme.dim, {}}};
+}
+
+Line rule_row(int columns, const Theme& theme) {
+    std::string rule;
+    for (int i = 0; i < columns; ++i) rule += "─";
+    return {{std::move(rule), theme.rule, {}}};
+}
+
+Line footer_row(const Footer& footer, int columns, const Theme& theme) {
+    using Armed = Footer::Armed;
+    constexpr std::string_view kModes[] = {"ask", "auto", "full access"};
+    Line left{{"  ", theme.dim, {}}};
+    if (footer.armed == Armed::exit) {
+        append(left, "press ctrl+c again to exit", theme.statusline);
+        return fit_line(std::move(left), columns);
+    }
+    append(left, kModes[static_cast<int>(footer.mode)],
+           footer.mode == PermissionMode::ask ? theme.dim : theme.permission_auto);
+    std::string status;
+    if (!footer.model.empty()) status += std::string(kDot) + printable(footer.model);
+    if (!footer.effort.empty() && footer.effort != "auto") status += " " + printable(footer.effort);
+    if (footer.ultrafast || footer.fast) status += footer.ultrafast ? " ultrafast" : " fast";
+    if (footer.context_percent) status += fmt::format("{}{}% context", kDot, *footer.context_percent);
+    append(left, status, theme.dim);
+
+    const bool prompt = footer.armed != Armed::nothing;
+    const std::string right = footer.armed == Armed::clear       ? "esc again to clear"
+                              : footer.armed == Armed::interrupt ? "esc again to interrupt"
+                                                                 : printable(footer.folder);
+    const int room = columns - display_width(right) - 1;  // the last column stays free
+    if (right.empty() || room < 10 || (!prompt && line_width(left) >= room))
+        return fit_line(std::move(left), columns);
+    if (line_width(left) >= room) left = fit_line(std::move(left), room - 1);
+    append(left, std::string(static_cast<size_t>(room - line_width(left)), ' '), {});
+    append(left, right, prompt ? theme.statusline : theme.dim);
+    return left;
+}
+
+}  // namespace zelk::tui

@@ -1,0 +1,49 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/agent/events.h"
+#include "engine/tui/render/line.h"
+
+namespace zelk::tui {
+
+struct Theme;
+
+// What the turn does now, for the line above the composer.
+struct TurnStatus {
+    agent::TurnPhase phase{};
+    int64_t started_ms{};
+    uint64_t input_tokens{}, output_tokens{};
+    std::string trouble;  // with the model, in place of the phase
+    bool stopping{};
+};
+// "• Thinking (12s) (↑12k ↓999)"
+std::string working_text(const TurnStatus& status, int64_t now_ms);
+
+// The prompts that wait for the turn: the last three, in two rows each at most.
+void queue_rows(std::span<const std::string> prompts, int columns, const Theme& theme,
+                std::vector<Line>& rows);
+
+// The last row of the screen.
+struct Footer {
+    enum class Armed { nothing, exit, clear, interrupt } armed{};  // what a second key does
+    PermissionMode mode{};
+    std::string model;  // empty: not known yet
+    Effort effort;
+    bool fast{}, ultrafast{};
+    std::optional<int> context_percent;
+    std::string folder;
+};
+Line footer_row(const Footer& footer, int columns, const Theme& theme);
+
+// The longest of the hints that fits, in a row.
+Line hint_row(std::span<const std::string_view> hints, int columns, const Theme& theme);
+Line rule_row(int columns, const Theme& theme);
+
+std::string short_count(uint64_t count);  // "1.9k"
+
+}  // namespace zelk::tui
