@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <cstdlib>
 
 #include "tests/model_server/model_server.h"
@@ -52,6 +53,77 @@ TEST_F(Interactive, AnswersAsksForPermissionAndGoesOnLater) {
 
     auto again = start({"--resume", "last"});
     EXPECT_TRUE(again->shows("It is there.")) << again->screen();
+}
+
+TEST_F(Interactive, StopsACallThatWasRefusedOrInterrupted) {
+    auto zelk = start();
+    model.add({.calls = {{"shell", R"({"command":"touch refused"})"}}});
+    model.add({.text = "As you wish."});
+    zelk->type("make it\r");
+    ASSERT_TRUE(zelk->shows("Permission needed")) << zelk->screen();
+    zelk->type("\x1b[B\x1b[B\tleave it\r");  // down to "No", with a word for the model
+    EXPECT_TRUE(zelk->shows("As you wish.")) << zelk->screen();
+    EXPECT_NE(::access((home / "refused").c_str(), F_OK), 0);
+    EXPECT_EQ(model.requests().back().prompt.find("touch"), std::string::npos);
+
+    model.add({.calls = {{"shell", R"({"command":"sleep 60"})"}}});
+    zelk->type("wait\r");
+    ASSERT_TRUE(zelk->shows("$ sleep 60")) << zelk->screen();
+    zelk->type("1");
+    ASSERT_TRUE(zelk->shows("• Running")) << zelk->screen();
+    model.add({.text = "Next in line."});
+    zelk->type("then this\r");
+    EXPECT_TRUE(zelk->shows("┋ then this")) << zelk->screen();
+    zelk->type("\x1b");
+    EXPECT_TRUE(zelk->shows("esc again to interrupt")) << zelk->screen();
+    zelk->type("\x1b");
+    EXPECT_TRUE(zelk->shows("Next in line.")) << zelk->screen();
+}
+
+TEST_F(Interactive, NeverHidesPartOfACommand) {
+    auto zelk = start();
+    std::string lines;
+    for (int i = 0; i < 40; ++i) lines += "\\necho line" + std::to_string(i);
+    model.add({.calls = {{"shell", R"({"command":"echo 1. Yes)" + lines + R"("})"}}});
+    model.add({.text = "Fine."});
+    zelk->type("go\r");
+    ASSERT_TRUE(zelk->shows("esc back to the choices")) << zelk->screen();  // read first
+    EXPECT_TRUE(zelk->shows("$ echo 1. Yes"));
+    zelk->type("1");  // no answer yet
+    zelk->type("\x1b");
+    ASSERT_TRUE(zelk->shows("more lines · ctrl+o shows all")) << zelk->screen();
+    zelk->type("3");
+    EXPECT_TRUE(zelk->shows("Fine.")) << zelk->screen();
+}
+
+TEST_F(Interactive, CommandsChangeTheSession) {
+    auto zelk = start();
+    for (auto& [line, shown] : std::initializer_list<std::pair<std::string, std::string>>{
+             {"/model other", "Switched to other (effort: default, speed: normal)"},
+             {"/effort high", "Reasoning effort set to high for other"},
+             {"/permissions full-access", "permissions: mode set to full access"},
+             {"/status", "permissions  full access"},
+             {"/hlep", "Unknown command. Try /help."}}) {
+        zelk->type("\x15" + line + "\r");
+        EXPECT_TRUE(zelk->shows(shown)) << zelk->screen();
+    }
+    model.add({.text = "Hi."});
+    zelk->type("\x15hello\r");
+    EXPECT_TRUE(zelk->shows("Hi."));
+    EXPECT_EQ(model.requests().back().model, "other");
+    zelk->type("/new\r");
+    EXPECT_TRUE(zelk->shows("a new one begins")) << zelk->screen();
+}
+
+TEST_F(Interactive, LeavesTheTerminalAsItWas) {
+    auto zelk = start();
+    zelk->resize(120, 40);
+    model.add({.text = "Wide."});
+    zelk->type("hello\r");
+    EXPECT_TRUE(zelk->shows("Wide.")) << zelk->screen();
+    zelk->signal(SIGTERM);
+    EXPECT_EQ(zelk->wait_for_end(), 128 + SIGTERM);
+    EXPECT_TRUE(zelk->as_before());
 }
 
 }  // namespace

@@ -90,7 +90,8 @@ public:
         open(false);
         lay_out();
         while (!ending_) {
-            if (dirty_ || screen_->wants_paint()) paint();
+            if (screen_->wants_paint()) lay_out();
+            if (dirty_) paint();
             if (!wait()) break;
         }
         return end();
@@ -123,6 +124,8 @@ private:
     }
 
     void lay_out() {
+        // The terminal's own colours may have changed.
+        theme_ = find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background());
         tab_.transcript().set_layout(screen_->size().columns, theme_);
         card_drawn_ = false;
         dirty_ = true;
@@ -198,7 +201,7 @@ private:
     void take(const Key& key) {
         dirty_ = true;
         if (whole_) {
-            if (!whole_->key(key)) whole_.reset();
+            if (key.is(Key::Kind::control, 'c') || !whole_->key(key)) whole_.reset();
             return;
         }
         if (card_) return take_for_card(key);

@@ -91,7 +91,7 @@ public:
     void copy(std::string_view text);  // to the clipboard, where the terminal lets programs do that
     void suspend();                    // Ctrl-Z: gives the terminal back, stops, takes it again
     void repaint_all();
-    // What is on the screen stays there, above what comes: for a new or another conversation.
+    // What is on the screen stays there, above what comes and a blank row: for a new or another conversation.
     void start_below();
 
 private:

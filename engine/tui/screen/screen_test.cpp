@@ -224,7 +224,7 @@ TEST_F(ScreenTest, ANewConversationBeginsBelow) {
     rows.rows = lines({"new"});
     ++rows.made;
     paint(lines({">"}));
-    EXPECT_EQ(shown(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 4) + "new\n>\n");
+    EXPECT_EQ(shown(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 4) + "\nnew\n>");
 }
 
 TEST(Screen, WaitsForNoAnswerThatDoesntCome) {
