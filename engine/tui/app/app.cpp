@@ -313,7 +313,8 @@ private:
             return tick();
         }
         if (auto command = parse_command(line)) {
-            composer_.set_text("");
+            composer_.set_text(line);
+            composer_.take();  // up brings commands back too
             palette_.update(composer_);
             return carry_out(*command);
         }
