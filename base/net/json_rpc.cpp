@@ -18,8 +18,8 @@ constexpr size_t kReadBytes = 64 << 10;
 void add_json(std::string& out, std::string_view json) {
     size_t start = out.size();
     out += json;
-    for (size_t at = start; at < out.size(); ++at)
-        out[at] = out[at] == '\n' || out[at] == '\r' ? ' ' : out[at];
+    for (char feed : {'\n', '\r'})
+        for (size_t at = start; (at = out.find(feed, at)) != out.npos;) out[at] = ' ';
 }
 
 void add_id(std::string& out, const Id& id) {

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/process/heap.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
@@ -70,6 +71,7 @@ Result<StoredHistory> load_history(SessionStore& store, std::string_view id, con
         history.entries.push_back(std::make_shared<const HistoryEntry>(std::move(summary)));
     }
 
+    HeapGrowth growth(3 * (log.end - start));  // outputs are kept whole and as previews
     LogReader lines(log.file.get(), start, log.end);
     auto take = [&](StoredEntry stored) -> Result<void> {
         auto* turn = std::get_if<Turn>(&stored.entry);

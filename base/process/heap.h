@@ -1,0 +1,19 @@
+#pragma once
+#include <cstddef>
+
+namespace zelk {
+
+// While it lives, many small values of about so many bytes in all are made. The heap takes them from large
+// pages: the first touch of a page costs more than filling it. What isn't used costs no memory.
+class HeapGrowth {
+public:
+    explicit HeapGrowth(size_t bytes);
+    ~HeapGrowth();
+    HeapGrowth(const HeapGrowth&) = delete;
+    HeapGrowth& operator=(const HeapGrowth&) = delete;
+
+private:
+    bool large_;
+};
+
+}  // namespace zelk
