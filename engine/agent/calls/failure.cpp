@@ -7,6 +7,7 @@
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "engine/policy/outcomes.h"
+#include "engine/policy/redaction/secrets.h"
 
 namespace zelk::agent {
 namespace {
@@ -100,7 +101,9 @@ std::string refusal_text(std::string_view tool, const policy::Verdict& verdict) 
     json::Writer json(text);
     json.begin_object().key("error").begin_object();
     json.member("type", words.held ? "tool_review_held" : "tool_permission_denied");
-    json.member("tool_name", tool).member("message", words.message).member("reason", words.reason);
+    json.member("tool_name", policy::redact_secrets(tool))
+        .member("message", policy::redact_secrets(words.message))
+        .member("reason", words.reason);
     if (words.held && verdict.review) json.member("review_cause", policy::review_code_word(*verdict.review));
     json.member(words.held ? "held" : "denied", true);
     json.member("suggestion", words.suggestion).end_object().end_object();
