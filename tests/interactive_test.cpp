@@ -113,6 +113,15 @@ TEST_F(Interactive, CommandsChangeTheSession) {
     EXPECT_EQ(model.requests().back().model, "other");
     zelk->type("/new\r");
     EXPECT_TRUE(zelk->shows("a new one begins")) << zelk->screen();
+
+    zelk->type("/resume\r");
+    EXPECT_TRUE(zelk->shows("Sessions · Current workspace")) << zelk->screen();
+    zelk->type("\r");
+    EXPECT_TRUE(zelk->wait_for([&] { return zelk->screen().find("Sessions ·") == std::string::npos; }));
+    model.add({.text = "Back."});
+    zelk->type("go on\r");
+    EXPECT_TRUE(zelk->shows("Back.")) << zelk->screen();
+    EXPECT_NE(model.requests().back().http.body.find("Hi."), std::string::npos);
 }
 
 TEST_F(Interactive, LeavesTheTerminalAsItWas) {

@@ -29,4 +29,6 @@ bool is_date(int year, int month, int day);
 // The `Date` header of HTTP: "Thu, 31 Dec 2026 08:05:00 GMT", exactly. Milliseconds of the wall clock.
 std::optional<int64_t> from_http_date(std::string_view text);
 
+std::string time_ago(int64_t then_ms, int64_t now_ms);  // "5m ago", or the date after a week
+
 }  // namespace zelk

@@ -125,4 +125,10 @@ std::string escape_markup(std::string_view text) {
     return out;
 }
 
+std::string display_path(std::string_view path, std::string_view home) {
+    if (!home.empty() && path.starts_with(home) && (path.size() == home.size() || path[home.size()] == '/'))
+        return "~" + printable(path.substr(home.size()));
+    return printable(path);
+}
+
 }  // namespace zelk

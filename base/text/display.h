@@ -44,4 +44,6 @@ std::string escape_markup(std::string_view text);
 // base/text/width.h has the steps, and the cuts by width.
 int display_width(std::string_view text);
 
+std::string display_path(std::string_view path, std::string_view home);  // "~/src/app"
+
 }  // namespace zelk

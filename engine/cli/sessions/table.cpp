@@ -98,22 +98,4 @@ std::string hint_line(const ListingTerminal& terminal, std::string_view label, s
     return styled(terminal, TextStyle::dim, fmt::format("{:<18}{}", label, command)) + "\n";
 }
 
-std::string time_ago(int64_t then_ms, int64_t now_ms) {
-    constexpr int64_t kMinute = 60'000, kHour = 60 * kMinute, kDay = 24 * kHour;
-    int64_t age = 0;
-    if (__builtin_sub_overflow(now_ms, then_ms, &age)) age = now_ms > then_ms ? INT64_MAX : INT64_MIN;
-    if (age < kMinute) return "just now";
-    if (age < kHour) return fmt::format("{}m ago", age / kMinute);
-    if (age < kDay) return fmt::format("{}h ago", age / kHour);
-    if (age < 7 * kDay) return fmt::format("{}d ago", age / kDay);
-    auto date = local_time(then_ms);
-    return date ? fmt::format("{:04}-{:02}-{:02}", date->year, date->month, date->day) : "unknown";
-}
-
-std::string display_path(std::string_view path, std::string_view home) {
-    if (!home.empty() && path.starts_with(home) && (path.size() == home.size() || path[home.size()] == '/'))
-        return "~" + printable(path.substr(home.size()));
-    return printable(path);
-}
-
 }  // namespace zelk::cli

@@ -5,6 +5,9 @@
 #include <string_view>
 #include <vector>
 
+#include "base/sync/date.h"
+#include "base/text/display.h"
+
 namespace zelk::cli {
 
 // What the session lists are printed with: columns that fit the terminal, and a little colour.
@@ -37,8 +40,5 @@ std::string table(const ListingTerminal& terminal, const std::vector<TableColumn
                   const std::vector<TableRow>& rows);
 
 std::string hint_line(const ListingTerminal& terminal, std::string_view label, std::string_view command);
-
-std::string time_ago(int64_t then_ms, int64_t now_ms);                   // "5m ago", or the date after a week
-std::string display_path(std::string_view path, std::string_view home);  // "~/src/app"
 
 }  // namespace zelk::cli

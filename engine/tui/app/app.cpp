@@ -10,13 +10,16 @@
 #include <optional>
 #include <utility>
 
+#include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
 #include "base/process/live_children.h"
+#include "base/sync/date.h"
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
 #include "base/version.h"
 #include "engine/agent/session_setup.h"
+#include "engine/sessions/list/pages.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/jobs.h"
 #include "engine/tui/cards/approval_card.h"
@@ -39,32 +42,31 @@ constexpr int64_t kExitBudgetMs = 1250;    // for the running turn to end
 
 std::string_view file_name(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
-std::string home_as_tilde(const std::string& folder) {
-    const std::string home = home_folder();
-    if (home.size() < 2 || !folder.starts_with(home)) return folder;
-    return folder.size() == home.size() || folder[home.size()] == '/' ? "~" + folder.substr(home.size())
-                                                                      : folder;
-}
-
 struct Start {
     std::string workspace;
     config::LoadedSettings settings;
     config::LaunchOptions launch;
 };
 
-Result<agent::PreparedSession> open_session(const Start& start, bool fresh, const Cancel& cancel) {
+using Selector = sessions::SessionSelector;
+
+// What the command line asked for; nothing for a new session.
+std::optional<Selector> selector_of(const Start& start) {
+    using Target = config::ResumeTarget::Kind;
+    if (!start.launch.resume) return std::nullopt;
+    const config::ResumeTarget& target = *start.launch.resume;
+    if (target.kind == Target::session_id)
+        return Selector{.kind = Selector::Kind::by_id, .id = target.text, .host = Surface::interactive};
+    return Selector{.kind = target.kind == Target::continue_latest ? Selector::Kind::continue_last
+                                                                   : Selector::Kind::latest_in_workspace,
+                    .workspace = start.workspace,
+                    .host = Surface::interactive};
+}
+
+Result<agent::PreparedSession> open_session(const Start& start, const std::optional<Selector>& saved,
+                                            const Cancel& cancel) {
     std::optional<agent::StoredSession> stored;
-    if (start.launch.resume && !fresh) {
-        using Target = config::ResumeTarget::Kind;
-        using Kind = sessions::SessionSelector::Kind;
-        const config::ResumeTarget& target = *start.launch.resume;
-        sessions::SessionSelector selector{
-            .kind = Kind::latest_in_workspace, .workspace = start.workspace, .host = Surface::interactive};
-        if (target.kind == Target::continue_latest) selector.kind = Kind::continue_last;
-        if (target.kind == Target::session_id)
-            selector = {.kind = Kind::by_id, .id = target.text, .host = Surface::interactive};
-        stored = TRY(agent::open_stored_session(selector));
-    }
+    if (saved) stored = TRY(agent::open_stored_session(*saved));
     return agent::prepare_session(start.settings,
                                   {.workspace = start.workspace,
                                    .surface = Surface::interactive,
@@ -87,7 +89,10 @@ public:
 
     Result<int> run() {
         if (start_.launch.prompt) tab_.submit({.text = *start_.launch.prompt, .work_id = {}, .images = {}});
-        open(false);
+        if (start_.launch.resume && start_.launch.resume->kind == config::ResumeTarget::Kind::picker)
+            choose_session();
+        else
+            open(selector_of(start_));
         lay_out();
         while (!ending_) {
             if (screen_->wants_paint()) lay_out();
@@ -139,44 +144,86 @@ private:
         dirty_ = true;
     }
 
-    // The session, made ready beside the loop: a new one, or as the command line said.
-    void open(bool fresh) {
-        auto started = jobs_.start("open", [this, fresh](const Cancel& cancel) -> Jobs::Done {
+    // Makes a session ready beside the loop: a saved one, or a new one. The one that shows stays until then.
+    void open(std::optional<Selector> saved) {
+        opening_ = true;
+        auto started = jobs_.start("open", [this, saved](const Cancel& cancel) -> Jobs::Done {
             auto prepared =
-                std::make_shared<Result<agent::PreparedSession>>(open_session(start_, fresh, cancel));
-            return [this, fresh, prepared] { opened(std::move(*prepared), fresh); };
+                std::make_shared<Result<agent::PreparedSession>>(open_session(start_, saved, cancel));
+            return [this, fresh = !saved, prepared] { opened(std::move(*prepared), fresh); };
         });
         if (!started) fail_with(started.error());
     }
 
     void opened(Result<agent::PreparedSession> prepared, bool fresh) {
+        opening_ = false;
         if (!prepared) return fail_with(prepared.error());
-        if (fresh) {  // as the one before it had been set
-            prepared->session.model = tab_.model();
-            prepared->session.provider = tab_.provider();
+        if (tab_.is_open()) {
+            if (fresh) {  // as it was chosen for the one before
+                prepared->session.model = tab_.model();
+                prepared->session.provider = tab_.provider();
+            }
             prepared->session.mode = tab_.mode();
+            tab_.close();
+            screen_->start_below();
+            tab_.transcript().clear();
+            card_.reset();
+            if (fresh)
+                tab_.transcript().add_notice(Notice{
+                    .tone = Notice::Tone::info, .title = "session", .text = "a new one begins", .extra = {}});
         }
         if (composer_.empty())
             for (const UserContent& input : prepared->loaded.open_inputs) composer_.insert(input.text);
         tab_.open(std::move(*prepared));
+        for (UserContent& prompt : std::exchange(for_next_session_, {})) tab_.submit(std::move(prompt));
         runner_.opened(tab_);
         take_events();
     }
 
+    // A session that shows already stays when another one can't be had.
     void fail_with(const Error& error) {
+        opening_ = false;
+        if (tab_.is_open()) {
+            for (const UserContent& prompt : std::exchange(for_next_session_, {}))
+                composer_.insert(prompt.text);
+            const std::string_view text = error == "SessionBusy"
+                                              ? "This session is open in another zelk. Close it there first."
+                                              : "Unable to resume this session.";
+            return tab_.transcript().add_notice(Notice{.tone = Notice::Tone::error,
+                                                       .title = "session",
+                                                       .text = std::string(text),
+                                                       .extra = error_notice(error.name)});
+        }
         failure_ = error;
         ending_ = true;
     }
 
-    void new_session() {
-        if (!tab_.is_open()) return;
-        tab_.close();
-        screen_->start_below();
-        tab_.transcript().clear();
-        tab_.transcript().add_notice(
-            Notice{.tone = Notice::Tone::info, .title = "session", .text = "a new one begins", .extra = {}});
-        card_.reset();
-        open(true);
+    // The saved sessions of this folder, to go on with one.
+    void choose_session() {
+        auto started = jobs_.start("sessions", [this](const Cancel&) -> Jobs::Done {
+            auto page = sessions::list_sessions_page(*sessions::SessionStore::of_home(), start_.workspace,
+                                                     std::nullopt, 100);
+            std::vector<ListView::Item> items;
+            if (page)
+                for (const sessions::CatalogEntry& entry : page->entries) {
+                    const std::string& title = entry.title.empty() ? entry.preview : entry.title;
+                    items.push_back({title.empty() ? "Untitled session" : one_line(title, 60),
+                                     time_ago(entry.updated_at_ms, wall_ms()),
+                                     {entry.id}});
+                }
+            return [this, items = std::move(items)] { offer_sessions(items); };
+        });
+        if (!started) fail_with(started.error());
+    }
+
+    void offer_sessions(const std::vector<ListView::Item>& items) {
+        menu_.emplace(
+            "Sessions · Current workspace", ListView(items, "No sessions found."),
+            [this](const ListView::Item& item) {
+                const std::string& id = item.aliases.front();
+                if (tab_.is_open() && id == tab_.session_id()) return;
+                open(Selector{.kind = Selector::Kind::by_id, .id = id, .host = Surface::interactive});
+            });
     }
 
     void take_events() {
@@ -192,7 +239,7 @@ private:
         }
         if (fresh_wanted_ && !tab_.running()) {
             fresh_wanted_ = false;
-            new_session();
+            open(std::nullopt);
         }
         tick();
     }
@@ -216,6 +263,7 @@ private:
             auto chosen = menu_->take_choice();
             menu_.reset();
             if (chosen) chosen();
+            if (!tab_.is_open() && !opening_) open(std::nullopt);  // none was chosen at the start
             return;
         }
         if (palette_.key(key, composer_)) return;
@@ -278,7 +326,11 @@ private:
             return;
         }
         if (tab_.running() && !tab_.stopping()) return tab_.cancel();
-        if (menu_) return menu_.reset();
+        if (menu_) {
+            menu_.reset();
+            if (!tab_.is_open() && !opening_) open(std::nullopt);
+            return;
+        }
         if (!composer_.empty()) {
             composer_.set_text("");
             palette_.update(composer_);
@@ -321,7 +373,10 @@ private:
         // "/etc/hosts is missing" is a prompt, "/hlep" is not.
         const bool one_word = line.starts_with('/') && line.find_first_of("/ \t\n", 1) == std::string::npos;
         if (one_word) return tab_.transcript().add_notice(command_error(std::string(kUnknownCommand)));
-        tab_.submit(composer_.take());
+        if (opening_ && tab_.is_open())
+            for_next_session_.push_back(composer_.take());
+        else
+            tab_.submit(composer_.take());
         palette_.update(composer_);
         tick();
     }
@@ -339,8 +394,16 @@ private:
                     fresh_wanted_ = true;
                     tab_.cancel();
                 } else {
-                    new_session();
+                    open(std::nullopt);
                 }
+                break;
+            case Command::resume:
+                if (!tab_.running()) return choose_session();
+                tab_.transcript().add_notice(
+                    Notice{.tone = Notice::Tone::info,
+                           .title = "session",
+                           .text = "resume is unavailable until the response finishes",
+                           .extra = {}});
                 break;
             default: open_help(); break;
         }
@@ -349,12 +412,11 @@ private:
     void open_help() {
         std::vector<ListView::Item> items;
         for (const CommandEntry& entry : commands())
-            items.push_back({std::string(entry.usage),
-                             std::string(entry.description),
-                             {std::string(entry.name), std::string(entry.alias)}});
+            items.push_back(
+                {std::string(entry.usage), std::string(entry.description), {std::string(entry.alias)}});
         menu_.emplace("Commands", ListView(std::move(items), "no command matches"),
                       [this](const ListView::Item& item) {
-                          const CommandEntry* entry = find_command(item.aliases.front());
+                          const CommandEntry* entry = find_command(item.name);
                           if (!entry->takes_argument) return carry_out({entry, {}});
                           composer_.set_text(std::string(entry->name) + " ");
                           palette_.update(composer_);
@@ -449,7 +511,7 @@ private:
                            .fast = model.fast_mode,
                            .ultrafast = model.ultrafast_mode,
                            .context_percent = segments.context ? tab_.context_percent() : std::nullopt,
-                           .folder = segments.workspace ? home_as_tilde(start_.workspace) : ""},
+                           .folder = segments.workspace ? display_path(start_.workspace, home_folder()) : ""},
                           columns, theme_);
     }
 
@@ -497,11 +559,12 @@ private:
     KeyDecoder keys_;
     std::optional<Menu> menu_;
     std::optional<ApprovalCard> card_;
-    std::optional<int> whole_request_;  // all of the card's request is shown, from that row on
-    std::optional<FullView> whole_;     // all of the conversation is
+    std::optional<int> whole_request_;           // all of the card's request is shown, from that row on
+    std::optional<FullView> whole_;              // all of the conversation is
+    std::vector<UserContent> for_next_session_;  // prompts that were sent while it opens
     std::optional<Error> failure_;
     bool dirty_ = true, ending_ = false, card_drawn_ = false, request_read_ = false;
-    bool fresh_wanted_ = false;
+    bool fresh_wanted_ = false, opening_ = false;
     uint64_t painted_ = 0;
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;
     Deadline next_tick_;

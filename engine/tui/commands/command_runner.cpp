@@ -259,6 +259,7 @@ bool CommandRunner::run(const CommandLine& command, AgentTab& tab) {
     switch (command.command->id) {
         case Command::quit:
         case Command::new_:
+        case Command::resume:
         case Command::help: return false;
         case Command::version: say(tab, Tone::info, "version", ZELK_VERSION); return true;
         case Command::copy: {

@@ -21,7 +21,7 @@ public:
     CommandRunner(Jobs& jobs, Screen& screen, SlashPalette& palette)
         : jobs_(jobs), screen_(screen), palette_(palette) {}
 
-    // False for commands about the program itself: quit, new and help.
+    // False for commands about the program itself: quit, new, resume and help.
     bool run(const CommandLine& command, AgentTab& tab);
 
     void opened(AgentTab& tab);   // its session: asks for the models

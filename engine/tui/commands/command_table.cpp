@@ -10,6 +10,7 @@ using std::string_view;
 constexpr CommandEntry kCommands[] = {
     {Command::help, "/help", "", "/help", "show available slash commands", "General"},
     {Command::new_, "/new", "", "/new", "start a fresh session", "Session"},
+    {Command::resume, "/resume", "", "/resume", "resume a saved session", "Session"},
     {Command::status, "/status", "", "/status", "show runtime configuration and the session ID", "General"},
     {Command::model, "/model", "", "/model <id-or-query>", "choose what model and reasoning effort to use",
      "Model", true},

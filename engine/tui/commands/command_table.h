@@ -7,7 +7,7 @@
 namespace zelk::tui {
 
 // What a person can ask of the program itself, with a word that starts with a slash.
-enum class Command : uint8_t { quit, new_, help, status, model, effort, permissions, copy, version };
+enum class Command : uint8_t { quit, new_, resume, help, status, model, effort, permissions, copy, version };
 
 struct CommandEntry {
     Command id{};
