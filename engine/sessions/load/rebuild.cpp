@@ -100,7 +100,8 @@ private:
 
     template <typename Body>
     Result<Body> read(Item& item) {
-        return read_item<Body>(TRY(read_item_json(read_blob_, item)));
+        TRY(fetch_item_json(read_blob_, item));
+        return read_item<Body>(item.json, document_);
     }
 
     Result<void> user(Item& item) {
@@ -226,6 +227,7 @@ private:
     }
 
     const ReadBlob& read_blob_;
+    json::Document document_;  // of the latest item
     const std::function<Result<void>(StoredEntry)>& receive_;
     TurnBuilder builder_;
     Open turn_;

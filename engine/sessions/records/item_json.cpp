@@ -527,8 +527,8 @@ Result<std::string> write_item(const Body& body) {
 }
 
 template <typename Body>
-Result<Body> read_item(std::string json) {
-    auto document = TRY(json::Document::parse(std::move(json), {.max_depth = 256}));
+Result<Body> read_item(std::string_view json, json::Document& document) {
+    TRY(document.read(json, {.max_depth = 256}));
     FieldReader fields(document.root(), kStrict<Body>);
     Body body;
     describe(fields, body);
@@ -539,7 +539,7 @@ Result<Body> read_item(std::string json) {
 
 #define ZELK_ITEM(Body)                                   \
     template Result<std::string> write_item(const Body&); \
-    template Result<Body> read_item(std::string)
+    template Result<Body> read_item(std::string_view, json::Document&)
 ZELK_ITEM(UserContent);
 ZELK_ITEM(AssistantMessage);
 ZELK_ITEM(ToolCall);

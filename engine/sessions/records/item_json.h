@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/error.h"
+#include "base/json/json.h"
 #include "engine/conversation/turn.h"
 
 namespace zelk::sessions {
@@ -81,7 +82,7 @@ struct OwnResendItem {
 template <typename Body>
 Result<std::string> write_item(const Body& body);
 template <typename Body>
-Result<Body> read_item(std::string json);
+Result<Body> read_item(std::string_view json, json::Document& memory);  // which the next one may use again
 
 // Images with bytes and a digest are written as a reference to the blob of that name, which the caller has
 // put there; when read, their bytes are there and empty until the caller fetches them. Nothing: not so.

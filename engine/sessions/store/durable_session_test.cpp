@@ -250,7 +250,9 @@ TEST_F(DurableSessionTest, KeepsLongContentBesideTheLog) {
         if (!item) continue;
         if (item->type == "user" && item->turn == 1) {
             EXPECT_EQ(item->json.size(), 76u);
-            EXPECT_EQ(read_item_json(blobs, *item).value(), json);
+            Item whole = *item;
+            EXPECT_TRUE(fetch_item_json(blobs, whole));
+            EXPECT_EQ(whole.json, json);
         }
         EXPECT_EQ(item->blobs.size(), item->type == "superseded" || item->json.size() == 76
                                           ? 1u

@@ -85,11 +85,12 @@ Result<void> TurnWriter::supersede(std::string_view reason) {
     return add({Item{.type = "superseded", .json = "{}"}, TurnInterrupted{InterruptReason::failed}});
 }
 
-Result<std::string> read_item_json(const ReadBlob& read_blob, const Item& item) {
+Result<void> fetch_item_json(const ReadBlob& read_blob, Item& item) {
     bool reference = item.json.size() == kBlobReference.size() + 66 &&
                      item.json.starts_with(kBlobReference) && item.blobs.size() > 0;
-    if (!reference) return item.json;
-    return read_blob(std::string_view(item.json).substr(kBlobReference.size(), 64));
+    if (!reference) return {};
+    item.json = TRY(read_blob(std::string_view(item.json).substr(kBlobReference.size(), 64)));
+    return {};
 }
 
 }  // namespace zelk::sessions

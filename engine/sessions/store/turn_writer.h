@@ -12,7 +12,7 @@ inline constexpr size_t kInlineBytes = 256 << 10;  // of an item's JSON; what is
 
 // Writes one turn after the other into a session's log: its items as they come, and records that belong
 // beside them (InputDelivered). An item's long JSON becomes a blob, and `{"$blob":"…"}` stands in its place
-// (read_item_json undoes that). What the log holds already is its caller's business (OpenSession).
+// (fetch_item_json undoes that). What the log holds already is its caller's business (OpenSession).
 class TurnWriter {
 public:
     explicit TurnWriter(DurableSession& session) : session_(session) {}
@@ -37,7 +37,7 @@ private:
     DurableSession& session_;
 };
 
-// An item's JSON, fetched from its blob when it stands there.
-Result<std::string> read_item_json(const ReadBlob& read_blob, const Item& item);
+// Puts an item's JSON in the place of a reference to its blob.
+Result<void> fetch_item_json(const ReadBlob& read_blob, Item& item);
 
 }  // namespace zelk::sessions
