@@ -177,6 +177,7 @@ private:
         tab_.open(std::move(*prepared));
         for (UserContent& prompt : std::exchange(for_next_session_, {})) tab_.submit(std::move(prompt));
         runner_.opened(tab_);
+        runner_.offer_copies(tab_);
         take_events();
     }
 
@@ -227,7 +228,9 @@ private:
     }
 
     void take_events() {
+        const bool ran = tab_.running();
         tab_.take_events();
+        if (ran && !tab_.running()) runner_.offer_copies(tab_);
         const policy::ApprovalRequest* question = tab_.question();
         if (question && !card_) {
             card_.emplace(*question);

@@ -18,6 +18,7 @@
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/clipboard.h"
 #include "engine/tui/app/jobs.h"
+#include "engine/tui/commands/copy_targets.h"
 #include "engine/tui/menus/slash_palette.h"
 
 namespace zelk::tui {
@@ -247,6 +248,13 @@ void CommandRunner::status(AgentTab& tab) {
     say(tab, Tone::info, {}, "zelk " ZELK_VERSION, std::move(facts));
 }
 
+void CommandRunner::offer_copies(AgentTab& tab) {
+    std::vector<PaletteWord> words;
+    for (const CopyTarget& target : copy_targets(tab.transcript().last_answer()))
+        words.push_back({.name = target.name, .detail = one_line(target.text, 60)});
+    palette_.set_arguments("/copy", std::move(words));
+}
+
 void CommandRunner::copy(std::string text) {
     if (!has_desktop_clipboard()) return screen_.copy(text);
     (void)jobs_.start("clipboard", [this, text = std::move(text)](const Cancel& cancel) -> Jobs::Done {
@@ -263,14 +271,19 @@ bool CommandRunner::run(const CommandLine& command, AgentTab& tab) {
         case Command::help: return false;
         case Command::version: say(tab, Tone::info, "version", ZELK_VERSION); return true;
         case Command::copy: {
-            std::string answer = tab.transcript().last_answer();
-            if (answer.empty())
+            const std::string answer = tab.transcript().last_answer();
+            if (answer.empty()) {
                 say(tab, Tone::info, "clipboard", "No assistant reply to copy.");
-            else if (!command.argument.empty() && command.argument != "all")
+                return true;
+            }
+            const std::vector<CopyTarget> targets = copy_targets(answer);
+            const std::string_view wanted = command.argument.empty() ? "all" : command.argument;
+            auto target = std::ranges::find(targets, wanted, &CopyTarget::name);
+            if (target == targets.end()) {
                 say(tab, Tone::error, "clipboard",
                     "Copy target not found. Type /copy followed by a space to see targets.");
-            else {
-                copy(std::move(answer));
+            } else {
+                copy(target->text);
                 say(tab, Tone::info, "clipboard", "Copied to clipboard.");
             }
             return true;

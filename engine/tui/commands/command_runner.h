@@ -24,8 +24,9 @@ public:
     // False for commands about the program itself: quit, new, resume and help.
     bool run(const CommandLine& command, AgentTab& tab);
 
-    void opened(AgentTab& tab);   // its session: asks for the models
-    void copy(std::string text);  // to the clipboard
+    void opened(AgentTab& tab);        // its session: asks for the models
+    void offer_copies(AgentTab& tab);  // the parts of its last answer
+    void copy(std::string text);       // to the clipboard
 
 private:
     void model(std::string_view query, AgentTab& tab);
