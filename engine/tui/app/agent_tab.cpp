@@ -27,11 +27,7 @@ void AgentTab::open(agent::PreparedSession prepared) {
     broken_off_ = prepared.loaded.broken_off && last;
     if (broken_off_) {
         broken_prompt_ = last->user;
-        transcript_.add_notice(
-            Notice{.tone = Notice::Tone::warning,
-                   .title = {},
-                   .text = "zelk stopped before this turn finished · enter goes on with it",
-                   .extra = {}});
+        transcript_.add_notice("press enter to go on with it");
     }
     for (const std::string& note : prepared.notes) transcript_.add_notice(note);
     start_next();

@@ -19,6 +19,7 @@
 #include "base/text/display.h"
 #include "base/version.h"
 #include "engine/agent/session_setup.h"
+#include "engine/providers/auth/credential_texts.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/jobs.h"
@@ -67,12 +68,19 @@ Result<agent::PreparedSession> open_session(const Start& start, const std::optio
                                             const Cancel& cancel) {
     std::optional<agent::StoredSession> stored;
     if (saved) stored = TRY(agent::open_stored_session(*saved));
-    return agent::prepare_session(start.settings,
-                                  {.workspace = start.workspace,
-                                   .surface = Surface::interactive,
-                                   .overrides = start.launch.flags.overrides,
-                                   .stored = std::move(stored)},
-                                  cancel);
+    auto prepared = agent::prepare_session(start.settings,
+                                           {.workspace = start.workspace,
+                                            .surface = Surface::interactive,
+                                            .overrides = start.launch.flags.overrides,
+                                            .stored = std::move(stored)},
+                                           cancel);
+    if (prepared || prepared.error() != "MissingCredentials") return prepared;
+    // The session ends with this: what can be done about it is done in the shell.
+    const config::Settings& settings = start.settings.settings;
+    const auto& asked_for = start.launch.flags.overrides.provider;
+    return fail("MissingCredentials", providers::missing_credential_text(
+                                          asked_for ? *asked_for : settings.provider.value_or(ProviderRef{}),
+                                          settings.credential_source, false));
 }
 
 // One thread draws and takes keys; it never waits for anything but the terminal, a turn's events and the
