@@ -95,6 +95,22 @@ std::optional<bool> dark_by_environment() {
     return number > 255 ? std::nullopt : std::optional(number < 8);
 }
 
+// How much a row says, the same however a text is broken into rows: blanks and frames come and go. A row
+// without any text counts too.
+size_t text_in(const Line& row) {
+    size_t count = 0;
+    for (const Span& span : row) {
+        const std::string& text = span.text;
+        for (size_t i = 0; i < text.size(); ++i) {
+            if (text[i] == '\xe2' && i + 2 < text.size() && (text[i + 1] == '\x94' || text[i + 1] == '\x95'))
+                i += 2;
+            else if (text[i] != ' ')
+                ++count;
+        }
+    }
+    return std::max<size_t>(count, 1);
+}
+
 // A terminal that is gone is told from one that never was.
 bool is_gone(int fd) {
     if (::isatty(fd)) return false;
@@ -135,7 +151,7 @@ struct Screen::State {
     std::vector<Line> rows;  // of the whole screen; those above `top` belong to the shell
     // A row of the conversation: its number, and what outlives a new width.
     struct Place {
-        size_t row = kNowhere, block{}, offset{}, block_rows = 1;
+        size_t row = kNowhere, block{}, offset{};
         static constexpr size_t kNowhere = ~size_t{0};
     };
     std::vector<Place> places;  // of the rows of the screen
@@ -154,6 +170,7 @@ struct Screen::State {
     size_t first{};                     // the first row that isn't in the scrollback
     size_t remaining{};                 // how many there were from there on
     Place anchor, end_of_conversation;  // of that row, and behind the last one
+    size_t text_above{};                // in the anchor's block: says where it is after a new layout
     int laid_out_for{};                 // columns
     bool starts_below = true;           // what shows now stays, and the conversation begins under it
     bool skips_to_end{};                // of what stays: the conversation goes on
@@ -280,7 +297,13 @@ void Screen::State::find_again(std::string& frame) {
     while (next < 0 && row < own) next += height(row++);
     if (row > top) {
         while (row < own && places[row].row == Place::kNowhere) ++row;
-        anchor = places[row].row == Place::kNowhere ? end_of_conversation : places[row];
+        const Place start = places[row].row == Place::kNowhere ? end_of_conversation : places[row];
+        if (start.block != anchor.block) text_above = 0;
+        for (int i = top; i < row; ++i) {
+            if (places[i].row != Place::kNowhere && places[i].block == start.block)
+                text_above += text_in(rows[i]);
+        }
+        anchor = start;
         first = anchor.row;
     }
     top = std::clamp(next, 0, size.rows - 1);
@@ -305,10 +328,18 @@ void Screen::State::find_first(const Rows& wanted, bool anew) {
         first = skips_to_end ? wanted.size() : 0;
     } else {
         // By its block: there may be more or fewer rows before it than there were.
-        size_t start = wanted.block_start(anchor.block);
-        size_t height = wanted.block_start(anchor.block + 1) - start;
-        first = start + (anew && laid_out_for != size.columns ? anchor.offset * height / anchor.block_rows
-                                                              : std::min(anchor.offset, height));
+        first = wanted.block_start(anchor.block);
+        const size_t end = wanted.block_start(anchor.block + 1);
+        if (anew && laid_out_for != size.columns) {
+            // By its text: the block may also have grown since. What was cut in two is shown again.
+            for (size_t left = text_above; first < end && left > 0; ++first) {
+                const size_t text = text_in(wanted.row(first));
+                if (text > left) break;
+                left -= text;
+            }
+        } else {
+            first = std::min(first + anchor.offset, end);
+        }
     }
     if (!anew) return;
     // A long conversation isn't poured through the terminal as a whole.
@@ -367,8 +398,8 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
         return picture.bottom.empty() ? kEmpty : picture.bottom[index - from_conversation + bottom_skips];
     };
     auto place_of = [&](size_t row) {
-        size_t block = wanted.block_of(row), start = wanted.block_start(block);
-        return Place{row, block, row - start, std::max<size_t>(wanted.block_start(block + 1) - start, 1)};
+        size_t block = wanted.block_of(row);
+        return Place{row, block, row - wanted.block_start(block)};
     };
 
     // What has no room pushes rows into the scrollback: first the shell's, then ours once they are final.
@@ -413,7 +444,12 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
         ++end_of_conversation.row;
         ++end_of_conversation.offset;
     }
-    anchor = first < wanted.size() ? place_of(first) : end_of_conversation;
+    const Place next = first < wanted.size() ? place_of(first) : end_of_conversation;
+    const bool further = !anew && next.block == anchor.block && next.offset >= anchor.offset;
+    if (!further) text_above = 0;
+    for (size_t row = first - next.offset + (further ? anchor.offset : 0); row < first; ++row)
+        text_above += text_in(wanted.row(row));
+    anchor = next;
     conversation = &wanted;
     generation = wanted.generation();
     remaining =

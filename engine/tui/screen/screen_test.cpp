@@ -207,6 +207,25 @@ TEST_F(ScreenTest, LosesNoRowWhenABlockFoldsThatHasPartlyLeft) {
     EXPECT_EQ(show(1), rows_from(6, 8) + ">\n\n\n\n\n\n");
 }
 
+TEST_F(ScreenTest, LosesNoRowWhenTheWidthChangesWhileABlockGrows) {
+    BlockRows blocks;
+    auto show = [&](size_t height) {
+        blocks.lay_out(height);
+        screen->paint({.conversation = &blocks, .bottom = lines({">"}), .cursor = Cursor{}});
+        return shown();
+    };
+    show(20);
+    terminal.resize(30, 10);
+    raise(SIGWINCH);
+    EXPECT_TRUE(screen->resized());
+    ++blocks.made;
+    show(40);
+    ASSERT_TRUE(terminal.wait_for([&] { return screen->wants_paint(); }));  // the size has settled
+    show(40);
+    const std::string all = terminal.scrollback() + terminal.screen();
+    for (int i = 1; i <= 40; ++i) EXPECT_TRUE(all.contains("output " + std::to_string(i) + "\n")) << i;
+}
+
 TEST_F(ScreenTest, ShowsAFullScreenAndComesBack) {
     rows.add(1, 3);
     paint(lines({"> hello"}));
