@@ -92,7 +92,13 @@ public:
           screen_(std::move(screen)),
           theme_(find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background())) {
         if (start_.settings.settings.prompt_history) composer_.load_history(start_.workspace);
-        screen_->set_title(fmt::format("zelk v{} {}", ZELK_VERSION, file_name(start_.workspace)));
+        const std::string banner = fmt::format("zelk v{} {}", ZELK_VERSION, file_name(start_.workspace));
+        screen_->set_title(banner);
+        if (!start_.launch.resume)
+            tab_.transcript().add_notice(Notice{.tone = Notice::Tone::note,
+                                                .title = {},
+                                                .text = banner + " · /help lists the commands",
+                                                .extra = {}});
     }
 
     Result<int> run() {
