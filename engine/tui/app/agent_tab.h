@@ -33,8 +33,14 @@ public:
     bool running() const { return worker_ && worker_->running(); }
     bool stopping() const { return status_.stopping; }
     void cancel();
-    const policy::ApprovalRequest* question() const { return worker_ ? worker_->question() : nullptr; }
-    void answer(policy::ApprovalAnswer answer) { worker_->answer(std::move(answer)); }
+    // What waits for a yes or a no, as TurnWorker has it.
+    uint64_t question() const { return worker_ ? worker_->question() : 0; }
+    std::optional<policy::ApprovalRequest> request(uint64_t question) const {
+        return worker_ ? worker_->request(question) : std::nullopt;
+    }
+    void answer(uint64_t question, policy::ApprovalAnswer answer) {
+        if (worker_) worker_->answer(question, std::move(answer));
+    }
     std::vector<std::string> waiting_prompts() const;
 
     // From the next turn on; the mode at once.

@@ -245,14 +245,12 @@ private:
         const bool ran = tab_.running();
         tab_.take_events();
         if (ran && !tab_.running()) runner_.offer_copies(tab_);
-        const policy::ApprovalRequest* question = tab_.question();
-        if (question && !card_) {
-            card_.emplace(*question);
-            card_drawn_ = request_read_ = false;
-        }
-        if (!question) {
+        if (const uint64_t question = tab_.question(); question != question_) {
             card_.reset();
             whole_request_.reset();
+            question_ = question;
+            if (auto request = tab_.request(question)) card_.emplace(std::move(*request));
+            card_drawn_ = request_read_ = false;
         }
         if (fresh_wanted_ && !tab_.running()) {
             fresh_wanted_ = false;
@@ -319,7 +317,7 @@ private:
         if (!answer->note.empty())
             tab_.transcript().apply(
                 agent::SessionText{agent::SessionText::Kind::user_feedback, answer->note, {}, {}});
-        tab_.answer(std::move(*answer));
+        tab_.answer(question_, std::move(*answer));
         card_.reset();
     }
 
@@ -583,6 +581,7 @@ private:
     bool dirty_ = true, ending_ = false, card_drawn_ = false, request_read_ = false;
     bool fresh_wanted_ = false, opening_ = false;
     uint64_t painted_ = 0;
+    uint64_t question_ = 0;  // that the card shows
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;
     Deadline next_tick_;
     Jobs jobs_;  // before all that they work on goes

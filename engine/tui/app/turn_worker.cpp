@@ -59,14 +59,20 @@ std::vector<std::string> TurnWorker::waiting() const {
     return texts;
 }
 
-const policy::ApprovalRequest* TurnWorker::question() const {
+uint64_t TurnWorker::question() const {
     std::lock_guard lock(mutex_);
-    return answer_ ? nullptr : question_;
+    return request_ && !answer_ ? question_ : 0;
 }
 
-void TurnWorker::answer(policy::ApprovalAnswer answer) {
+std::optional<policy::ApprovalRequest> TurnWorker::request(uint64_t question) const {
     std::lock_guard lock(mutex_);
-    if (question_) answer_ = std::move(answer);
+    if (!request_ || question != question_) return std::nullopt;
+    return *request_;
+}
+
+void TurnWorker::answer(uint64_t question, policy::ApprovalAnswer answer) {
+    std::lock_guard lock(mutex_);
+    if (request_ && question == question_) answer_ = std::move(answer);
     changed_.notify_all();
 }
 
@@ -111,11 +117,12 @@ Result<policy::ApprovalAnswer> TurnWorker::approve(const policy::ApprovalRequest
                                                    const Cancel& cancel) {
     std::lock_guard one(asking_);
     std::unique_lock lock(mutex_);
-    question_ = &request;
+    request_ = &request;
+    ++question_;
     answer_.reset();
     wake();
     auto answered = wait_until(lock, changed_, {}, cancel, [&] { return answer_.has_value(); });
-    question_ = nullptr;
+    request_ = nullptr;
     wake();
     if (!answered) return std::unexpected(answered.error());
     return *std::exchange(answer_, std::nullopt);

@@ -30,9 +30,11 @@ public:
     std::vector<UserContent> take_unread();
     std::vector<std::string> waiting() const;  // their texts
 
-    // The request that waits for a yes or a no; null when none does. Good until it is answered.
-    const policy::ApprovalRequest* question() const;
-    void answer(policy::ApprovalAnswer answer);
+    // The request that waits for a yes or a no has a number of its own; 0 when none does. An answer counts
+    // only for the request that was seen.
+    uint64_t question() const;
+    std::optional<policy::ApprovalRequest> request(uint64_t question) const;
+    void answer(uint64_t question, policy::ApprovalAnswer answer);
 
     void set_mode(PermissionMode mode);
 
@@ -56,7 +58,8 @@ private:
     std::condition_variable changed_;
     std::vector<agent::SessionEvent> events_;
     std::deque<UserContent> steering_;
-    const policy::ApprovalRequest* question_ = nullptr;
+    const policy::ApprovalRequest* request_ = nullptr;
+    uint64_t question_ = 0;  // the number of the last one
     std::optional<policy::ApprovalAnswer> answer_;
     std::optional<PermissionMode> mode_;
     std::mutex asking_;  // one question at a time

@@ -1,6 +1,7 @@
 #include "engine/tui/cards/approval_card.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -79,10 +80,11 @@ std::vector<std::string> hard_wrap(std::string_view text, int columns) {
 
 }  // namespace
 
-ApprovalCard::ApprovalCard(const policy::ApprovalRequest& request) : request_(request) {
-    const bool file = change_of(request.action);
+ApprovalCard::ApprovalCard(policy::ApprovalRequest request) : request_(std::move(request)) {
+    const bool file = change_of(request_.action);
     options_.push_back({Choice::once, file ? "Apply once" : "Yes"});
-    if (!request.always_label.empty()) options_.push_back({Choice::always, printable(request.always_label)});
+    if (!request_.always_label.empty())
+        options_.push_back({Choice::always, printable(request_.always_label)});
     options_.push_back({Choice::deny, file ? "Don't apply" : "No"});
 }
 

@@ -15,7 +15,7 @@ struct Theme;
 // the model wrote stands in rows of its own and can't reach the texts around it.
 class ApprovalCard {
 public:
-    explicit ApprovalCard(const policy::ApprovalRequest& request);
+    explicit ApprovalCard(policy::ApprovalRequest request);
 
     // The answer, once a key gives one. Keys that mean nothing here are swallowed all the same.
     std::optional<policy::ApprovalAnswer> key(const Key& key);
@@ -33,7 +33,7 @@ private:
     std::vector<Line> request_rows(int columns, const Theme& theme) const;
     policy::ApprovalAnswer choose(size_t option) const;
 
-    const policy::ApprovalRequest& request_;
+    policy::ApprovalRequest request_;
     std::vector<Option> options_;
     size_t selected_ = 0;
     bool amending_ = false;
