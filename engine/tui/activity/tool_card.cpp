@@ -75,6 +75,8 @@ std::string failure_reason(const ToolResult& result) {
             text = error_notice(*name);
     }
     std::string line = collapse_white_space(std::string_view(text).substr(0, 4096));
+    if (const std::string prefix = result.tool_name + " failed: "; line.starts_with(prefix))
+        line.erase(0, prefix.size());
     for (size_t i = 0; i + 1 < line.size(); ++i)
         if (std::string_view(".!?").contains(line[i]) && line[i + 1] == ' ') line.resize(i);
     while (line.ends_with('.')) line.pop_back();
@@ -253,6 +255,41 @@ ToolCard stored_card(const ToolCall& call, std::shared_ptr<const ToolResult> res
     }
     card.output.finish();
     return card;
+}
+
+bool is_read(const ToolCard& card) {
+    return card.call.name == "read_file" && card.file && card.text.empty() && card.stage <= Stage::completed;
+}
+
+void read_rows(std::span<const ToolCard* const> cards, int columns, const Theme& theme,
+               std::vector<Line>& rows) {
+    const ToolCard* speaks = cards.back();
+    std::vector<const CardFile*> files;
+    for (const ToolCard* card : cards) {
+        if (!card->ended()) speaks = card;
+        const CardFile& file = *card->file;
+        std::erase_if(files, [&](auto* old) { return old->name == file.name && old->link == file.link; });
+        files.push_back(&file);
+    }
+    const Headline head = headline(*speaks, theme);
+    Line line;
+    append(line, std::string(head.sign), head.look);
+    append(line, " " + head.verb + " ", theme.text);
+
+    size_t from = files.size() - 1;
+    int used = line_width(line) + display_width(files[from]->name);
+    for (; from > 0; --from) {
+        const int hidden = from > 1 ? static_cast<int>(fmt::formatted_size("+{}, ", from - 1)) : 0;
+        used += display_width(files[from - 1]->name) + 2;
+        if (used + hidden > columns - 2) break;
+    }
+    if (from > 0) append(line, fmt::format("+{}, ", from), quiet(theme.dim));
+    for (size_t i = from; i < files.size(); ++i) {
+        if (i > from) append(line, ", ", theme.text);
+        append(line, files[i]->name, theme.text, files[i]->link);
+    }
+    if (files.size() == 1) append(line, fmt::format(" · {} parts", cards.size()), quiet(theme.dim));
+    rows.push_back(fit_line(std::move(line), columns));
 }
 
 void tool_rows(const ToolCard& card, int columns, const Theme& theme, bool full, std::vector<Line>& rows) {

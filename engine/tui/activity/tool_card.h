@@ -1,6 +1,7 @@
 #pragma once
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -34,6 +35,11 @@ struct ToolCard {
 
 // One line for the call, below it what it changed or printed. Folded, a few rows of that; in full, all.
 void tool_rows(const ToolCard& card, int columns, const Theme& theme, bool full, std::vector<Line>& rows);
+
+// Reads that follow each other go on one row: the newest files stand last, and stay when room is short.
+bool is_read(const ToolCard& card);
+void read_rows(std::span<const ToolCard* const> cards, int columns, const Theme& theme,
+               std::vector<Line>& rows);
 
 // The card of a call from a stored turn.
 ToolCard stored_card(const ToolCall& call, std::shared_ptr<const ToolResult> result, std::string title,

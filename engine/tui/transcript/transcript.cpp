@@ -79,9 +79,25 @@ struct Transcript::State {
         blocks.push_back({.content = std::move(content), .rows = {}});
     }
     void touch(size_t index) {
-        blocks[index].laid_out = false;
+        // With the reads around it, which may share its row.
+        auto reads = [&](size_t at) {
+            auto* card = std::get_if<std::shared_ptr<ToolCard>>(&blocks[at].content);
+            return card && (*card)->call.name == "read_file";
+        };
+        size_t end = index + 1;
+        if (reads(index)) {
+            while (index > 0 && reads(index - 1)) --index;
+            while (end < blocks.size() && reads(end)) ++end;
+        }
         changed = std::min(changed, index);
+        for (; index < end; ++index) blocks[index].laid_out = false;
     }
+    const ToolCard* read_at(size_t index) const {
+        auto* card =
+            index < blocks.size() ? std::get_if<std::shared_ptr<ToolCard>>(&blocks[index].content) : nullptr;
+        return card && is_read(**card) ? card->get() : nullptr;
+    }
+    void lay_out(size_t index);
 
     void show_answer(std::string_view text) {
         if (text.empty()) return;
@@ -227,6 +243,18 @@ void Transcript::State::take(const agent::TurnEnd& end) {
                    .extra = {}});
 }
 
+// Reads that follow each other share the row of the first.
+void Transcript::State::lay_out(size_t index) {
+    Block& block = blocks[index];
+    std::vector<const ToolCard*> reads;
+    if (read_at(index) && (index == 0 || !read_at(index - 1)))
+        while (const ToolCard* card = read_at(index + reads.size())) reads.push_back(card);
+    if (reads.size() == 1 || !read_at(index)) return block.lay_out(columns, theme, false, false);
+    block.rows.clear();
+    block.laid_out = true;
+    if (!reads.empty()) read_rows(reads, columns, theme, block.rows);
+}
+
 // Finds the rows that the screen may want: all that were there and what is new, or after a new layout those
 // at the end.
 void Transcript::State::settle() {
@@ -245,7 +273,7 @@ void Transcript::State::settle() {
         size_t rows = 0;
         for (first = blocks.size(); first > 0 && rows < kTailRows; --first) {
             Block& block = blocks[first - 1];
-            block.lay_out(columns, theme, false, false);
+            lay_out(first - 1);
             rows += block.rows.size() + 1;
         }
         starts.clear();
@@ -261,7 +289,7 @@ void Transcript::State::place_rows() {
     if (index == 0) starts[0] = 0;
     for (; index < starts.size() - 1; ++index) {
         const size_t at = first + index;
-        if (at < blocks.size() && !blocks[at].laid_out) blocks[at].lay_out(columns, theme, false, false);
+        if (at < blocks.size() && !blocks[at].laid_out) lay_out(at);
         const Block& here = block(at);
         const bool gap = index > 0 && !here.rows.empty() && apart(block(at - 1), here);
         starts[index + 1] = starts[index] + gap + here.rows.size();

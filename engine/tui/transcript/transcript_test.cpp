@@ -191,6 +191,24 @@ TEST(Transcript, AFailedCallSaysWhy) {
     EXPECT_EQ(screen(transcript), "● Couldn't read src/a.c: file not found\n");
 }
 
+TEST(Transcript, ReadsThatFollowEachOtherShareARow) {
+    using Stage = ToolActivity::Stage;
+    Transcript transcript;
+    transcript.set_layout(30, built_in_theme(true));
+    auto read = [&](Stage stage, const std::string& name) {
+        ToolActivity activity =
+            call(stage, name, "read_file", (stage == Stage::started ? "Reading src/" : "Read src/") + name);
+        activity.call.arguments_json = R"({"path":"src/)" + name + "\"}";
+        transcript.apply(activity);
+    };
+    for (const char* name : {"a.c", "b.c", "c.c", "d.c", "e.c"}) read(Stage::started, name);
+    EXPECT_EQ(screen(transcript), "● Reading +2, c.c, d.c, e.c\n");
+    for (const char* name : {"a.c", "b.c", "d.c", "e.c"}) read(Stage::completed, name);
+    EXPECT_EQ(screen(transcript), "● Reading +2, c.c, d.c, e.c\n");
+    read(Stage::failed, "c.c");
+    EXPECT_EQ(screen(transcript), "● Read a.c, b.c\n● Couldn't read c.c\n● Read d.c, e.c\n");
+}
+
 TEST(Transcript, CallsThatATurnLeavesOpenAreClosed) {
     Transcript transcript;
     transcript.apply(call(ToolActivity::Stage::started, "1", "shell", "Running make"));
