@@ -80,6 +80,13 @@ TEST_F(Interactive, StopsACallThatWasRefusedOrInterrupted) {
     EXPECT_TRUE(zelk->shows("Next in line.")) << zelk->screen();
 }
 
+TEST_F(Interactive, SaysWhyTheProviderRefused) {
+    auto zelk = start();
+    model.add({.status = 404, .body = R"({"error":{"message":"No model of that name","code":"gone"}})"});
+    zelk->type("hello\r");
+    EXPECT_TRUE(zelk->shows("No model of that name")) << zelk->screen();
+}
+
 TEST_F(Interactive, NeverHidesPartOfACommand) {
     auto zelk = start();
     std::string lines;

@@ -248,6 +248,9 @@ private:
                                              changes_effort()};
         if (failure.retry_after_s && *failure.retry_after_s <= UINT32_MAX / 1000)
             about.retry_after_ms = *failure.retry_after_s * 1000;
+        // The turn now waits for a person, who must know what the provider didn't like.
+        if (*kind == TurnFailureKind::rejected && !about.changed_effort && turn_.host.person_can_help())
+            turn_.host.report(refusal_notice(failure));
         Retried retried = retry(about);
         if (auto* next = std::get_if<Next>(&retried)) return std::move(*next);
         return Next(failed(std::move(failure)));
