@@ -1,8 +1,12 @@
 #include <benchmark/benchmark.h>
 
+#include <cstdlib>
+#include <fstream>
+
 #include "base/process/child.h"
 #include "engine/tools/shell/shell_tool.h"
 #include "tests/run_tool.h"
+#include "tests/temp_folder.h"
 
 namespace zelk {
 namespace {
@@ -27,6 +31,31 @@ void directly(benchmark::State& state) {
             state.SkipWithError("it failed");
 }
 BENCHMARK(directly)->Unit(benchmark::kMicrosecond)->UseRealTime();
+
+// Of the process, in MiB: VmRSS is now, VmHWM the most since it was reset.
+double memory(const char* what) {
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with(what)) return std::atof(line.c_str() + line.find_first_of("0123456789")) / 1024;
+    return 0;
+}
+
+void print_a_gibibyte(benchmark::State& state) {
+    test::TempFolder folder;
+    test::TempEnvironment home("ZELK_HOME", folder.path().c_str());
+    auto session = sessions::OpenSession::create_or_open({.workspace = "/"}).value();
+    if (!session->begin_turn({.text = "go"}, false)) state.SkipWithError("no session");
+    tools::Tool tool = tools::shell_tool();
+    const char* arguments = R"({"action":"run","command":"head -c 1G /dev/zero","profile":"clean"})";
+    for (auto _ : state) {
+        std::ofstream("/proc/self/clear_refs") << "5";
+        const double before = memory("VmRSS");
+        auto output = test::run_tool(tool, "/", arguments, session.get());
+        if (output.result.failed) state.SkipWithError(output.result.output.substr(0, 300).c_str());
+        state.counters["MiB"] = memory("VmHWM") - before;
+    }
+}
+BENCHMARK(print_a_gibibyte)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
 
 }  // namespace
 }  // namespace zelk

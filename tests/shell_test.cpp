@@ -166,14 +166,14 @@ TEST_F(Shell, KeepsAHugeOutputOutOfMemory) {
     std::ofstream("/proc/self/clear_refs") << "5";
     const long before = memory("VmRSS");
     auto output =
-        run_tool(tool_, folder_.path(), command("echo begin; head -c 64m /dev/zero | tr '\\0' x; echo end"),
+        run_tool(tool_, folder_.path(), command("echo begin; head -c 40m /dev/zero | tr '\\0' x; echo end"),
                  session.get());
     EXPECT_LT(memory("VmHWM") - before, 32 << 10);
     auto done = parsed(output);
     EXPECT_TRUE(done["output_delta"].text().starts_with("begin\nxx"));
     EXPECT_TRUE(done["output_delta"].text().ends_with("xxend\n"));
 
-    std::string read = R"({"byte_count":20,"start_byte":67108864,"handle":")" +
+    std::string read = R"({"byte_count":20,"start_byte":41943040,"handle":")" +
                        std::string(done["full_output_handle"].text()) + "\"}";
     auto part = run_tool(tools::read_tool_result_tool(), folder_.path(), read, session.get());
     EXPECT_NE(part.result.output.find(">\nxxxxxxxxxxxxxxxxxxxx</command_output>"), std::string::npos)

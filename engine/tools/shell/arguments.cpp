@@ -234,8 +234,7 @@ std::string_view limit_message(const Request& request) {
     if (request.profile && request.shell) return "Choose either profile or shell.";
     if (request.shell && !request.tty)
         return "shell applies only with tty=true; remove shell for an ordinary command, or set tty=true for "
-               "an "
-               "interactive terminal.";
+               "an interactive terminal.";
     return "";
 }
 
@@ -269,8 +268,7 @@ public:
         if (text.size() > kMaxRepaired)
             return refuse(
                 "Arguments are too large to suggest a repair; submit the intended action with only its "
-                "required "
-                "fields.");
+                "required fields.");
         auto opened = Editor::open(text);
         if (!opened) return refuse("Shell arguments must be a JSON object.");
         if (!opened->root().is(Kind::object) || opened->root().size() > kMaxMembers)

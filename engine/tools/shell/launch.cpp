@@ -16,8 +16,7 @@ using std::chrono::milliseconds;
 
 constexpr std::string_view kChangedFiles =
     "zelk did not run this command: the shell startup files changed after it was approved. Request it again "
-    "to ask "
-    "for approval.\n";
+    "to ask for approval.\n";
 
 class Launcher {
 public:

@@ -18,27 +18,21 @@ constexpr size_t kMaxResult = 16'384;
 constexpr std::string_view kCut = "\n... bytes omitted; use full_output_handle for exact output ...\n";
 constexpr std::string_view kIncomplete =
     "Command output is incomplete. Inspect external state and available output before retrying; do not "
-    "blindly "
-    "rerun a command that may have changed state.";
+    "blindly rerun a command that may have changed state.";
 constexpr std::string_view kIndeterminate =
     "Execution status is indeterminate. Inspect external state before retrying; do not blindly rerun a "
-    "command "
-    "that may have changed state.";
+    "command that may have changed state.";
 constexpr std::string_view kUnparsedLine =
     "The shell could not parse this command (unmatched quote or syntax error). This shell runs a command "
-    "line by "
-    "line, so other lines may already have run. Check the output, then submit a corrected command instead of "
-    "rerunning the same text, without repeating side effects that already happened.";
+    "line by line, so other lines may already have run. Check the output, then submit a corrected command "
+    "instead of rerunning the same text, without repeating side effects that already happened.";
 constexpr std::string_view kUnparsed =
     "The shell could not parse this command (unmatched quote or syntax error), so nothing executed. Rewrite "
-    "the "
-    "command with corrected quoting or escaping and submit the full corrected command instead of rerunning "
-    "the "
-    "same text.";
+    "the command with corrected quoting or escaping and submit the full corrected command instead of "
+    "rerunning the same text.";
 constexpr std::string_view kUsage =
     "The command exited with a usage error (missing or invalid arguments). Rebuild the command with the "
-    "required "
-    "arguments explicitly set, then submit the corrected command instead of rerunning it unchanged.";
+    "required arguments explicitly set, then submit the corrected command instead of rerunning it unchanged.";
 
 bool exited(const CommandOutcome& outcome) {
     return outcome.end && outcome.end->kind == ChildEnd::Kind::exited;
@@ -97,8 +91,7 @@ std::string quiet_notice(const CommandOutcome::Quiet& quiet) {
     if (!quiet.uses_cpu && !quiet.writes_files)
         return fmt::format(
             "No output for {}. Check whether this command is still working or has hung; a server or watcher "
-            "can "
-            "stay quiet while it works.",
+            "can stay quiet while it works.",
             time);
     return fmt::format("No output for {}, still active ({}).", time,
                        !quiet.writes_files ? "using CPU"

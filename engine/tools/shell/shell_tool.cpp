@@ -26,8 +26,7 @@ constexpr uint32_t kShortestLook = 5000;
 constexpr std::chrono::milliseconds kStopLimit{6000};
 constexpr std::string_view kSteered =
     "New steering arrived, so this call returned while the command keeps running. Read the steering first. "
-    "The "
-    "session stays yours: use interact with this session_id to follow it, or stop to end it.";
+    "The session stays yours: use interact with this session_id to follow it, or stop to end it.";
 
 struct Shell {  // what lasts from call to call
     LoginShell login;
@@ -177,18 +176,13 @@ Tool shell_tool() {
         .definition =
             {.name = std::string(kName),
              .description =
-                 "Run a shell command. Each call starts a new shell with the user's startup files, so cd and "
-                 "export "
-                 "do not carry over. If the command is still running after yield_time_ms, you get a "
-                 "session_id: "
-                 "call again with action=interact to wait for more output, or action=stop to end it. Never "
-                 "rerun "
-                 "it. Owned sessions end when zelk exits; & and nohup jobs end with their command. To keep a "
-                 "service running, use `setsid <cmd> >log 2>&1 &` and check it is ready in that call. In "
-                 "zsh, "
-                 "quote globs meant for another program. To list, find, or read files, use glob_files, "
-                 "grep_files, "
-                 "and read_file, not ls, find, grep, or cat.",
+                 "Run a shell command. Each call starts a new shell with the user's startup files, so cd "
+                 "and export do not carry over. If the command is still running after yield_time_ms, you "
+                 "get a session_id: call again with action=interact to wait for more output, or action=stop "
+                 "to end it. Never rerun it. Owned sessions end when zelk exits; & and nohup jobs end with "
+                 "their command. To keep a service running, use `setsid <cmd> >log 2>&1 &` and check it is "
+                 "ready in that call. In zsh, quote globs meant for another program. To list, find, or read "
+                 "files, use glob_files, grep_files, and read_file, not ls, find, grep, or cat.",
              .parameters =
                  R"({"type":"object","properties":{"action":{"type":"string","enum":["run","interact","stop"]},)"
                  R"("command":{"type":"string"},"cwd":{"type":"string"},)"
