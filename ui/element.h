@@ -69,8 +69,9 @@ public:
     Element&& grow(float v = 1) && { return style.grow = v, std::move(*this); }
     Element&& shrink(float v) && { return style.shrink = v, std::move(*this); }
     Element&& basis(Length v) && { return style.basis = v, std::move(*this); }
-    // Takes the room that is left, whatever its content; keeps exactly its own size.
+    // Takes the room that is left, whatever its content.
     Element&& fill_rest() && { return std::move(*this).grow().basis(0); }
+    // Never becomes smaller than its own size.
     Element&& rigid() && { return std::move(*this).shrink(0); }
 
     Element&& gap(float v) && { return style.column_gap = style.row_gap = v, std::move(*this); }

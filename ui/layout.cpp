@@ -54,6 +54,7 @@ struct Node {
     float room = 0;                          // for its width
     float base = 0, floor = 0, natural = 0;  // along the direction: before growing, least size, by content
     Axes size;
+    float over = 0;  // what a limit added to its share of the room
     float baseline = 0;
 };
 
@@ -309,12 +310,13 @@ private:
                 if (child->element->style.absolute || child->frozen) continue;
                 const float share = child->base + free * factor(*child) / factors;
                 child->size[main] = within(share, std::max(0.f, child->floor), child->most[main]);
-                excess += child->size[main] - share;
+                child->over = child->size[main] - share;
+                excess += child->over;
             }
             for (Node* child = from; child != to; ++child) {
                 if (child->element->style.absolute || child->frozen) continue;
-                const float over = child->size[main] - (child->base + free * factor(*child) / factors);
-                child->frozen = std::abs(excess) < 0.001f || (excess > 0 ? over > 0 : over < 0);
+                child->frozen =
+                    !(std::abs(excess) >= 0.001f) || (excess > 0 ? child->over > 0 : child->over < 0);
             }
         }
         float used = 0;
