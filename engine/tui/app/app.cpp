@@ -150,7 +150,21 @@ private:
         dirty_ = true;
     }
 
+    // A request that comes while somebody types waits for a pause: the next key is not meant for it.
+    void show_question() {
+        const uint64_t question = tab_.question();
+        if (question == question_) return;
+        card_.reset();
+        whole_request_.reset();
+        question_ = 0;
+        if (!composer_.empty() && monotonic_ms() < typing_until_) return;
+        question_ = question;
+        if (auto request = tab_.request(question)) card_.emplace(std::move(*request));
+        card_drawn_ = request_read_ = false;
+    }
+
     void tick() {
+        show_question();
         const bool flowing = tab_.transcript().tick(monotonic_ms());
         next_tick_ = flowing                           ? Deadline::in_ms(16)
                      : tab_.running() || armed_until() ? Deadline::in_ms(250)
@@ -245,13 +259,6 @@ private:
         const bool ran = tab_.running();
         tab_.take_events();
         if (ran && !tab_.running()) runner_.offer_copies(tab_);
-        if (const uint64_t question = tab_.question(); question != question_) {
-            card_.reset();
-            whole_request_.reset();
-            question_ = question;
-            if (auto request = tab_.request(question)) card_.emplace(std::move(*request));
-            card_drawn_ = request_read_ = false;
-        }
         if (fresh_wanted_ && !tab_.running()) {
             fresh_wanted_ = false;
             open(std::nullopt);
@@ -292,6 +299,7 @@ private:
         if (key.is(Key::Kind::control, 'z')) return screen_->suspend();
         if (key.is(Key::Kind::control, 'l')) return screen_->repaint_all();
         composer_.key(key);
+        typing_until_ = monotonic_ms() + kTypingPauseMs;
         palette_.update(composer_);
         if (std::string notice = composer_.take_notice(); !notice.empty())
             tab_.transcript().add_notice(std::move(notice));
@@ -582,6 +590,7 @@ private:
     bool fresh_wanted_ = false, opening_ = false;
     uint64_t painted_ = 0;
     uint64_t question_ = 0;  // that the card shows
+    int64_t typing_until_ = 0;
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;
     Deadline next_tick_;
     Jobs jobs_;  // before all that they work on goes

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
@@ -100,6 +101,18 @@ std::optional<policy::ApprovalAnswer> ApprovalCard::key(const Key& key) {
         selected_ = (selected_ + by) % options_.size();
     };
     Option& option = options_[selected_];
+    // Whoever types a sentence doesn't mean this card, which came up under their hands: choices wait for a
+    // pause.
+    if (!amending_ && (key.kind == Kind::text || key.kind == Kind::enter)) {
+        const int64_t now = monotonic_ms();
+        const bool names_option =
+            key.kind == Kind::enter || (key.text.size() == 1 && key.text[0] > '0' &&
+                                        static_cast<size_t>(key.text[0] - '1') < options_.size());
+        if (!names_option || now < typing_until_) {
+            typing_until_ = now + kTypingPauseMs;
+            return std::nullopt;
+        }
+    }
     switch (key.kind) {
         case Kind::escape: return policy::ApprovalAnswer{Choice::deny, {}};
         case Kind::enter: return choose(selected_);
@@ -124,8 +137,7 @@ std::optional<policy::ApprovalAnswer> ApprovalCard::key(const Key& key) {
         case Kind::text:
             if (amending_) {
                 if (option.note.size() + key.text.size() <= kLongestNote) option.note += key.text;
-            } else if (key.kind == Kind::text && key.text.size() == 1 && key.text[0] > '0' &&
-                       static_cast<size_t>(key.text[0] - '1') < options_.size()) {
+            } else if (key.kind == Kind::text) {
                 return choose(static_cast<size_t>(key.text[0] - '1'));
             }
             break;

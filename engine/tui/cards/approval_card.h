@@ -11,6 +11,9 @@ namespace zelk::tui {
 
 struct Theme;
 
+// While somebody types, no request takes their keys, and none is answered by them.
+inline constexpr int64_t kTypingPauseMs = 700;
+
 // The prompt for one request: exactly what will run, three choices, and room for a word to the model. What
 // the model wrote stands in rows of its own and can't reach the texts around it.
 class ApprovalCard {
@@ -37,6 +40,7 @@ private:
     std::vector<Option> options_;
     size_t selected_ = 0;
     bool amending_ = false;
+    int64_t typing_until_ = 0;
     mutable bool cut_ = false;
 };
 
