@@ -159,6 +159,36 @@ TEST_F(Ask, AsksAtTheTerminal) {
     }
 }
 
+TEST_F(Ask, ShowsOnATerminalWhatHappens) {
+    std::string code = "```\n";
+    for (int i = 0; i < 40; ++i) code += "row " + std::to_string(i) + "\n";
+    zelk.home.write("note.txt", "hello\n");
+    model.add({.text = "Some **bold** words.", .calls = {{"read_file", R"({"path":"note.txt"})"}}});
+    model.add({.text = code + "```\nDone."});
+    test::Terminal terminal(command({"go"}), {.before = "$ zelk ask go\r\n"});
+    EXPECT_EQ(terminal.wait_for_end(), 0);
+    std::string shown = terminal.scrollback() + "\n" + terminal.screen();
+    EXPECT_TRUE(shown.starts_with("$ zelk ask go\n  Some bold words.\n")) << shown;
+    EXPECT_TRUE(shown.contains("note.txt")) << shown;
+    for (int i = 0; i < 40; ++i) {
+        std::string row = "row " + std::to_string(i) + "\n";
+        EXPECT_TRUE(shown.contains(row) && shown.find(row) == shown.rfind(row)) << row << shown;
+    }
+    EXPECT_TRUE(trim(shown).ends_with("Done.")) << shown;
+    EXPECT_TRUE(terminal.as_before());
+}
+
+TEST_F(Ask, LeavesTheTerminalInOrderWhenInterrupted) {
+    model.add({.text = "One *half", .end = ModelAnswer::End::silent});
+    test::Terminal terminal(command({"go"}), {});
+    ASSERT_TRUE(terminal.shows("One half"));
+    terminal.type("\x03");
+    EXPECT_EQ(terminal.wait_for_end(), 128 + SIGINT);
+    EXPECT_TRUE(terminal.screen().contains("One ")) << "what was said stays";
+    EXPECT_FALSE(terminal.screen().contains("•")) << terminal.screen();
+    EXPECT_TRUE(terminal.as_before());
+}
+
 TEST_F(Ask, SaysInOneLineWhatWentWrong) {
     struct Case {
         ModelAnswer answer;

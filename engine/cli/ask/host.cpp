@@ -26,6 +26,7 @@ size_t whole_characters(std::string_view text) {
 }  // namespace
 
 void AskHost::report(const agent::SessionEvent& event) {
+    if (output_.show(event)) return;
     if (auto* text = std::get_if<agent::SessionText>(&event)) return take(*text);
     if (auto* output = std::get_if<agent::CommandOutput>(&event)) return take(*output);
     if (auto* activity = std::get_if<agent::ToolActivity>(&event)) return calls.report(*activity);
@@ -90,7 +91,9 @@ Result<policy::ApprovalAnswer> AskHost::approve(const policy::ApprovalRequest& r
         return fail("NonInteractivePermissionRequired");
     }
     std::lock_guard lock(asking_);
-    bool approved = TRY(ask_approval(output_, request, title, cancel));
+    auto answer = ask_approval(output_, request, title, cancel);
+    output_.end_question();
+    bool approved = TRY(std::move(answer));
     using Choice = policy::ApprovalAnswer::Choice;
     return policy::ApprovalAnswer{.choice = approved ? Choice::once : Choice::deny};
 }
@@ -129,7 +132,9 @@ void AskHost::tell_blocked(const policy::ApprovalRequest& request, std::string_v
 Result<Texts> AskHost::ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) {
     if (!can_ask_) return Texts{};
     std::lock_guard lock(asking_);
-    return ask_questions(output_, questions, cancel);
+    auto answers = ask_questions(output_, questions, cancel);
+    output_.end_question();
+    return answers;
 }
 
 }  // namespace zelk::cli

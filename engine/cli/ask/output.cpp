@@ -6,6 +6,7 @@
 
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/cli/ask/live_view.h"
 #include "engine/cli/console.h"
 
 namespace zelk::cli {
@@ -21,6 +22,9 @@ int line_feeds_at_end(std::string_view text, int before) {
 }
 
 }  // namespace
+
+AskOutput::AskOutput(AskMode mode, Cancel lost) : mode_(mode), lost_(std::move(lost)) {}
+AskOutput::~AskOutput() = default;
 
 void AskOutput::note(Result<void> written) {
     if (written || failure_) return;
@@ -88,6 +92,7 @@ void AskOutput::json_line(std::string_view line) {
 
 Result<void> AskOutput::write_error_stream(std::string_view text) {
     if (text.empty()) return {};
+    if (view_) TRY(write_out(view_->clear()));
     if (std::exchange(break_owed_, false) && text[0] != '\n') TRY(write_err("\n"));
     TRY(write_err(text));
     error_open_ = text.back() != '\n';
@@ -98,6 +103,7 @@ void AskOutput::line(std::string_view text) {
     std::lock_guard lock(mutex_);
     if (error_open_) note(write_error_stream("\n"));
     note(write_error_stream(std::string(text) + "\n"));
+    paint();
 }
 
 void AskOutput::command_output(std::string_view text) {
@@ -112,10 +118,47 @@ void AskOutput::end_line() {
 
 Result<void> AskOutput::prompt(std::string_view text) {
     std::lock_guard lock(mutex_);
-    return write_error_stream(text);
+    const bool apart = view_ && !std::exchange(asking_, true) && !text.starts_with('\n');
+    return write_error_stream((apart ? "\n" : "") + std::string(text));
+}
+
+void AskOutput::end_question() {
+    std::lock_guard lock(mutex_);
+    asking_ = false;
+    if (view_) error_open_ = false;
+    paint();
+}
+
+void AskOutput::begin_view(std::unique_ptr<LiveView> view) {
+    std::lock_guard lock(mutex_);
+    view_ = std::move(view);
+    paint();
+}
+
+bool AskOutput::show(const agent::SessionEvent& event) {
+    std::lock_guard lock(mutex_);
+    if (!view_ || !view_->take(event)) return false;
+    paint();
+    return true;
+}
+
+void AskOutput::end_view() {
+    std::lock_guard lock(mutex_);
+    if (!view_) return;
+    view_->end();
+    paint();
+    view_.reset();
+}
+
+void AskOutput::paint() {
+    if (view_ && !asking_ && !failure_) note(write_out(view_->paint()));
 }
 
 void AskOutput::notice(std::string_view topic, std::string_view text, bool warning) {
+    using Kind = agent::SessionText::Kind;
+    if (show(agent::SessionText{
+            warning ? Kind::attention : Kind::notice, std::string(text), std::string(topic), {}}))
+        return;
     if (is_json(mode_)) {
         std::lock_guard lock(mutex_);
         if (notices.size() < kMostNotices) {

@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -7,8 +8,11 @@
 
 #include "base/error.h"
 #include "base/sync/cancel.h"
+#include "engine/agent/events.h"
 
 namespace zelk::cli {
+
+class LiveView;
 
 // Where what a run says goes: as text, nowhere, as one JSON object at the end, or as lines of JSON while it
 // happens.
@@ -25,7 +29,8 @@ struct ResultNotice {
 // thread may call. Who can't be written to any more ends the run: `lost` is asked to stop it.
 class AskOutput {
 public:
-    AskOutput(AskMode mode, Cancel lost) : mode_(mode), lost_(std::move(lost)) {}
+    AskOutput(AskMode mode, Cancel lost);
+    ~AskOutput();
     AskMode mode() const { return mode_; }
 
     // The answer, message by message. One that is withdrawn leaves the JSON result again.
@@ -44,6 +49,13 @@ public:
 
     // For questions: text that the cursor stays behind.
     Result<void> prompt(std::string_view text);
+    void end_question();  // the person has ended the row
+
+    // On a terminal the run shows in a view, which takes the events that it can show. All else is written
+    // above it.
+    void begin_view(std::unique_ptr<LiveView> view);
+    bool show(const agent::SessionEvent& event);
+    void end_view();
 
     // The last that a terminal gets: its own prompt is to start on a new line.
     void finish();
@@ -58,6 +70,7 @@ private:
     void write_answer(std::string_view text);
     Result<void> write_error_stream(std::string_view text);
     void note(Result<void> written);
+    void paint();
 
     const AskMode mode_;
     const Cancel lost_;
@@ -69,6 +82,8 @@ private:
     int line_feeds_ = 0;       // at the end of the answer so far, at most 2
     bool break_owed_ = false;  // standard output stands in the middle of a line
     bool error_open_ = false;  // standard error does
+    std::unique_ptr<LiveView> view_;
+    bool asking_ = false;  // a question stands where the view would
 };
 
 }  // namespace zelk::cli

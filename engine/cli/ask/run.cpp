@@ -15,6 +15,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/session_setup.h"
 #include "engine/cli/ask/host.h"
+#include "engine/cli/ask/live_view.h"
 #include "engine/cli/console.h"
 #include "engine/cli/failure.h"
 #include "engine/cli/help.h"
@@ -63,7 +64,10 @@ public:
             is_terminal(STDIN_FILENO) && (options_.mode == AskMode::text || options_.prompt_permissions);
         AskHost host(output_, session_, can_ask);
         host.credential = credential_;
+        if (options_.mode == AskMode::text)
+            output_.begin_view(LiveView::open(settings_.settings.theme, !options_.no_color));
         TurnEnd end = run_turn(host, std::move(images));
+        output_.end_view();
         if (session_.store)
             if (auto closed = session_.store->close(); !closed)
                 trace("ask", "the session was not closed: {}", closed.error().name);

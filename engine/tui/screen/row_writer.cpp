@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 #include <vector>
 
@@ -37,6 +38,14 @@ bool may_be_link(std::string_view link) {
 }
 
 }  // namespace
+
+Colours colours_of_terminal() {
+    auto variable = [](const char* name) { return std::string_view(std::getenv(name) ?: ""); };
+    if (!variable("NO_COLOR").empty()) return Colours::none;
+    std::string_view colours = variable("COLORTERM");
+    if (colours.contains("truecolor") || colours.contains("24bit")) return Colours::exact;
+    return variable("TERM_PROGRAM") == "Apple_Terminal" ? Colours::indexed : Colours::exact;
+}
 
 int columns_of(const Line& line) {
     int columns = 0;

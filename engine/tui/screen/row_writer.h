@@ -8,6 +8,7 @@
 namespace zelk::tui {
 
 enum class Colours : uint8_t { none, indexed, exact };  // what the terminal shows
+Colours colours_of_terminal();                          // as the environment tells
 
 // Writes rows as a terminal wants them, and remembers what the terminal's pen is like, so that nothing is
 // said twice.

@@ -56,13 +56,6 @@ std::string_view variable(const char* name) {
     return value ? value : "";
 }
 
-Colours colours_of_terminal() {
-    if (!variable("NO_COLOR").empty()) return Colours::none;
-    std::string_view colours = variable("COLORTERM");
-    if (colours.contains("truecolor") || colours.contains("24bit")) return Colours::exact;
-    return variable("TERM_PROGRAM") == "Apple_Terminal" ? Colours::indexed : Colours::exact;
-}
-
 bool same_word(std::string_view text, std::string_view lower_case) {
     return std::ranges::equal(text, lower_case, [](char a, char b) { return (a | 0x20) == (b | 0x20); });
 }

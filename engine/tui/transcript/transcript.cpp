@@ -403,6 +403,16 @@ size_t Transcript::block_start(size_t block) const {
     return block < state_->first ? 0 : starts[std::min(block - state_->first, starts.size() - 1)];
 }
 
+size_t Transcript::final_blocks() const {
+    size_t count = state_->blocks.size();
+    for (const auto& [id, index] : state_->cards) {
+        const ToolCard& card = *std::get<std::shared_ptr<ToolCard>>(state_->blocks[index].content);
+        // The end of the turn may add a question to a call that was stopped.
+        if (!card.ended() || card.stage == Stage::cancelled) count = std::min(count, index);
+    }
+    return count;
+}
+
 size_t Transcript::parts() const {
     state_->settle();
     return state_->earlier + state_->block_count();

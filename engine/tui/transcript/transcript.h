@@ -41,6 +41,7 @@ public:
     uint64_t generation() const override;
     size_t block_of(size_t row) const override;
     size_t block_start(size_t block) const override;
+    size_t final_blocks() const;  // so many from the start on that nothing can change any more
 
     // The whole conversation with nothing folded, for FullView: the rows of each part are made when asked
     // for.

@@ -1,0 +1,38 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/tui/screen/row_writer.h"
+#include "engine/tui/transcript/transcript.h"
+
+namespace zelk::cli {
+
+// A run as a terminal shows it while it happens: what is final goes into the scrollback, below it stands what
+// still changes. It only says what to write, from the cursor on. No mode of the terminal stays changed
+// between two writes, so however the process ends, the terminal is in order.
+class LiveView {
+public:
+    // For the terminal at standard output; none where it can't move its cursor.
+    static std::unique_ptr<LiveView> open(std::string_view theme, bool colour);
+    LiveView(tui::Size size, const tui::Theme& theme, tui::Colours colours);
+    ~LiveView();
+
+    bool take(const agent::SessionEvent& event);  // false: it has nothing to do with the view
+    void end();                                   // nothing changes any more
+    std::string paint();
+    // Makes room for other writers, who leave the cursor at the start of a row. paint() goes on there.
+    std::string clear();
+
+private:
+    const tui::Size size_;
+    const tui::Colours colours_;
+    tui::Transcript transcript_;
+    tui::Style activity_style_;
+    std::string_view activity_ = "• Working";
+    size_t final_blocks_ = 0;       // that were written
+    std::vector<tui::Line> shown_;  // below them
+};
+
+}  // namespace zelk::cli
