@@ -165,10 +165,10 @@ TEST_F(Ask, ShowsOnATerminalWhatHappens) {
     zelk.home.write("note.txt", "hello\n");
     model.add({.text = "Some **bold** words.", .calls = {{"read_file", R"({"path":"note.txt"})"}}});
     model.add({.text = code + "```\nDone."});
-    test::Terminal terminal(command({"go"}), {.before = "$ zelk ask go\r\n"});
+    test::Terminal terminal(command({"go"}), {.before = "half a row"});
     EXPECT_EQ(terminal.wait_for_end(), 0);
     std::string shown = terminal.scrollback() + "\n" + terminal.screen();
-    EXPECT_TRUE(shown.starts_with("$ zelk ask go\n  Some bold words.\n")) << shown;
+    EXPECT_TRUE(shown.starts_with("half a row\n  Some bold words.\n")) << shown;
     EXPECT_TRUE(shown.contains("note.txt")) << shown;
     for (int i = 0; i < 40; ++i) {
         std::string row = "row " + std::to_string(i) + "\n";

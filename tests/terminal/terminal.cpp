@@ -78,6 +78,7 @@ struct Terminal::State {
         if (pid == 0 && !argv.empty()) {
             ::close_range(3, ~0u, 0);
             if (!options.cwd.empty() && ::chdir(options.cwd.c_str()) != 0) ::_exit(126);
+            ::signal(SIGINT, SIG_DFL);  // a shell in the background has it ignored
             ::execvpe(words[0], words.data(), variables.data());
             ::_exit(127);
         }

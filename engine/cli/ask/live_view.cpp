@@ -7,7 +7,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstdlib>
+#include <utility>
 
 #include "engine/cli/console.h"
 #include "engine/tui/render/code_rows.h"
@@ -16,9 +18,26 @@
 namespace zelk::cli {
 namespace {
 
-// After a stop the shell has written below the view, which then begins anew.
-std::atomic<bool> went_on{false};
+// After a stop the shell has written below the view, which then begins anew. That is noted before the stop:
+// when the process goes on, another thread may be the first to write.
+std::atomic<bool> stopped{false};
 struct sigaction before{};
+
+void on_stop(int signal) {
+    int code = errno;
+    stopped = true;
+    struct sigaction stop{}, own{};
+    stop.sa_handler = SIG_DFL;
+    sigaction(signal, &stop, &own);
+    sigset_t only{}, blocked{};
+    sigemptyset(&only);
+    sigaddset(&only, signal);
+    raise(signal);
+    pthread_sigmask(SIG_UNBLOCK, &only, &blocked);  // here it stops
+    pthread_sigmask(SIG_SETMASK, &blocked, nullptr);
+    sigaction(signal, &own, nullptr);
+    errno = code;
+}
 
 }  // namespace
 
@@ -37,13 +56,15 @@ std::unique_ptr<LiveView> LiveView::open(std::string_view theme, bool colour) {
 LiveView::LiveView(tui::Size size, const tui::Theme& theme, tui::Colours colours)
     : size_(size), colours_(colours), activity_style_(tui::quiet(theme.dim)) {
     transcript_.set_layout(size.columns, theme);
+    sigaction(SIGTSTP, nullptr, &before);
+    if (before.sa_handler == SIG_IGN) return;
     struct sigaction action{};
-    action.sa_handler = [](int) { went_on = true; };
+    action.sa_handler = on_stop;
     action.sa_flags = SA_RESTART;
-    sigaction(SIGCONT, &action, &before);
+    sigaction(SIGTSTP, &action, nullptr);
 }
 
-LiveView::~LiveView() { sigaction(SIGCONT, &before, nullptr); }
+LiveView::~LiveView() { sigaction(SIGTSTP, &before, nullptr); }
 
 bool LiveView::take(const agent::SessionEvent& event) {
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) {
@@ -67,8 +88,19 @@ void LiveView::end() {
     transcript_.apply(agent::TurnEnd{});
 }
 
+// Others may have left the cursor within a row: as many blanks as a row has end on the next one, or else on
+// this one where it was empty.
+std::string LiveView::start_row() {
+    if (stopped.exchange(false)) {
+        shown_.clear();
+        row_started_ = false;
+    }
+    if (std::exchange(row_started_, true)) return {};
+    return std::string(static_cast<size_t>(size_.columns), ' ') + "\r\x1b[K";
+}
+
 std::string LiveView::paint() {
-    if (went_on.exchange(false)) shown_.clear();
+    std::string out = start_row();
     const size_t start = transcript_.block_start(final_blocks_), end = transcript_.size();
     final_blocks_ = std::max(final_blocks_, transcript_.final_blocks());
     const auto final_rows = static_cast<ptrdiff_t>(transcript_.block_start(final_blocks_) - start);
@@ -84,9 +116,8 @@ std::string LiveView::paint() {
     if (std::ssize(rows) - final_rows > room) rows.erase(rows.begin() + final_rows, rows.end() - room);
 
     const auto same = static_cast<size_t>(std::ranges::mismatch(shown_, rows).in1 - shown_.begin());
-    std::string out;
     if (same < shown_.size() || same < rows.size()) {
-        out = "\x1b[?7l\r";
+        out += "\x1b[?7l\r";
         if (same < shown_.size()) out += fmt::format("\x1b[{}A", shown_.size() - same);
         tui::RowWriter writer(out, size_.columns, colours_);
         for (size_t i = same; i < rows.size(); ++i) {
@@ -102,9 +133,9 @@ std::string LiveView::paint() {
 }
 
 std::string LiveView::clear() {
-    if (went_on.exchange(false)) shown_.clear();
-    if (shown_.empty()) return {};
-    return fmt::format("\r\x1b[{}A\x1b[J", std::exchange(shown_, {}).size());
+    std::string out = start_row();
+    if (!shown_.empty()) out += fmt::format("\r\x1b[{}A\x1b[J", std::exchange(shown_, {}).size());
+    return out;
 }
 
 }  // namespace zelk::cli

@@ -26,6 +26,8 @@ public:
     std::string clear();
 
 private:
+    std::string start_row();
+
     const tui::Size size_;
     const tui::Colours colours_;
     tui::Transcript transcript_;
@@ -33,6 +35,7 @@ private:
     std::string_view activity_ = "• Working";
     size_t final_blocks_ = 0;       // that were written
     std::vector<tui::Line> shown_;  // below them
+    bool row_started_ = false;      // the cursor stands where a row begins
 };
 
 }  // namespace zelk::cli
