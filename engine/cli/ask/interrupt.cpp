@@ -18,7 +18,7 @@ constexpr int kPatienceMs = 500;
 
 // For the handler, which may do no more than write a byte.
 constinit std::atomic<int> wake_fd{-1};
-constinit struct sigaction before[std::size(kSignals)];
+constinit struct sigaction before[std::size(kSignals)]{};
 
 void on_signal(int signal) {
     int saved = errno;
