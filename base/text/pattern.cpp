@@ -45,6 +45,17 @@ bool Pattern::found_in(std::string_view text) const {
 }
 
 size_t Pattern::next_line(std::string_view text, size_t from) const {
+    // A line's end stands before its carriage return, where RE2 sees none: such texts are asked line by line.
+    if (compiled_->pattern().find('$') != std::string::npos && text.find('\r', from) != text.npos) {
+        for (size_t start = from; start < text.size();) {
+            const size_t end = std::min(text.find('\n', start), text.size());
+            std::string_view line = text.substr(start, end - start);
+            if (line.ends_with('\r')) line.remove_suffix(1);
+            if (found_in(line)) return start;
+            start = end + 1;
+        }
+        return text.npos;
+    }
     re2::StringPiece match;
     while (from < text.size() && compiled_->Match(text, from, text.size(), RE2::UNANCHORED, &match, 1)) {
         size_t at = match.data() - text.data();

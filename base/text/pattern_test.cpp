@@ -178,5 +178,10 @@ TEST(FormPattern, RefusesAndLimits) {
     }
 }
 
+TEST(Pattern, FindsTheEndOfLinesWithCarriageReturns) {
+    Pattern pattern = *Pattern::compile("r$", {.by_line = true});
+    EXPECT_EQ(pattern.next_line("red\r\nbar\r\n", 0), 5u);
+}
+
 }  // namespace
 }  // namespace zelk
