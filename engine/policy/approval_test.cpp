@@ -80,8 +80,8 @@ TEST(ApprovalRequest, OffersWhatASessionMayKeep) {
               "Yes, and don't ask again for this exact command");
     EXPECT_EQ(approval_request(command("rm x"), {}).notes,
               Texts{"risk: command may remove files forcefully; safer: inspect targets first"});
-    Action edit = describe_path({.id = "1", .name = "edit_file"}, "/work/.git/hooks/x", false);
-    edit.detail = FileMutation{.path = edit.targets[0], .workspace_root = "/work"};
+    Action edit = describe_path({.id = "1", .name = "edit_file"}, "/project/.git/hooks/x", false);
+    edit.detail = FileMutation{.path = edit.targets[0], .workspace_root = "/project"};
     EXPECT_EQ(approval_request(edit, {}).always_label, "");
     std::get<FileMutation>(edit.detail).path = "/etc/x/y";
     EXPECT_EQ(approval_request(edit, {}).always_label,

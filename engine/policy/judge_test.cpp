@@ -13,12 +13,12 @@ using Rule = PermissionRule::Decision;
 using enum PermissionMode;
 
 Action shell(std::string command) {
-    return describe_command({.id = "1", .name = "shell"}, {.command = std::move(command), .cwd = "/work"});
+    return describe_command({.id = "1", .name = "shell"}, {.command = std::move(command), .cwd = "/project"});
 }
 
 Action change(const std::string& path, bool exists = true) {
     Action action = describe_path({.id = "1", .name = "write_file"}, path, false);
-    FileMutation mutation{.path = path, .workspace_root = "/work"};
+    FileMutation mutation{.path = path, .workspace_root = "/project"};
     if (exists) mutation.preimage.emplace();
     for (size_t slash = 0; (slash = path.find('/', slash + 1)) != path.npos;)
         mutation.entries.push_back({.prefix_length = slash});
@@ -31,7 +31,7 @@ Action reading(std::string path) {
 }
 
 Permissions with_rules(std::vector<PermissionRule> rules) {
-    return {.rules = std::move(rules), .folders = {"/work", "/more"}};
+    return {.rules = std::move(rules), .folders = {"/project", "/more"}};
 }
 
 Verdict judged(const Action& action, const Permissions& permissions, PermissionMode mode = ask) {
@@ -137,12 +137,14 @@ TEST(Judge, TheLastRuleDecides) {
     };
     const std::vector<PermissionRule> docs{{"edit", "*", Rule::deny}, {"edit", "docs/**", Rule::allow}};
     for (const Case& c : {
-             Case{docs, change("/work/docs/a/b.md"), Decision::run},
-             Case{docs, change("/work/docs2/b.md"), Decision::refuse},
-             Case{{{"write_file", "/work/docs", Rule::deny}}, change("/work/docs/b.md"), Decision::refuse},
-             Case{{{"edit", "docs", Rule::allow}}, change("/work/docs/b.md"), Decision::ask},
-             Case{{{"read", "secret/*", Rule::deny}}, reading("/work/secret/key"), Decision::refuse},
-             Case{{{"read", "secret/*", Rule::deny}}, reading("/work/secretary"), Decision::run},
+             Case{docs, change("/project/docs/a/b.md"), Decision::run},
+             Case{docs, change("/project/docs2/b.md"), Decision::refuse},
+             Case{{{"write_file", "/project/docs", Rule::deny}},
+                  change("/project/docs/b.md"),
+                  Decision::refuse},
+             Case{{{"edit", "docs", Rule::allow}}, change("/project/docs/b.md"), Decision::ask},
+             Case{{{"read", "secret/*", Rule::deny}}, reading("/project/secret/key"), Decision::refuse},
+             Case{{{"read", "secret/*", Rule::deny}}, reading("/project/secretary"), Decision::run},
              Case{{{"read", "/etc/**", Rule::allow}}, reading("/etc/hosts"), Decision::run},
              Case{{{"shell", "*", Rule::deny}}, shell("ls"), Decision::refuse},
              Case{{{"run_command", "*", Rule::ask}, {"bash", "make", Rule::allow}},
@@ -193,14 +195,14 @@ TEST(Judge, ModesDecideWhatNoRuleDoes) {
     };
     constexpr Decision yes = Decision::run, question = Decision::ask;
     for (const Case& c : {
-             Case{change("/work/a.c"), question, yes},
+             Case{change("/project/a.c"), question, yes},
              Case{change("/more/new.c", false), question, yes},
              Case{change("/elsewhere/new.c", false), question, question},
-             Case{change("/work/.git//hooks/pre-commit", false), question, question},
-             Case{change("/work/.git/.git/hooks/x", false), question, question},
-             Case{change("/work/.git/hooks2/x", false), question, yes},
-             Case{change("/work/x/.bashrc"), question, question},
-             Case{reading("/work/a.c"), yes, yes},
+             Case{change("/project/.git//hooks/pre-commit", false), question, question},
+             Case{change("/project/.git/.git/hooks/x", false), question, question},
+             Case{change("/project/.git/hooks2/x", false), question, yes},
+             Case{change("/project/x/.bashrc"), question, question},
+             Case{reading("/project/a.c"), yes, yes},
              Case{reading("/home/me/.ssh/id_rsa"), question, question},
              Case{shell("npm test 2>&1 && node --version"), question, yes},
              Case{shell("npm install -g x"), question, question},
@@ -217,23 +219,23 @@ TEST(Judge, ModesDecideWhatNoRuleDoes) {
         EXPECT_EQ(judged(c.action, with_rules({{"*", "*", Rule::deny}}), full_access).decision, yes) << name;
     }
     // A write to a file that may not be read would tell what it holds.
-    EXPECT_EQ(judged(change("/work/key"), with_rules({{"read", "key", Rule::ask}}), auto_).decision,
+    EXPECT_EQ(judged(change("/project/key"), with_rules({{"read", "key", Rule::ask}}), auto_).decision,
               question);
 }
 
 TEST(Judge, AlwaysHoldsForTheSessionAndNoFurther) {
     Permissions permissions = with_rules({});
     settle(shell("make all"), {ApprovalAnswer::Choice::always}, permissions);
-    settle(change("/work/src/a.c"), {ApprovalAnswer::Choice::always}, permissions);
+    settle(change("/project/src/a.c"), {ApprovalAnswer::Choice::always}, permissions);
     settle(reading("/etc/a*"), {ApprovalAnswer::Choice::always}, permissions);
     settle(shell("make clean"), {ApprovalAnswer::Choice::once}, permissions);
 
     EXPECT_EQ(judged(shell("make all"), permissions).source, PermissionSource::session_grant);
     EXPECT_EQ(judged(shell("make all "), permissions).decision, Decision::ask);
     EXPECT_EQ(judged(shell("make clean"), permissions).decision, Decision::ask);
-    EXPECT_EQ(judged(change("/work/docs/b"), permissions).decision, Decision::run);
-    EXPECT_EQ(judged(change("/work/.git/hooks/b"), permissions).decision, Decision::ask);
-    EXPECT_EQ(judged(change("/work2/b"), permissions).decision, Decision::ask);
+    EXPECT_EQ(judged(change("/project/docs/b"), permissions).decision, Decision::run);
+    EXPECT_EQ(judged(change("/project/.git/hooks/b"), permissions).decision, Decision::ask);
+    EXPECT_EQ(judged(change("/project2/b"), permissions).decision, Decision::ask);
     EXPECT_EQ(judged(reading("/etc/a*"), permissions).decision, Decision::run);
     EXPECT_EQ(judged(reading("/etc/ab"), permissions).decision, Decision::ask);  // a name, not a pattern
 

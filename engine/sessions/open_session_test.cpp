@@ -16,7 +16,7 @@ namespace {
 class OpenSessionTest : public testing::Test {
 protected:
     std::unique_ptr<OpenSession> open(SessionSelector selector) {
-        selector.workspace = "/work";
+        selector.workspace = "/project";
         auto opened = OpenSession::create_or_open(selector);
         EXPECT_TRUE(opened) << (opened ? "" : opened.error().name);
         return opened ? std::move(*opened) : nullptr;
@@ -84,7 +84,8 @@ Turn rich_turn() {
     record.toolbox_noted_hash = 5;
     record.toolbox_noted_compactions = 2;
     record.runtime_context = {"today", "here"};
-    record.context_notes = {{"rules", 0, {{"/work/AGENTS.md", 12}, {"/work/\xff", 13}}}, {"more", 2, {}}};
+    record.context_notes = {{"rules", 0, {{"/project/AGENTS.md", 12}, {"/project/\xff", 13}}},
+                            {"more", 2, {}}};
 
     ToolStep many = step_of("", "a", "bytes \xff\xfe that are no text");
     many.assistant.replay = {{ProviderKind::connection, "mine", sha256("route")}, "m-1", R"([{"x":1}])"};
@@ -111,7 +112,7 @@ Turn rich_turn() {
     edit.tool_results[0].subagent_started = true;
     edit.tool_results[0].terminal_action = {.kind = ActionEnd::Kind::exited, .value = 3};
     CommittedFilePresentation file{
-        .path = "/work/a", .added = true, .additions = 2, .deletions = 1, .turn_id = 1};
+        .path = "/project/a", .added = true, .additions = 2, .deletions = 1, .turn_id = 1};
     file.lines = {{"x", {}, 12, DiffLine::Kind::addition}, {"…", {}, {}, DiffLine::Kind::notice}};
     file.review_lines = {{{"y", 3, {}, DiffLine::Kind::deletion}}};
     edit.tool_results[0].file = std::make_shared<const CommittedFilePresentation>(file);
@@ -252,7 +253,7 @@ size_t steps_before_the_kill(const std::string& id, const Turn& turn, size_t rep
     EXPECT_EQ(::pipe(pipe_ends), 0);
     pid_t child = ::fork();
     if (child == 0) {
-        auto session = OpenSession::create_or_open({.id = id, .workspace = "/work"});
+        auto session = OpenSession::create_or_open({.id = id, .workspace = "/project"});
         if (!session || !(*session)->begin_turn(turn.user, false)) ::_exit(1);
         for (size_t step = 0; step <= turn.execution.tool_steps.size(); ++step) {
             Turn so_far = first_steps(turn, step);
@@ -409,9 +410,9 @@ TEST_F(OpenSessionTest, SaysWhyNothingOpens) {
         auto opened = OpenSession::create_or_open(selector);
         return opened ? "" : std::string(opened.error().name);
     };
-    EXPECT_EQ(why({latest_in_workspace, "", "/work"}), "NoSavedSessions");
-    EXPECT_EQ(why({continue_last, "", "/work"}), "NoRememberedSession");
-    EXPECT_EQ(why({by_id, "unknown", "/work"}), "SessionNotFound");
+    EXPECT_EQ(why({latest_in_workspace, "", "/project"}), "NoSavedSessions");
+    EXPECT_EQ(why({continue_last, "", "/project"}), "NoRememberedSession");
+    EXPECT_EQ(why({by_id, "unknown", "/project"}), "SessionNotFound");
 }
 
 }  // namespace

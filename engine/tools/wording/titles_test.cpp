@@ -8,12 +8,12 @@ namespace zelk::tools {
 namespace {
 
 TEST(Titles, SayInOneLineWhatACallDoes) {
-    auto tools = built_in_tools("/work");
+    auto tools = built_in_tools("/project");
     struct Case {
         std::string name, arguments, now, done;
     };
     for (const Case& c : {
-             Case{"read_file", R"({"path":"/work/src/a.c"})", "Reading src/a.c", "Read src/a.c"},
+             Case{"read_file", R"({"path":"/project/src/a.c"})", "Reading src/a.c", "Read src/a.c"},
              Case{"write_file", R"({"path":" /skills/x/SKILL.md/ "})", "Writing /skills/x",
                   "Wrote /skills/x"},
              Case{"edit_file", R"({"path":"a\n\u001bb"})", "Editing a \\x1bb", "Edited a \\x1bb"},
@@ -30,8 +30,8 @@ TEST(Titles, SayInOneLineWhatACallDoes) {
         for (const Tool& each : *tools)
             if (each.definition.name == c.name) tool = &each;
         ToolCall call{.name = c.name, .arguments_json = c.arguments};
-        EXPECT_EQ(call_title(tool, call, "/work"), c.now);
-        EXPECT_EQ(call_title(tool, call, "/work", When::done), c.done);
+        EXPECT_EQ(call_title(tool, call, "/project"), c.now);
+        EXPECT_EQ(call_title(tool, call, "/project", When::done), c.done);
     }
 }
 
