@@ -81,7 +81,7 @@ void wrap_code_line(const Line& line, int columns, std::vector<Line>& rows) {
         }
     }
 measured:
-    if (static_cast<int>(indent.size()) + 2 > columns) indent.clear();
+    if (static_cast<int>(indent.size()) + 4 > columns) indent.clear();  // a tab must fit behind it
     Line row;
     int used = 0;
     for (const Span& span : line) {

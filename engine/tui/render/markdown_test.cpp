@@ -3,6 +3,7 @@
 #include "engine/tui/render/inline_markdown.h"
 #include "engine/tui/render/markdown_rows.h"
 #include "engine/tui/render/theme.h"
+#include "engine/tui/render/wrap.h"
 
 namespace zelk::tui {
 namespace {
@@ -96,6 +97,16 @@ TEST(MarkdownRows, LongLinesHangBelowTheirText) {
     EXPECT_EQ(rows("日本語の文章です。", 12), "  日本語の文\n  章です。\n");
     EXPECT_EQ(rows("```\n  indented_code_line\n```\n", 14),
               "  ────────────\n    indented_c\n    ode_line\n  ────────────\n");
+}
+
+TEST(Markdown, CodeWithTabsFitsANarrowScreen) {
+    MarkdownReader reader;
+    reader.add("\t\t\v\t.\n");
+    reader.finish();
+    std::vector<Line> rows;
+    for (const MarkdownBlock& block : reader.take())
+        markdown_rows(block, 8, built_in_theme(true), false, rows);
+    for (const Line& row : rows) EXPECT_LE(line_width(row), 8);
 }
 
 }  // namespace
