@@ -1,4 +1,4 @@
-#include "ui/layout.h"
+#include "ui/window/layout.h"
 
 #include <gtest/gtest.h>
 
@@ -150,9 +150,9 @@ TEST(Element, KeepsNamesAndListeners) {
         list.add(row().id("row", i).on_click(
             [&clicks, i](const PointerEvent&) { clicks += static_cast<int>(i); }));
     EXPECT_EQ(list.children[2].key, "row/2");
-    list.children[2].listeners->click({});
+    list.children[2].more->on.click({});
     EXPECT_EQ(clicks, 2);
-    EXPECT_FALSE(list.listeners);
+    EXPECT_FALSE(list.more);
 }
 
 }  // namespace

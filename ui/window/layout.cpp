@@ -1,4 +1,4 @@
-#include "ui/layout.h"
+#include "ui/window/layout.h"
 
 #include <algorithm>
 #include <array>

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "ui/layout.h"
+#include "ui/window/layout.h"
 
 namespace zelk::ui {
 namespace {

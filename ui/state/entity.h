@@ -1,0 +1,90 @@
+#pragma once
+#include <any>
+#include <functional>
+#include <memory>
+#include <utility>
+#include <vector>
+
+namespace zelk::ui {
+
+template <typename T>
+class Cx;
+
+// The ends of a listening: it goes on as long as this is kept.
+class Subscription {
+public:
+    Subscription() = default;
+    explicit Subscription(std::shared_ptr<void> life) : life_(std::move(life)) {}
+
+private:
+    std::shared_ptr<void> life_;
+};
+
+// What stands beside a value in its entity: who wants to hear of changes and events. They are told when the
+// outermost update is over, so no listener finds a state half changed.
+class Listening {
+public:
+    using Listener = std::function<void(const std::any& event)>;  // an empty event: the value changed
+    Subscription add(Listener listener);
+    void tell(std::any event);  // later, once, if it is the same change
+
+private:
+    std::vector<std::weak_ptr<Listener>> listeners_;
+    bool change_waits_ = false;
+};
+
+template <typename T>
+class Weak;
+
+// A plain value that lives as long as some handle owns it, and belongs to the thread of the windows. Views
+// read it, listeners and finished work change it by `update`, and whoever observes it hears of that.
+template <typename T>
+class Entity {
+public:
+    struct Cell {
+        template <typename... Args>
+        explicit Cell(Args&&... args) : value(std::forward<Args>(args)...) {}
+        T value;
+        Listening listening;
+    };
+
+    template <typename... Args>
+    static Entity make(Args&&... args) {
+        return Entity(std::make_shared<Cell>(std::forward<Args>(args)...));
+    }
+    Entity() = default;  // owns nothing: only to be assigned to
+    explicit Entity(std::shared_ptr<Cell> cell) : cell_(std::move(cell)) {}
+
+    const T& operator*() const { return cell_->value; }
+    const T* operator->() const { return &cell_->value; }
+    explicit operator bool() const { return cell_ != nullptr; }
+    bool operator==(const Entity&) const = default;
+
+    // Runs f(T&, Cx<T>&) and answers what it answers. Inside another update it runs at once, too.
+    template <typename F>
+    decltype(auto) update(F&& f) const;
+
+    Weak<T> weak() const { return Weak<T>(cell_); }
+    Cell& cell() const { return *cell_; }
+
+private:
+    std::shared_ptr<Cell> cell_;
+};
+
+// Doesn't keep the value alive. To update a dead one does nothing.
+template <typename T>
+class Weak {
+public:
+    Weak() = default;
+    explicit Weak(const std::shared_ptr<typename Entity<T>::Cell>& cell) : cell_(cell) {}
+    Entity<T> lock() const { return Entity<T>(cell_.lock()); }
+    template <typename F>
+    void update(F&& f) const {
+        if (Entity<T> entity = lock()) entity.update(std::forward<F>(f));
+    }
+
+private:
+    std::weak_ptr<typename Entity<T>::Cell> cell_;
+};
+
+}  // namespace zelk::ui
