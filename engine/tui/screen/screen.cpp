@@ -145,6 +145,7 @@ struct Screen::State {
     // A row of the conversation: its number, and what outlives a new width.
     struct Place {
         size_t row = kNowhere, block{}, offset{};
+        bool again{};  // it is in the scrollback too
         static constexpr size_t kNowhere = ~size_t{0};
     };
     std::vector<Place> places;  // of the rows of the screen
@@ -190,6 +191,7 @@ struct Screen::State {
     void find_first(const Rows& wanted, bool anew);
     void paint(const Picture& picture);
     void paint_inline(const Picture& picture, RowWriter& writer, std::string& frame);
+    void push_out(int count, RowWriter& writer, std::string& frame);
     void paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame);
     void leave_alternate(std::string& frame);
     void end_frame(std::string frame, std::optional<Cursor> wanted);
@@ -289,7 +291,7 @@ void Screen::State::find_again(std::string& frame) {
     int next = now - above, row = top;
     while (next < 0 && row < own) next += height(row++);
     if (row > top) {
-        while (row < own && places[row].row == Place::kNowhere) ++row;
+        while (row < own && (places[row].row == Place::kNowhere || places[row].again)) ++row;
         const Place start = places[row].row == Place::kNowhere ? end_of_conversation : places[row];
         if (start.block != anchor.block) text_above = 0;
         for (int i = top; i < row; ++i) {
@@ -370,6 +372,16 @@ void Screen::State::paint(const Picture& picture) {
     revision = picture.revision;
 }
 
+// The first rows of the screen go to the scrollback as they are.
+void Screen::State::push_out(int count, RowWriter& writer, std::string& frame) {
+    if (count == 0) return;
+    writer.plain();
+    writer.move(0, size.rows - 1);
+    frame += std::string(count, '\n');
+    std::rotate(rows.begin(), rows.begin() + count, rows.end());
+    std::fill(rows.end() - count, rows.end(), Line{});
+}
+
 void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std::string& frame) {
     const Rows& wanted = picture.conversation ? *picture.conversation : kNoRows;
     bool anew = starts_below || conversation != &wanted || generation != wanted.generation();
@@ -401,11 +413,7 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     int push = grew && !unsettled ? over : std::min(over, top);
     size_t left = 0;
     if (push > 0 && push <= top) {
-        writer.plain();
-        writer.move(0, size.rows - 1);
-        frame += std::string(push, '\n');
-        std::rotate(rows.begin(), rows.begin() + push, rows.end());
-        std::fill(rows.end() - push, rows.end(), Line{});
+        push_out(push, writer, frame);
         top -= push;
     } else if (push > 0) {
         for (int row = top; row < size.rows; ++row) writer.change(row, rows[row], line(row - top));
@@ -420,16 +428,25 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
         for (int row = 0; row < size.rows; ++row) rows[row] = line(total - size.rows + row);
     }
 
+    // Where rows went away (a block folded, a menu closed) the screen is filled from above. Those rows are in
+    // the scrollback already and don't go there twice: what comes is painted over them.
+    int again = 0;
+    if (first > 0 && total < size.rows - top && !picture.bottom.empty() && (top == 0 || !unsettled)) {
+        push_out(std::exchange(top, 0), writer, frame);
+        again = static_cast<int>(std::min<size_t>(first, size.rows - total));
+    }
+
     int covered = std::max(total - (size.rows - top), 0);
     for (int row = top; row < size.rows; ++row) {
-        int index = covered + row - top;
+        int index = covered - again + row - top;
         const Line& next = index < total ? line(index) : kEmpty;
         writer.change(row, rows[row], next);
         if (rows[row] != next) rows[row] = next;
         places[row] = index < from_conversation ? place_of(first + index) : Place{};
+        places[row].again = index < 0;
     }
     writer.plain();
-    int bottom_row = top + from_conversation - covered;
+    int bottom_row = top + from_conversation - covered + again;
     first += left;
     end_of_conversation = {.row = wanted.size()};
     if (wanted.size() > 0) {

@@ -175,7 +175,7 @@ TEST_F(ScreenTest, KeepsItsPlaceWhenTheSizeChanges) {
     EXPECT_TRUE(screen->resized());
     EXPECT_EQ(screen->size(), (Size{20, 14}));
     screen->paint({.conversation = &rows, .bottom = lines({"> hello", "footer"}), .cursor = Cursor{}});
-    EXPECT_EQ(shown(), rows_from(13, 20) + "> hello\nfooter\n\n\n\n");
+    EXPECT_EQ(shown(), rows_from(9, 20) + "> hello\nfooter");
     EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 12));
     EXPECT_FALSE(screen->resized());
 }
@@ -196,7 +196,8 @@ struct BlockRows : TestRows {
     }
 };
 
-TEST_F(ScreenTest, LosesNoRowWhenABlockFoldsThatHasPartlyLeft) {
+// What lies below stays at the bottom, and no row goes to the scrollback twice.
+TEST_F(ScreenTest, FillsItselfWhenABlockFoldsThatHasPartlyLeft) {
     BlockRows blocks;
     auto show = [&](size_t height) {
         blocks.lay_out(height);
@@ -204,7 +205,17 @@ TEST_F(ScreenTest, LosesNoRowWhenABlockFoldsThatHasPartlyLeft) {
         return shown();
     };
     show(20);
-    EXPECT_EQ(show(1), rows_from(6, 8) + ">\n\n\n\n\n\n");
+    const std::string scrollback = terminal.scrollback();
+    EXPECT_EQ(show(1), rows_from(1, 5) + "output 1\n" + rows_from(6, 8) + ">");
+    EXPECT_EQ(terminal.scrollback(), scrollback);
+    blocks.add(9, 14);
+    screen->paint({.conversation = &blocks, .bottom = lines({">"}), .cursor = Cursor{}});
+    EXPECT_EQ(shown(), rows_from(6, 14) + ">");
+    EXPECT_EQ(terminal.scrollback(), scrollback);
+    // At the end, nothing that is in the scrollback stands on the screen as well.
+    blocks.rows.pop_back();
+    screen->paint({.conversation = &blocks});
+    EXPECT_EQ(shown(), rows_from(6, 13) + "\n");
 }
 
 TEST_F(ScreenTest, LosesNoRowWhenTheWidthChangesWhileABlockGrows) {
