@@ -150,7 +150,8 @@ TEST(Element, KeepsNamesAndListeners) {
         list.add(row().id("row", i).on_click(
             [&clicks, i](const PointerEvent&) { clicks += static_cast<int>(i); }));
     EXPECT_EQ(list.children[2].key, "row/2");
-    list.children[2].more->on.click({});
+    PointerEvent event;
+    list.children[2].more->on.click(event);
     EXPECT_EQ(clicks, 2);
     EXPECT_FALSE(list.more);
 }
