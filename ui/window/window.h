@@ -9,6 +9,8 @@
 
 namespace zelk::ui {
 
+class Scene;
+
 // What a window shows, from the state as it is now.
 using View = std::function<Element(const Context&)>;
 
@@ -58,6 +60,7 @@ public:
 
     // The place of the element with this name in the last frame.
     virtual std::optional<Box> box_of(std::string_view id) const = 0;
+    virtual Scene& scene() = 0;  // the toolkit's own use of it
 
     // For tests, in headless windows. Each event is handled whole, with the frame that follows from it.
     virtual const Element& tree() = 0;
