@@ -65,6 +65,8 @@ public:
     decltype(auto) update(F&& f) const;
 
     Weak<T> weak() const { return Weak<T>(cell_); }
+    // The value, owned by this entity: for interfaces that the value implements.
+    std::shared_ptr<T> shared() const { return std::shared_ptr<T>(cell_, &cell_->value); }
     Cell& cell() const { return *cell_; }
 
 private:

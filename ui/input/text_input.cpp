@@ -1,0 +1,400 @@
+#include "ui/input/text_input.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <limits>
+
+#include "base/files/file.h"
+#include "base/files/path.h"
+#include "base/text/cut.h"
+#include "ui/application.h"
+#include "ui/paint/canvas.h"
+#include "ui/text/boundaries.h"
+
+namespace zelk::ui {
+namespace {
+
+constexpr float kLine = 22;
+constexpr size_t kMostLines = 7;
+constexpr float kCaret = 2, kRoomForCaret = 3;
+constexpr std::string_view kPrefix = "text_input::";
+
+std::string& paste_folder() {
+    static std::string folder;
+    return folder;
+}
+
+std::string_view trimmed(std::string_view text) {
+    static constexpr std::string_view kSpaces[] = {
+        " ",      "\t",     "\n",     "\r",     "\v",     "\f",     "\u00a0", "\u1680", "\u2028",
+        "\u2029", "\u202f", "\u205f", "\u3000", "\u0085", "\u2000", "\u2001", "\u2002", "\u2003",
+        "\u2004", "\u2005", "\u2006", "\u2007", "\u2008", "\u2009", "\u200a"};
+    for (bool again = true; again;) {
+        again = false;
+        for (std::string_view space : kSpaces) {
+            if (text.starts_with(space)) text.remove_prefix(space.size()), again = true;
+            if (text.ends_with(space)) text.remove_suffix(space.size()), again = true;
+        }
+    }
+    return text;
+}
+
+std::string with_line_feeds(std::string_view text, bool many_lines) {
+    std::string out;
+    out.reserve(text.size());
+    for (size_t i = 0; i < text.size(); ++i) {
+        bool line_end = text[i] == '\n' || text[i] == '\r';
+        if (text[i] == '\r' && i + 1 < text.size() && text[i + 1] == '\n') ++i;
+        out += line_end ? (many_lines ? '\n' : ' ') : text[i];
+    }
+    return out;
+}
+
+}  // namespace
+
+void set_paste_folder(std::string path) { paste_folder() = std::move(path); }
+
+Entity<TextInput> make_text_input(TextInputOptions options) {
+    auto input = Entity<TextInput>::make(std::move(options));
+    input.cell().value.self_ = input.weak();
+    return input;
+}
+
+void TextInput::changed() {
+    self_.update([](TextInput&, Cx<TextInput>& cx) {
+        cx.emit(TextChanged{});
+        cx.notify();
+    });
+}
+
+void TextInput::moved() {
+    self_.update([](TextInput&, Cx<TextInput>& cx) { cx.notify(); });
+}
+
+void TextInput::set_text(std::string text) {
+    text_ = std::move(text);
+    selection_ = {text_.size(), text_.size()};
+    reversed_ = false;
+    marked_ = {};
+    changed();
+}
+
+void TextInput::clear() {
+    text_.clear();
+    selection_ = marked_ = {};
+    reversed_ = false;
+    moved();
+}
+
+void TextInput::append_line(std::string_view line) {
+    set_text(trimmed(text_).empty() ? std::string(line) : text_ + "\n" + std::string(line));
+}
+
+void TextInput::move_to(size_t offset) {
+    selection_ = {offset, offset};
+    reversed_ = false;
+    moved();
+}
+
+void TextInput::select_to(size_t offset) {
+    (reversed_ ? selection_.begin : selection_.end) = offset;
+    if (selection_.end < selection_.begin) {
+        std::swap(selection_.begin, selection_.end);
+        reversed_ = !reversed_;
+    }
+    moved();
+}
+
+void TextInput::insert(std::string_view text, const TextRange* replaced) {
+    TextRange range = replaced ? *replaced : marked_.empty() ? selection_ : marked_;
+    bool same = range.empty() && text.empty() && marked_.empty();
+    text_.replace(range.begin, range.end - range.begin, text);
+    selection_ = {range.begin + text.size(), range.begin + text.size()};
+    reversed_ = false;
+    marked_ = {};
+    if (same)
+        moved();
+    else
+        changed();
+}
+
+void TextInput::mark(std::string_view text, TextRange selected) {
+    TextRange range = marked_.empty() ? selection_ : marked_;
+    text_.replace(range.begin, range.end - range.begin, text);
+    marked_ = text.empty() ? TextRange{} : TextRange{range.begin, range.begin + text.size()};
+    selection_ = {range.begin + std::min(selected.begin, text.size()),
+                  range.begin + std::min(selected.end, text.size())};
+    reversed_ = false;
+    changed();
+}
+
+void TextInput::delete_to(size_t offset) {
+    if (selection_.empty()) {
+        if (offset == caret()) return;
+        select_to(offset);
+    }
+    insert({});
+}
+
+void TextInput::paste() {
+    Application& application = Application::current();
+    if (Image image = application.clipboard_image()) {
+        if (paste_folder().empty()) return;
+        auto now = std::chrono::system_clock::now().time_since_epoch();
+        auto stamp = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+        std::string path = join_path(paste_folder(), "pasted-" + std::to_string(stamp) + ".png");
+        make_folders_above(path, 0700);
+        if (!replace_user_file(path, image.png())) return;
+        self_.update([&](TextInput&, Cx<TextInput>& cx) { cx.emit(ImagePasted{path}); });
+        return;
+    }
+    if (std::string text = application.clipboard_text(); !text.empty())
+        insert(with_line_feeds(text, options.many_lines));
+}
+
+bool TextInput::act(std::string_view action) {
+    if (!action.starts_with(kPrefix)) return false;
+    action.remove_prefix(kPrefix.size());
+    std::string_view text = text_;
+    if (action == "Left") {
+        move_to(selection_.empty() ? previous_letter(text, caret()) : selection_.begin);
+    } else if (action == "Right") {
+        move_to(selection_.empty() ? next_letter(text, caret()) : selection_.end);
+    } else if (action == "SelectLeft") {
+        select_to(previous_letter(text, caret()));
+    } else if (action == "SelectRight") {
+        select_to(next_letter(text, caret()));
+    } else if (action == "Home") {
+        move_to(0);
+    } else if (action == "End") {
+        move_to(text.size());
+    } else if (action == "SelectHome") {
+        select_to(0);
+    } else if (action == "SelectEnd") {
+        select_to(text.size());
+    } else if (action == "WordLeft") {
+        move_to(previous_word_start(text, selection_.begin));
+    } else if (action == "WordRight") {
+        move_to(next_word_end(text, selection_.end));
+    } else if (action == "SelectWordLeft") {
+        select_to(previous_word_start(text, caret()));
+    } else if (action == "SelectWordRight") {
+        select_to(next_word_end(text, caret()));
+    } else if (action == "SelectAll") {
+        move_to(0);
+        select_to(text.size());
+    } else if (action == "Backspace") {
+        delete_to(previous_letter(text, caret()));
+    } else if (action == "Delete") {
+        delete_to(next_letter(text, caret()));
+    } else if (action == "DeleteWordLeft") {
+        delete_to(previous_word_start(text, caret()));
+    } else if (action == "DeleteToStart") {
+        delete_to(0);
+    } else if (action == "InsertBreak") {
+        if (options.many_lines) insert("\n");
+    } else if (action == "Submit") {
+        if (std::string words(trimmed(text)); !words.empty())
+            self_.update([&](TextInput&, Cx<TextInput>& cx) { cx.emit(Submitted{std::move(words)}); });
+    } else if (action == "Copy" || action == "Cut") {
+        if (options.masked || selection_.empty()) return true;
+        Application::current().copy(text_.substr(selection_.begin, selection_.end - selection_.begin));
+        if (action == "Cut") insert({});
+    } else if (action == "Paste") {
+        paste();
+    } else {
+        return action == "ShowCharacterPalette";  // the desktop has none that could be opened
+    }
+    return true;
+}
+
+std::string TextInput::shown() const {
+    if (options.masked) return std::string(text_.size(), '*');
+    if (options.many_lines) return text_;
+    return text_.substr(0, text_.find('\n'));
+}
+
+ShapedText TextInput::lay_out(const TextStyle& style, float width) const {
+    Text text{.text = text_.empty() ? options.placeholder : shown()};
+    text.wraps = options.many_lines && !text_.empty();
+    if (!marked_.empty() && !text_.empty())
+        text.runs.push_back(
+            {.begin = marked_.begin, .end = std::min(marked_.end, text.text.size()), .underline = true});
+    TextStyle lines = style;
+    lines.line_height = kLine;
+    return shape(text, lines,
+                 text.wraps ? std::max(width - kRoomForCaret, 1.f) : std::numeric_limits<float>::infinity());
+}
+
+Box TextInput::box_of(TextRange range) const {
+    if (!layout_) return box_;
+    Point from = layout_->place_of(range.begin), to = layout_->place_of(range.end);
+    float y = box_.y +
+              (static_cast<float>(layout_->line_of(range.begin)) - static_cast<float>(first_line_)) * kLine;
+    return {box_.x + from.x - scroll_x_, y, std::max(to.x - from.x, 0.f), kLine};
+}
+
+size_t TextInput::offset_at(Point place) const {
+    if (text_.empty() || !layout_) return 0;
+    float row = std::clamp(std::floor((place.y - box_.y) / kLine), 0.f, static_cast<float>(lines_ - 1));
+    float y = (static_cast<float>(first_line_) + row + 0.5f) * kLine;
+    return std::min(layout_->offset_at({place.x - box_.x + scroll_x_, y}), text_.size());
+}
+
+void TextInput::press(const PointerEvent& event) {
+    size_t at = offset_at(event.at);
+    if (event.clicks >= 3) {
+        move_to(0);
+        select_to(text_.size());
+    } else if (event.clicks == 2) {
+        size_t begin = previous_word_start(text_, next_letter(text_, at)), end = next_word_end(text_, at);
+        move_to(std::min(begin, at));
+        select_to(std::max(end, at));
+    } else if (event.with.shift) {
+        select_to(at);
+    } else {
+        move_to(at);
+    }
+}
+
+void TextInput::paint(Canvas& canvas, Box box, const TextStyle& style, bool focused, const Theme& theme) {
+    box_ = box;
+    layout_ = lay_out(style, box.width);
+    size_t caret_at = text_.empty() ? 0 : std::min(caret(), text_.size());
+    size_t caret_line = layout_->line_of(caret_at);
+    size_t room = std::clamp<size_t>(static_cast<size_t>(std::round(box.height / kLine)), 1, kMostLines);
+    first_line_ = caret_line + 1 > room ? caret_line + 1 - room : 0;
+    lines_ = std::min(room, layout_->lines.size() - first_line_);
+    float caret_x = text_.empty() ? 0 : layout_->place_of(caret_at).x;
+    if (options.many_lines || layout_->width <= box.width)
+        scroll_x_ = 0;
+    else
+        scroll_x_ =
+            std::max(0.f, std::min(std::max(scroll_x_, caret_x - box.width + kRoomForCaret), caret_x));
+    if (text_.empty()) scroll_x_ = -4;
+
+    canvas.add(Canvas::Clip{box, {}});
+    for (size_t i = 0; !text_.empty() && i < lines_; ++i) {
+        const TextLayout::Line& line = layout_->lines[first_line_ + i];
+        size_t from = std::clamp(selection_.begin, line.begin, line.end),
+               to = std::clamp(selection_.end, from, line.end);
+        if (from >= to) continue;
+        float left = layout_->place_of(from).x;
+        float right = to == line.end ? line.width : layout_->place_of(to).x;
+        canvas.fill({box.x + left - scroll_x_, box.y + static_cast<float>(i) * kLine, right - left, kLine},
+                    theme.accent_soft);
+    }
+    canvas.write(layout_, {box.x - scroll_x_, box.y - static_cast<float>(first_line_) * kLine},
+                 text_.empty() ? theme.text_faint : Colour{});
+    if (focused && selection_.empty())
+        canvas.fill({box.x + caret_x - scroll_x_,
+                     box.y + static_cast<float>(caret_line - first_line_) * kLine, kCaret, kLine},
+                    theme.text);
+    canvas.add(Canvas::End{});
+}
+
+Element text_input(const Entity<TextInput>& input, const Context& cx) {
+    const TextInput& now = *input;
+    Weak<TextInput> weak = input.weak();
+    auto window = std::weak_ptr<Window>(cx.window());
+    Theme theme = cx.theme();
+
+    Element field = drawing(
+        {.measure =
+             [weak](const TextStyle& style, float width) {
+                 Entity<TextInput> self = weak.lock();
+                 Measured size{width, kLine, kLine * 0.75f};
+                 if (!self || !std::isfinite(width)) size.width = 0;
+                 if (self && self->options.many_lines && !self->text().empty())
+                     size.height = kLine * static_cast<float>(std::min(
+                                               self->lay_out(style, width)->lines.size(), kMostLines));
+                 return size;
+             },
+         .paint =
+             [weak, window, theme](Canvas& canvas, Box box, const TextStyle& style) {
+                 auto in = window.lock();
+                 if (Entity<TextInput> self = weak.lock())
+                     self.cell().value.paint(canvas, box, style,
+                                             in && in->active() && in->focused() == self->focus, theme);
+             }});
+    field = std::move(field).width(percent(100)).min_width(0);
+
+    Element root = row()
+                       .key_context("TextInput")
+                       .focus(now.focus, 0)
+                       .width(percent(100))
+                       .clip()
+                       .cursor(Cursor::text)
+                       .text({.size = 14, .line_height = kLine, .weight = Weight::normal})
+                       .on_press([weak, window](PointerEvent& event) {
+                           Entity<TextInput> self = weak.lock();
+                           if (!self || event.button != PointerEvent::left) return;
+                           if (auto in = window.lock()) in->focus(self->focus);
+                           self.cell().value.press(event);
+                           event.stop();
+                       })
+                       .on_drag([weak](PointerEvent& event) {
+                           if (Entity<TextInput> self = weak.lock())
+                               self.cell().value.select_to(self->offset_at(event.at));
+                       })
+                       .child(std::move(field));
+    root.extras().text_client = input.shared();
+    for (const Binding& binding : text_input_keys())
+        if (binding.context == "TextInput" &&
+            std::none_of(root.more->on.actions.begin(), root.more->on.actions.end(),
+                         [&](const auto& known) { return known.first == binding.action; }))
+            root = std::move(root).on_action(std::string(binding.action), [weak](ActionEvent& event) {
+                Entity<TextInput> self = weak.lock();
+                if (!self || !self.cell().value.act(event.action)) event.pass_on();
+            });
+    return root;
+}
+
+std::span<const Binding> text_input_keys() {
+    static constexpr std::string_view kIn = "TextInput", kPicker = "Picker > TextInput";
+    static constexpr Binding kKeys[] = {
+        {"backspace", "text_input::Backspace", kIn},
+        {"delete", "text_input::Delete", kIn},
+        {"left", "text_input::Left", kIn},
+        {"right", "text_input::Right", kIn},
+        {"shift-left", "text_input::SelectLeft", kIn},
+        {"shift-right", "text_input::SelectRight", kIn},
+        {"ctrl-a", "text_input::SelectAll", kIn},
+        {"ctrl-v", "text_input::Paste", kIn},
+        {"ctrl-c", "text_input::Copy", kIn},
+        {"ctrl-x", "text_input::Cut", kIn},
+        {"home", "text_input::Home", kIn},
+        {"end", "text_input::End", kIn},
+        {"shift-enter", "text_input::InsertBreak", kIn},
+        {"enter", "text_input::Submit", kIn},
+        {"alt-left", "text_input::WordLeft", kIn},
+        {"alt-right", "text_input::WordRight", kIn},
+        {"ctrl-left", "text_input::WordLeft", kIn},
+        {"ctrl-right", "text_input::WordRight", kIn},
+        {"shift-alt-left", "text_input::SelectWordLeft", kIn},
+        {"shift-alt-right", "text_input::SelectWordRight", kIn},
+        {"shift-ctrl-left", "text_input::SelectWordLeft", kIn},
+        {"shift-ctrl-right", "text_input::SelectWordRight", kIn},
+        {"cmd-left", "text_input::Home", kIn},
+        {"cmd-right", "text_input::End", kIn},
+        {"up", "text_input::Home", kIn},
+        {"down", "text_input::End", kIn},
+        {"shift-home", "text_input::SelectHome", kIn},
+        {"shift-end", "text_input::SelectEnd", kIn},
+        {"shift-cmd-left", "text_input::SelectHome", kIn},
+        {"shift-cmd-right", "text_input::SelectEnd", kIn},
+        {"alt-backspace", "text_input::DeleteWordLeft", kIn},
+        {"ctrl-backspace", "text_input::DeleteWordLeft", kIn},
+        {"cmd-backspace", "text_input::DeleteToStart", kIn},
+        {"ctrl-cmd-space", "text_input::ShowCharacterPalette", kIn},
+        {"up", "picker::PickUp", kPicker},
+        {"down", "picker::PickDown", kPicker},
+        {"left", "picker::PickLeft", kPicker},
+        {"right", "picker::PickRight", kPicker},
+        {"enter", "picker::PickEnter", kPicker},
+    };
+    return kKeys;
+}
+
+}  // namespace zelk::ui

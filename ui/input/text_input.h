@@ -1,0 +1,91 @@
+#pragma once
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "ui/action.h"
+#include "ui/element.h"
+#include "ui/input/text_client.h"
+#include "ui/state/cx.h"
+#include "ui/text/text.h"
+
+namespace zelk::ui {
+
+// What a text input tells those who subscribe to it.
+struct Submitted {
+    std::string text;  // without white space around it; never empty. The input keeps its text.
+};
+struct TextChanged {};
+struct ImagePasted {
+    std::string path;
+};
+
+struct TextInputOptions {
+    std::string placeholder;
+    bool many_lines = false;
+    bool masked = false;  // for secrets: shown as asterisks, never copied
+};
+
+// The one editable text field: composer, searches, keys, forms. Its owner makes it with `make_text_input`,
+// draws it with `text_input`, and reads or replaces its text.
+class TextInput final : public TextClient {
+public:
+    explicit TextInput(TextInputOptions options) : options(std::move(options)) {}
+
+    TextInputOptions options;
+    Focus focus;
+
+    std::string_view text() const override { return text_; }
+    void set_text(std::string text);  // the caret goes to the end; tells `TextChanged`
+    void clear();                     // tells nothing
+    void append_line(std::string_view line);
+
+    TextRange selection() const override { return selection_; }
+    TextRange marked() const override { return marked_; }
+    size_t caret() const { return reversed_ ? selection_.begin : selection_.end; }
+    void move_to(size_t offset);
+    void select_to(size_t offset);
+    void insert(std::string_view text, const TextRange* replaced = nullptr) override;
+    void mark(std::string_view text, TextRange selected) override;
+    Box box_of(TextRange range) const override;
+
+    // "text_input::WordLeft" and so on; false for one that isn't ours.
+    bool act(std::string_view action);
+
+private:
+    friend Entity<TextInput> make_text_input(TextInputOptions options);
+    friend Element text_input(const Entity<TextInput>& input, const Context& cx);
+
+    void changed();
+    void moved();
+    void paste();
+    void delete_to(size_t offset);
+    std::string shown() const;
+    ShapedText lay_out(const TextStyle& style, float width) const;
+    size_t offset_at(Point place) const;
+    void press(const PointerEvent& event);
+    void paint(Canvas& canvas, Box box, const TextStyle& style, bool focused, const Theme& theme);
+
+    Weak<TextInput> self_;
+    std::string text_;
+    TextRange selection_, marked_;
+    bool reversed_ = false;
+
+    // As last drawn: where the pointer finds its letters, and an input method its place.
+    ShapedText layout_;
+    Box box_;
+    size_t first_line_ = 0, lines_ = 1;
+    float scroll_x_ = 0;
+};
+
+Entity<TextInput> make_text_input(TextInputOptions options);
+Element text_input(const Entity<TextInput>& input, const Context& cx);
+
+// The keys of every text input, and of one inside a list to pick from ("Picker"). Bound once, by the
+// application.
+std::span<const Binding> text_input_keys();
+
+// Where pasted pictures are stored; none: they are not taken.
+void set_paste_folder(std::string path);
+
+}  // namespace zelk::ui
