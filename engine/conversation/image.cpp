@@ -1,5 +1,9 @@
 #include "engine/conversation/image.h"
 
+#include <algorithm>
+#include <charconv>
+
+#include "base/crypto/hash.h"
 #include "base/files/file.h"
 #include "base/files/image_type.h"
 
@@ -25,6 +29,48 @@ Result<LoadedImage> load_image(const ImageAttachment& image) {
     if (!image.snapshot_path.empty() && !image.media_type.empty() && image.media_type != loaded.media_type)
         return fail("ImageSnapshotMediaTypeMismatch");
     return loaded;
+}
+
+namespace {
+
+Result<ImageAttachment> with_bytes(ImageAttachment image) {
+    auto loaded = TRY(load_image(image));
+    image.media_type = loaded.media_type;
+    image.bytes = std::move(loaded.bytes);
+    image.snapshot_sha256 = sha256_hex(*image.bytes);
+    return image;
+}
+
+}  // namespace
+
+Result<ImageAttachment> attach_image(uint64_t id, std::string path) {
+    return with_bytes({.id = id, .path = std::move(path)});
+}
+
+Result<ImageAttachment> attach_image(uint64_t id, std::string path, std::string bytes) {
+    return with_bytes(
+        {.id = id, .path = std::move(path), .bytes = std::make_shared<const std::string>(std::move(bytes))});
+}
+
+std::string image_label(uint64_t id) { return "[Image #" + std::to_string(id) + "]"; }
+
+ImageLabel read_image_label(std::string_view text) {
+    constexpr std::string_view kStart = "[Image #";
+    if (!text.starts_with(kStart)) return {};
+    ImageLabel label;
+    const char* last = text.data() + text.size();
+    auto [end, error] = std::from_chars(text.data() + kStart.size(), last, label.id);
+    if (error != std::errc() || end == last || *end != ']') return {};
+    label.size = static_cast<size_t>(end + 1 - text.data());
+    return label;
+}
+
+uint64_t next_image_id(const History& history) {
+    uint64_t last = 0;
+    for (const auto& entry : history)
+        if (auto* turn = std::get_if<Turn>(entry.get()))
+            for (const ImageAttachment& image : turn->user.images) last = std::max(last, image.id);
+    return last + 1;
 }
 
 }  // namespace zelk::conversation

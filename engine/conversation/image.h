@@ -1,8 +1,9 @@
 #pragma once
+#include <string>
 #include <string_view>
 
 #include "base/error.h"
-#include "engine/conversation/message.h"
+#include "engine/conversation/turn.h"
 
 namespace zelk::conversation {
 
@@ -14,5 +15,21 @@ struct LoadedImage {
 // UnsupportedImageType; ImageSnapshotCorrupt and ImageSnapshotMediaTypeMismatch when the snapshot is no
 // longer what was recorded.
 Result<LoadedImage> load_image(const ImageAttachment& image);
+
+// The image in the file, by its real path, or in the bytes. It carries them: the file may change or go before
+// the prompt is sent. Errors as above, and those of reading.
+Result<ImageAttachment> attach_image(uint64_t id, std::string path);
+Result<ImageAttachment> attach_image(uint64_t id, std::string path, std::string bytes);
+
+// How it stands in a prompt's text: "[Image #3]".
+std::string image_label(uint64_t id);
+// The number whose label starts the text, and the label's size; size 0 for any other text.
+struct ImageLabel {
+    uint64_t id{};
+    size_t size{};
+};
+ImageLabel read_image_label(std::string_view text);
+
+uint64_t next_image_id(const History& history);
 
 }  // namespace zelk::conversation

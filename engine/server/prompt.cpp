@@ -3,6 +3,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/conversation/image.h"
 #include "engine/conversation/usage.h"
 #include "engine/server/failures.h"
 #include "engine/server/prompt_input.h"
@@ -36,14 +37,6 @@ std::string prompt_result(std::string_view stop_reason, const UsageRecord& usage
     }
     writer.end_object();
     return out;
-}
-
-uint64_t next_image(const History& history) {
-    uint64_t last = 0;
-    for (const auto& entry : history)
-        if (auto* turn = std::get_if<Turn>(entry.get()))
-            for (const ImageAttachment& image : turn->user.images) last = std::max(last, image.id);
-    return last + 1;
 }
 
 std::string_view stop_reason(const TurnEnd& end) {
@@ -93,7 +86,7 @@ void Prompt::run() {
 Prompt::Outcome Prompt::run_turn() {
     agent::AgentSession& agent = session_.agent;
     auto refuse = [](rpc::ErrorBody error) { return Outcome{.error = std::move(error)}; };
-    auto input = read_prompt(request_.params, next_image(agent.history));
+    auto input = read_prompt(request_.params, conversation::next_image_id(agent.history));
     if (!input) return refuse(describe_prompt_error(input.error()));
 
     agent::PromptBegun begun{.prompt = std::move(input->content)};

@@ -2,10 +2,9 @@
 
 #include <algorithm>
 
-#include "base/crypto/hash.h"
-#include "base/files/image_type.h"
 #include "base/text/base64.h"
 #include "base/text/utf8.h"
+#include "engine/conversation/image.h"
 #include "engine/server/initialize.h"
 
 namespace zelk::server {
@@ -39,13 +38,11 @@ Result<ImageAttachment> read_image(json::Value block, uint64_t id) {
     }
     auto bytes = from_base64(data.text());
     if (!bytes || bytes->empty()) return fail("InvalidPromptImage");
-    std::string_view type = image_type(*bytes);
-    if (type.empty()) return fail("UnsupportedImageType");
-    if (type != image.media_type) return fail("ImageSnapshotMediaTypeMismatch");
-    if (bytes->size() > kMostImageBytes) return fail("ImageTooLarge");
-    image.snapshot_sha256 = sha256_hex(*bytes);
-    image.bytes = std::make_shared<const std::string>(std::move(*bytes));
-    return image;
+    auto attached = TRY(conversation::attach_image(id, std::move(image.path), std::move(*bytes)));
+    if (attached.media_type != image.media_type) return fail("ImageSnapshotMediaTypeMismatch");
+    if (attached.bytes->size() > kMostImageBytes) return fail("ImageTooLarge");
+    attached.source_ref = std::move(image.source_ref);
+    return attached;
 }
 
 }  // namespace
@@ -61,7 +58,7 @@ Result<PromptInput> read_prompt(json::Value params, uint64_t first_image) {
             add_line(text, block["text"].text());
         } else if (type == "image") {
             auto image = TRY(read_image(block, first_image + input.content.images.size()));
-            add_line(text, "[Image #" + std::to_string(image.id) + "]");
+            add_line(text, conversation::image_label(image.id));
             if (image.bytes) image_bytes += image.bytes->size();
             input.content.images.push_back(std::move(image));
         } else if (type == "resource") {

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "base/crypto/hash.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -158,24 +157,16 @@ private:
 
     Result<std::vector<ImageAttachment>> read_images() {
         std::vector<ImageAttachment> images;
-        uint64_t id = 0;
-        for (const auto& entry : session_.history)
-            if (auto* turn = std::get_if<Turn>(entry.get()))
-                for (const ImageAttachment& image : turn->user.images) id = std::max(id, image.id);
+        uint64_t id = conversation::next_image_id(session_.history);
         for (const std::string& given : options_.images) {
-            if (id == UINT64_MAX) return fail("ImageIdOverflow");
             auto path = resolve_path(workspace_, given, {.reach = Reach::by_name});
-            ImageAttachment image{.id = ++id, .path = path.value_or("")};
-            auto loaded = path ? load_image(image) : std::unexpected(path.error());
-            if (!loaded) {
+            auto image = path ? conversation::attach_image(id++, *path) : std::unexpected(path.error());
+            if (!image) {
                 std::string text = "failed to attach image \"" + printable(given) +
-                                   "\": " + image_problem(loaded.error(), given);
-                return fail(loaded.error().name, text);
+                                   "\": " + image_problem(image.error(), given);
+                return fail(image.error().name, text);
             }
-            image.media_type = loaded->media_type;
-            image.bytes = loaded->bytes;
-            image.snapshot_sha256 = sha256_hex(*loaded->bytes);
-            images.push_back(std::move(image));
+            images.push_back(std::move(*image));
         }
         return images;
     }

@@ -19,6 +19,7 @@
 #include "base/text/display.h"
 #include "base/version.h"
 #include "engine/agent/session_setup.h"
+#include "engine/conversation/image.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/tui/app/agent_tab.h"
@@ -26,6 +27,7 @@
 #include "engine/tui/cards/approval_card.h"
 #include "engine/tui/commands/command_runner.h"
 #include "engine/tui/composer/composer.h"
+#include "engine/tui/composer/prompt_images.h"
 #include "engine/tui/input/key_decoder.h"
 #include "engine/tui/menus/menu.h"
 #include "engine/tui/menus/slash_palette.h"
@@ -91,7 +93,7 @@ public:
         : start_(std::move(start)),
           screen_(std::move(screen)),
           theme_(find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background())) {
-        if (start_.settings.settings.prompt_history) composer_.load_history(start_.workspace);
+        if (start_.settings.settings.prompt_history) composer_.use_history();
         const std::string banner = fmt::format("zelk v{} {}", ZELK_VERSION, file_name(start_.workspace));
         screen_->set_title(banner);
         if (!start_.launch.resume)
@@ -200,6 +202,7 @@ private:
                 tab_.transcript().add_notice(Notice{
                     .tone = Notice::Tone::info, .title = "session", .text = "a new one begins", .extra = {}});
         }
+        composer_.number_images_from(conversation::next_image_id(prepared->session.history));
         if (composer_.empty())
             for (const UserContent& input : prepared->loaded.open_inputs) composer_.insert(input.text);
         tab_.open(std::move(*prepared));
@@ -389,17 +392,23 @@ private:
         }
         if (auto command = parse_command(line)) {
             composer_.set_text(line);
-            composer_.take();  // up brings commands back too
+            (void)composer_.take();  // up brings commands back too
             palette_.update(composer_);
             return carry_out(*command);
         }
         // "/etc/hosts is missing" is a prompt, "/hlep" is not.
         const bool one_word = line.starts_with('/') && line.find_first_of("/ \t\n", 1) == std::string::npos;
         if (one_word) return tab_.transcript().add_notice(command_error(std::string(kUnknownCommand)));
+        auto prompt = composer_.take();
+        if (!prompt)
+            return tab_.transcript().add_notice(Notice{.tone = Notice::Tone::error,
+                                                       .title = "images",
+                                                       .text = image_problem(prompt.error()),
+                                                       .extra = {}});
         if (opening_ && tab_.is_open())
-            for_next_session_.push_back(composer_.take());
+            for_next_session_.push_back(std::move(*prompt));
         else
-            tab_.submit(composer_.take());
+            tab_.submit(std::move(*prompt));
         palette_.update(composer_);
         tick();
     }
@@ -577,7 +586,7 @@ private:
     std::unique_ptr<Screen> screen_;
     Theme theme_;
     AgentTab tab_;
-    Composer composer_;
+    Composer composer_{start_.workspace};
     SlashPalette palette_;
     KeyDecoder keys_;
     std::optional<Menu> menu_;

@@ -9,6 +9,7 @@
 #include "base/trace/trace.h"
 #include "engine/tui/composer/motion.h"
 #include "engine/tui/composer/prompt_history.h"
+#include "engine/tui/composer/prompt_images.h"
 #include "engine/tui/composer/text_buffer.h"
 #include "engine/tui/composer/text_layout.h"
 #include "engine/tui/render/theme.h"
@@ -22,10 +23,14 @@ constexpr int kGutter = 2;
 constexpr size_t kLongPaste = 1000;  // characters
 constexpr size_t kMostPrompts = 100;
 
-struct Prompt {
-    std::string text;
-    std::vector<PastedText> pastes;
-};
+bool is_same(const Placeholder& a, const Placeholder& b) {
+    return a.start == b.start && (a.paste ? b.paste && *a.paste == *b.paste
+                                          : b.image && a.image->snapshot_sha256 == b.image->snapshot_sha256);
+}
+bool is_same(const Passage& a, const Passage& b) {
+    auto same = [](const Placeholder& x, const Placeholder& y) { return is_same(x, y); };
+    return a.text == b.text && std::ranges::equal(a.placeholders, b.placeholders, same);
+}
 
 bool is_long(std::string_view paste) {
     return paste.size() > kLongPaste &&
@@ -53,15 +58,17 @@ struct Composer::State {
     int columns = 80, window = 1;
     size_t first_row{};
     std::optional<int> goal;  // the column that up and down keep to
-    std::string killed, notice, copied;
+    Passage killed;
+    std::string notice, copied;
     bool told_limit{};
 
+    std::string workspace;
     std::optional<PromptSaver> saver;  // where prompts are remembered
-    std::string workspace;             // whose saved prompts are still to be read
-    std::vector<Prompt> prompts;       // sent ones, the newest last
+    bool saved_ones_read = true;
+    std::vector<Passage> prompts;  // sent ones, the newest last
     std::optional<size_t> shown_prompt;
     uint64_t recalled_revision{};
-    Prompt draft;
+    Passage draft;
 
     void lay_out() { layout.update(buffer, columns, kGutter); }
     bool recalling() const { return shown_prompt && buffer.revision() == recalled_revision; }
@@ -76,6 +83,26 @@ struct Composer::State {
     }
 
     void insert(std::string_view text) { changed(buffer.insert(text)); }
+
+    void type(std::string_view text) {
+        if (text.starts_with(' ') && buffer.take_blank()) text.remove_prefix(1);
+        insert(text);
+    }
+
+    void paste(const std::string& text) {
+        if (auto named = read_image_path(text)) {
+            auto image = open_image(workspace, named->path);
+            if (image) return changed(buffer.insert_image(std::move(*image)));
+            if (image.error() == "ImageTooLarge") {
+                notice = image_problem(image.error());
+                return;
+            }
+        }
+        if (is_long(text))
+            changed(buffer.insert_paste(text));
+        else
+            insert(text);
+    }
 
     bool erase(Motion motion) {
         TextRange range = doomed(buffer, motion);
@@ -127,8 +154,8 @@ struct Composer::State {
     }
 
     void read_saved() {
-        if (workspace.empty()) return;
-        auto saved = read_prompts(std::exchange(workspace, {}));
+        if (std::exchange(saved_ones_read, true)) return;
+        auto saved = read_prompts(workspace);
         if (!saved) {
             trace("history", "not read: {}", saved.error().name);
             return;
@@ -136,13 +163,13 @@ struct Composer::State {
         for (std::string& text : *saved) prompts.push_back({std::move(text), {}});
     }
 
-    void remember(Prompt prompt, const std::string& sent) {
-        if (!saver || sent.empty()) return;
+    void remember(Passage prompt, const conversation::UserContent& sent) {
+        if (!saver || sent.text.empty()) return;
         read_saved();
-        if (!prompts.empty() && prompts.back().text == prompt.text) return;
+        if (!prompts.empty() && is_same(prompts.back(), prompt)) return;
         prompts.push_back(std::move(prompt));
         if (prompts.size() > kMostPrompts) prompts.erase(prompts.begin());
-        saver->save(sent);
+        if (sent.images.empty()) saver->save(sent.text);
     }
 
     bool recall(int direction) {
@@ -151,11 +178,10 @@ struct Composer::State {
         if (!shown_prompt && (direction > 0 || prompts.empty())) return false;
         size_t index = shown_prompt.value_or(prompts.size());
         if (direction < 0 && index == 0) return true;
-        if (!shown_prompt) draft = {buffer.text(), buffer.pastes()};
+        if (!shown_prompt) draft = {buffer.text(), buffer.placeholders()};
         index += direction;
         bool back = index == prompts.size();
-        const Prompt& prompt = back ? draft : prompts[index];
-        buffer.set(prompt.text, prompt.pastes);
+        buffer.set(back ? draft : number_images(prompts[index], buffer.first_image()));
         recalled_revision = buffer.revision();
         shown_prompt.reset();
         if (!back) shown_prompt = index;
@@ -177,7 +203,7 @@ struct Composer::State {
             case 'u': return kill(Motion::line_start);
             case 'w': return kill(Motion::unix_word_left);
             case 'y':
-                if (!killed.empty()) insert(killed);
+                if (!killed.text.empty()) changed(buffer.insert(killed));
                 return true;
             case '_':
                 if (buffer.undo()) changed(true);
@@ -193,7 +219,7 @@ struct Composer::State {
             case 'c':
             case 'x':
                 if (range.empty()) return true;
-                copied = buffer.expanded(range);
+                copied = buffer.expanded(range).text;
                 if (key.character == 'x') erase(Motion::right);
                 return true;
             case 'z':
@@ -221,13 +247,8 @@ struct Composer::State {
 
     bool key(const Key& key) {
         switch (key.kind) {
-            case Kind::text: insert(key.text); return true;
-            case Kind::paste:
-                if (is_long(key.text))
-                    changed(buffer.insert_paste(key.text));
-                else
-                    insert(key.text);
-                return true;
+            case Kind::text: type(key.text); return true;
+            case Kind::paste: paste(key.text); return true;
             case Kind::paste_lost:
                 notice = "The paste stopped before it finished, so zelk dropped it. Paste again.";
                 return true;
@@ -263,7 +284,9 @@ struct Composer::State {
     }
 };
 
-Composer::Composer() : state_(std::make_unique<State>()) {}
+Composer::Composer(std::string workspace) : state_(std::make_unique<State>()) {
+    state_->workspace = std::move(workspace);
+}
 Composer::~Composer() = default;
 Composer::Composer(Composer&&) noexcept = default;
 Composer& Composer::operator=(Composer&&) noexcept = default;
@@ -277,7 +300,7 @@ const std::string& Composer::shown() const { return state_->buffer.text(); }
 size_t Composer::cursor() const { return state_->buffer.cursor(); }
 
 void Composer::set_text(std::string text) {
-    state_->buffer.set(std::move(text));
+    state_->buffer.set({std::move(text), {}});
     state_->shown_prompt.reset();
     state_->changed(true);
 }
@@ -291,11 +314,19 @@ void Composer::replace(size_t start, size_t end, std::string_view with) {
     state_->changed(state_->buffer.replace({start, end}, with, start + with.size()));
 }
 
-conversation::UserContent Composer::take() {
+bool Composer::attach(conversation::ImageAttachment image) {
+    state_->changed(true);
+    return state_->buffer.insert_image(std::move(image));
+}
+
+void Composer::number_images_from(uint64_t number) { state_->buffer.number_images_from(number); }
+
+Result<conversation::UserContent> Composer::take() {
     State& s = *state_;
-    conversation::UserContent content;
-    content.text = text();
-    s.remember({shown(), s.buffer.pastes()}, content.text);
+    auto content = TRY(prompt_content(s.buffer, s.workspace));
+    s.remember({shown(), s.buffer.placeholders()}, content);
+    for (const conversation::ImageAttachment& image : content.images)
+        s.buffer.number_images_from(std::max(s.buffer.first_image(), image.id + 1));
     set_text({});
     return content;
 }
@@ -324,13 +355,15 @@ Composer::View Composer::view(int columns, int max_rows, const Theme& theme) con
         if (columns > 0) line.push_back({gutter, theme.card_marker, {}});
         for (const TextCell& cell : s.layout.cells(s.buffer, row)) {
             int room = columns - kGutter - cell.column;
-            if (room <= 0 || (cell.width > room && !cell.paste)) break;
-            Style style = cell.paste ? theme.selected_completion : theme.text;
+            if (room <= 0 || (cell.width > room && !cell.label)) break;
+            Style style = cell.label ? theme.selected_completion : theme.text;
             if (cell.start >= selected.start && cell.end <= selected.end && !selected.empty())
                 style.inverse = true;
             if (line.size() == 1 || line.back().style != style) line.push_back({{}, style, {}});
             std::string_view bytes = std::string_view(shown()).substr(cell.start, cell.end - cell.start);
-            if (bytes == "\t")
+            if (cell.label)
+                line.back().text += fit_columns(shown_label(shown(), *cell.label), room);
+            else if (bytes == "\t")
                 line.back().text.append(cell.width, ' ');
             else
                 append_drawable(line.back().text, fit_columns(bytes, room));
@@ -340,9 +373,9 @@ Composer::View Composer::view(int columns, int max_rows, const Theme& theme) con
     return view;
 }
 
-void Composer::load_history(const std::string& workspace) {
-    state_->saver.emplace(workspace);
-    state_->workspace = workspace;
+void Composer::use_history() {
+    state_->saver.emplace(state_->workspace);
+    state_->saved_ones_read = false;
 }
 
 }  // namespace zelk::tui

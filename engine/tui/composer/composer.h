@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/error.h"
 #include "engine/conversation/message.h"
 #include "engine/tui/input/key.h"
 #include "engine/tui/screen/screen.h"
@@ -12,10 +13,11 @@ namespace zelk::tui {
 
 struct Theme;
 
-// The text that a person writes: many lines, long pastes behind labels, undo, kill and yank, history.
+// The text that a person writes: many lines, images and long pastes behind labels, undo, kill and yank,
+// history.
 class Composer {
 public:
-    Composer();
+    explicit Composer(std::string workspace = {});
     ~Composer();
     Composer(Composer&&) noexcept;
     Composer& operator=(Composer&&) noexcept;
@@ -32,8 +34,12 @@ public:
     void set_text(std::string text);
     bool insert(std::string_view text);                             // as if typed
     void replace(size_t start, size_t end, std::string_view with);  // of shown(): a completion
-    conversation::UserContent
-    take();  // the prompt; leaves the composer empty and remembers it in the history
+    bool attach(conversation::ImageAttachment image);               // false: it takes no more
+    void number_images_from(uint64_t number);                       // lower ones were sent
+
+    // The prompt; leaves the composer empty and remembers it in the history. An image that the text names may
+    // be too large: then all stays as it is.
+    Result<conversation::UserContent> take();
 
     // What the last key wants said to the person, and what it put on the clipboard; mostly empty.
     std::string take_notice();
@@ -47,7 +53,7 @@ public:
 
     // Remembers prompts from now on, with those of earlier sessions in the workspace. Without it there is no
     // history. Nothing is read before the first key that needs it.
-    void load_history(const std::string& workspace);
+    void use_history();
 
 private:
     struct State;

@@ -88,6 +88,68 @@ TEST(Composer, LongPastesStandBehindLabels) {
     EXPECT_EQ(composer.shown(), "");
 }
 
+// A picture of no size, whose bytes tell its type.
+static std::string png(char mark) { return std::string("\x89PNG\r\n\x1a\n") + mark; }
+
+static std::string sent_images(const zelk::UserContent& content) {
+    std::string out = content.text;
+    for (const zelk::ImageAttachment& image : content.images)
+        out += " " + std::to_string(image.id) + ":" + image.bytes->back();
+    return out;
+}
+
+TEST(Composer, ImagesStandBehindLabels) {
+    zelk::test::TempFolder folder;
+    folder.write("a.png", png('a'));
+    folder.write("my shot.PNG", png('b'));
+    folder.write("fake.png", "text");
+    struct Case {
+        std::string_view keys, state, sent;
+    };
+    for (const Case& c : {
+             Case{"see <a.png>it", "see [Image #1] it|", "see [Image #1] it 1:a"},
+             Case{"<@a.png>", "[Image #1] |", "[Image #1] 1:a"},
+             Case{"<a.png> x", "[Image #1] x|", "[Image #1] x 1:a"},  // its own blank is the one typed
+             Case{"<a.png>  x", "[Image #1]  x|", "[Image #1]  x 1:a"},
+             Case{"<a.png>\x7fx", "x|", "x"},  // gone with its blank
+             Case{"<a.png>\x02\x02y", "y|[Image #1] ", "y[Image #1] 1:a"},
+             Case{"<'my shot.PNG'><my\\ shot.PNG>", "[Image #1] [Image #2] |",
+                  "[Image #1] [Image #2] 1:b 2:b"},
+             Case{"<fake.png><none.png>", "fake.pngnone.png|", "fake.pngnone.png"},
+             Case{"<a.png>\x15\x19\x19", "[Image #1] [Image #2] |", "[Image #1] [Image #2] 1:a 2:a"},
+             Case{"<a.png>\x15", "|", ""},
+             // Sent by their names, when they lead somewhere.
+             Case{"is 'my shot.PNG' like a.png, or none.png?", "is 'my shot.PNG' like a.png, or none.png?|",
+                  "is [Image #1] like [Image #2], or none.png? 1:b 2:a"},
+             // A number that stands for something else is never an image's.
+             Case{"<a.png>not [Image #1]", "[Image #1] not [Image #1]|", "[Image #2] not [Image #1] 2:a"},
+         }) {
+        std::string keys;
+        for (char key : c.keys)
+            keys += key == '<' ? "\x1b[200~" : key == '>' ? "\x1b[201~" : std::string(1, key);
+        Composer composer(folder.path());
+        type(composer, keys);
+        EXPECT_EQ(state(composer), c.state) << c.keys;
+        EXPECT_EQ(sent_images(*composer.take()), c.sent) << c.keys;
+    }
+}
+
+TEST(Composer, RecalledImagesGetNumbersOfTheirOwn) {
+    zelk::test::TempFolder folder;
+    zelk::test::TempEnvironment environment("ZELK_HOME", folder.path().c_str());
+    folder.write("a.png", png('a'));
+    Composer composer(folder.path());
+    composer.use_history();
+    composer.number_images_from(5);
+    const std::string paste = "\x1b[200~a.png\x1b[201~";
+    type(composer, paste + "and" + paste);
+    EXPECT_EQ(sent_images(*composer.take()), "[Image #5] and[Image #6] 5:a 6:a");
+    type(composer, paste + "\x01\x1b[A");
+    EXPECT_EQ(state(composer), "[Image #7] and[Image #8] |");
+    type(composer, "\x1b[B");
+    EXPECT_EQ(state(composer), "[Image #7] |") << "the draft";
+}
+
 TEST(Composer, RefusesWhatIsTooMuchForAPrompt) {
     Composer composer;
     composer.set_text(std::string((8 << 20) - 2, 'x'));
@@ -103,11 +165,11 @@ TEST(Composer, RefusesWhatIsTooMuchForAPrompt) {
 TEST(Composer, RecallsPrompts) {
     zelk::test::TempFolder home;
     zelk::test::TempEnvironment environment("ZELK_HOME", home.path().c_str());
-    Composer composer;
-    composer.load_history("/w");
+    Composer composer("/w");
+    composer.use_history();
     for (const char* prompt : {"first", "second\nprompt", "second\nprompt", "third"}) {
         composer.set_text(prompt);
-        EXPECT_EQ(composer.take().text, prompt);
+        EXPECT_EQ(composer.take()->text, prompt);
     }
     type(composer, "draft\x1b[A");
     EXPECT_EQ(state(composer), "|draft") << "first to the start";
@@ -124,8 +186,8 @@ TEST(Composer, RecallsPrompts) {
     EXPECT_EQ(state(composer), "third|") << "a cleared prompt begins anew";
 
     composer = Composer();  // what it had to save is saved
-    Composer later;
-    later.load_history("/w");
+    Composer later("/w");
+    later.use_history();
     type(later, "\x1b[A\x1b[A");
     EXPECT_EQ(state(later), "second\nprompt|");
 }

@@ -33,8 +33,8 @@ size_t word_left(const TextBuffer& buffer, size_t at, size_t lowest = 0,
     string_view text = buffer.text();
     bool in_word = false;
     while (at > lowest) {
-        if (const PastedText* paste = paste_ending_at(buffer.pastes(), at))
-            return in_word ? at : paste->start;
+        if (const Placeholder* label = placeholder_ending_at(buffer.placeholders(), at))
+            return in_word ? at : label->start;
         size_t before = previous_stop(text, at);
         bool word = belongs(text, before);
         if (in_word && !word) break;
@@ -48,8 +48,8 @@ size_t word_right(const TextBuffer& buffer, size_t at) {
     string_view text = buffer.text();
     bool in_word = false;
     while (at < text.size()) {
-        if (const PastedText* paste = paste_starting_at(buffer.pastes(), at))
-            return in_word ? at : paste->end;
+        if (const Placeholder* label = placeholder_starting_at(buffer.placeholders(), at))
+            return in_word ? at : label->end;
         bool word = is_word(text, at);
         if (in_word && !word) break;
         in_word = word;
@@ -100,10 +100,12 @@ size_t moved(const TextBuffer& buffer, Motion motion) {
     size_t at = buffer.cursor();
     switch (motion) {
         case Motion::left:
-            if (const PastedText* paste = paste_ending_at(buffer.pastes(), at)) return paste->start;
+            if (const Placeholder* label = placeholder_ending_at(buffer.placeholders(), at))
+                return label->start;
             return previous_stop(text, at);
         case Motion::right:
-            if (const PastedText* paste = paste_starting_at(buffer.pastes(), at)) return paste->end;
+            if (const Placeholder* label = placeholder_starting_at(buffer.placeholders(), at))
+                return label->end;
             return next_stop(text, at);
         case Motion::word_left: return word_left(buffer, at);
         case Motion::unix_word_left: return word_left(buffer, at, line_start(text, at), is_not_blank);
@@ -142,9 +144,19 @@ size_t paragraph_down(string_view text, size_t at) {
 
 TextRange doomed(const TextBuffer& buffer, Motion motion) {
     if (TextRange selected = buffer.selection(); !selected.empty()) return selected;
+    const std::string& text = buffer.text();
+    const std::vector<Placeholder>& labels = buffer.placeholders();
     size_t at = buffer.cursor(), to = moved(buffer, motion);
+    // An image takes its own blank along, where that parts nothing.
+    if (motion == Motion::left && at > 0) {
+        if (const Placeholder* image = image_before_blank(labels, at - 1)) return {image->start, at};
+    }
+    const Placeholder* label = placeholder_starting_at(labels, std::min(at, to));
+    if (motion <= Motion::word_right && label && label->end == std::max(at, to) && label->blank_after &&
+        (label->start == 0 || !is_not_blank(text, label->start - 1)))
+        return {label->start, label->end + 1};
     if (to == at && motion == Motion::line_start && at > 0) to--;
-    if (to == at && motion == Motion::line_end && at < buffer.text().size()) to++;
+    if (to == at && motion == Motion::line_end && at < text.size()) to++;
     return {std::min(at, to), std::max(at, to)};
 }
 

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/conversation/image.h"
+
 namespace zelk::tui {
 namespace {
 
@@ -17,18 +19,60 @@ std::string paste_label(uint64_t number, std::string_view content) {
 }
 
 // The bytes that a prompt has more than its text shows.
-size_t hidden_bytes(const PastedText& paste) { return paste.content->size() - (paste.end - paste.start); }
+size_t hidden_bytes(const Placeholder& placeholder) {
+    return placeholder.paste ? placeholder.paste->size() - (placeholder.end - placeholder.start) : 0;
+}
+
+bool overlap(const Placeholder& placeholder, TextRange range) {
+    return placeholder.start < range.end && range.start < placeholder.end;
+}
+
+bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
 }  // namespace
 
-const PastedText* paste_starting_at(const std::vector<PastedText>& pastes, size_t at) {
-    auto found = std::ranges::lower_bound(pastes, at, {}, &PastedText::start);
-    return found != pastes.end() && found->start == at ? &*found : nullptr;
+const Placeholder* placeholder_starting_at(const std::vector<Placeholder>& all, size_t at) {
+    auto found = std::ranges::lower_bound(all, at, {}, &Placeholder::start);
+    return found != all.end() && found->start == at ? &*found : nullptr;
 }
 
-const PastedText* paste_ending_at(const std::vector<PastedText>& pastes, size_t at) {
-    auto found = std::ranges::lower_bound(pastes, at, {}, &PastedText::end);
-    return found != pastes.end() && found->end == at ? &*found : nullptr;
+const Placeholder* placeholder_ending_at(const std::vector<Placeholder>& all, size_t at) {
+    auto found = std::ranges::lower_bound(all, at, {}, &Placeholder::end);
+    return found != all.end() && found->end == at ? &*found : nullptr;
+}
+
+const Placeholder* image_before_blank(const std::vector<Placeholder>& all, size_t blank) {
+    const Placeholder* image = placeholder_ending_at(all, blank);
+    return image && image->blank_after ? image : nullptr;
+}
+
+Passage image_passage(conversation::ImageAttachment image) {
+    const std::string label = conversation::image_label(image.id);
+    return {label,
+            {{.start = 0,
+              .end = label.size(),
+              .number = image.id,
+              .paste = nullptr,
+              .image = std::make_shared<const conversation::ImageAttachment>(std::move(image))}}};
+}
+
+Passage number_images(Passage passage, uint64_t first) {
+    Passage out;
+    size_t at = 0;
+    for (Placeholder& placeholder : passage.placeholders) {
+        out.text.append(passage.text, at, placeholder.start - at);
+        at = placeholder.end;
+        if (placeholder.image) placeholder.number = first++;
+        std::string label = placeholder.image
+                                ? conversation::image_label(placeholder.number)
+                                : passage.text.substr(placeholder.start, placeholder.end - placeholder.start);
+        placeholder.start = out.text.size();
+        out.text += label;
+        placeholder.end = out.text.size();
+        out.placeholders.push_back(std::move(placeholder));
+    }
+    out.text.append(passage.text, at);
+    return out;
 }
 
 TextRange TextBuffer::selection() const {
@@ -36,19 +80,27 @@ TextRange TextBuffer::selection() const {
     return {std::min(mark, cursor_), std::max(mark, cursor_)};
 }
 
-std::string TextBuffer::expanded() const { return expanded({0, text_.size()}); }
-
-std::string TextBuffer::expanded(TextRange range) const {
-    std::string out;
-    out.reserve(range.size());
+Passage TextBuffer::expanded(TextRange range) const {
+    Passage out;
+    out.text.reserve(range.size());
     size_t at = range.start;
-    for (const PastedText& paste : pastes_) {
-        if (paste.start < at || paste.end > range.end) continue;
-        out.append(text_, at, paste.start - at);
-        out += *paste.content;
-        at = paste.end;
+    for (const Placeholder& placeholder : placeholders_) {
+        if (placeholder.start < at || placeholder.end > range.end) continue;
+        out.text.append(text_, at, placeholder.start - at);
+        at = placeholder.end;
+        if (placeholder.paste) {
+            out.text += *placeholder.paste;
+            continue;
+        }
+        Placeholder image = placeholder;
+        image.start = out.text.size();
+        out.text.append(text_, placeholder.start, placeholder.end - placeholder.start);
+        image.end = out.text.size();
+        image.blank_after &= image.end < range.end;
+        out.placeholders.push_back(std::move(image));
     }
-    return out.append(text_, at, range.end - at);
+    out.text.append(text_, at, range.end - at);
+    return out;
 }
 
 void TextBuffer::move(size_t to, bool select) {
@@ -61,8 +113,8 @@ void TextBuffer::move(size_t to, bool select) {
 
 bool TextBuffer::fits(TextRange range, size_t added) const {
     size_t hidden = hidden_;
-    for (const PastedText& paste : pastes_) {
-        if (paste.start < range.end && range.start < paste.end) hidden -= hidden_bytes(paste);
+    for (const Placeholder& placeholder : placeholders_) {
+        if (overlap(placeholder, range)) hidden -= hidden_bytes(placeholder);
     }
     return text_.size() + hidden - range.size() + added <= kLimit;
 }
@@ -72,33 +124,74 @@ bool TextBuffer::insert(std::string_view text) {
     return replace(range, text, range.start + text.size());
 }
 
+uint64_t TextBuffer::next_image() const {
+    uint64_t next = first_image_;
+    for (const Placeholder& placeholder : placeholders_)
+        if (placeholder.image) next = std::max(next, placeholder.number + 1);
+    return next;
+}
+
+void TextBuffer::add(Placeholder placeholder) {
+    hidden_ += hidden_bytes(placeholder);
+    placeholders_.insert(std::ranges::lower_bound(placeholders_, placeholder.start, {}, &Placeholder::start),
+                         std::move(placeholder));
+}
+
+bool TextBuffer::insert(Passage passage) {
+    passage = number_images(std::move(passage), next_image());
+    const size_t start = selection().start;
+    if (!insert(passage.text)) return false;
+    for (Placeholder& placeholder : passage.placeholders) {
+        placeholder.start += start;
+        placeholder.end += start;
+        add(std::move(placeholder));
+    }
+    return true;
+}
+
 bool TextBuffer::insert_paste(std::string content) {
     TextRange range = selection();
     if (!fits(range, content.size())) return false;
     std::string label = paste_label(next_paste_, content);
-    replace(range, label, range.start + label.size());
-    auto place = std::ranges::lower_bound(pastes_, range.start, {}, &PastedText::start);
-    hidden_ += content.size() - label.size();
-    pastes_.insert(place, {range.start, range.start + label.size(), next_paste_++,
-                           std::make_shared<const std::string>(std::move(content))});
+    insert(label);
+    add({.start = range.start,
+         .end = range.start + label.size(),
+         .number = next_paste_++,
+         .paste = std::make_shared<const std::string>(std::move(content)),
+         .image = nullptr});
     return true;
 }
 
-// Changes the text and keeps the pastes in step. Returns whether some were lost.
+bool TextBuffer::insert_image(conversation::ImageAttachment image) {
+    Passage passage = image_passage(std::move(image));
+    const size_t end = selection().end;
+    if (end == text_.size() || !is_blank(text_[end])) {
+        passage.text += ' ';
+        passage.placeholders[0].blank_after = true;
+    }
+    return insert(std::move(passage));
+}
+
+bool TextBuffer::take_blank() {
+    const Placeholder* image =
+        cursor_ > 0 && selection().empty() ? image_before_blank(placeholders_, cursor_ - 1) : nullptr;
+    if (image) placeholders_[static_cast<size_t>(image - placeholders_.data())].blank_after = false;
+    return image;
+}
+
+// Changes the text and keeps the labels in step. Returns whether some were lost.
 bool TextBuffer::splice(TextRange range, std::string_view text, size_t cursor_after) {
-    auto touched = [&](const PastedText& paste) {
-        return paste.start < range.end && range.start < paste.end;
-    };
-    size_t count = pastes_.size();
-    std::erase_if(pastes_, [&](const PastedText& paste) {
-        if (!touched(paste)) return false;
-        hidden_ -= hidden_bytes(paste);
+    size_t count = placeholders_.size();
+    std::erase_if(placeholders_, [&](const Placeholder& placeholder) {
+        if (!overlap(placeholder, range)) return false;
+        hidden_ -= hidden_bytes(placeholder);
         return true;
     });
-    for (PastedText& paste : pastes_) {
-        if (paste.start < range.end) continue;
-        paste.start += text.size() - range.size();
-        paste.end += text.size() - range.size();
+    for (Placeholder& placeholder : placeholders_) {
+        if (placeholder.end == range.start) placeholder.blank_after = false;
+        if (placeholder.start < range.end) continue;
+        placeholder.start += text.size() - range.size();
+        placeholder.end += text.size() - range.size();
     }
     text_.replace(range.start, range.size(), text);
     cursor_ = std::min(cursor_after, text_.size());
@@ -106,7 +199,7 @@ bool TextBuffer::splice(TextRange range, std::string_view text, size_t cursor_af
     revision_++;
     unchanged_.front = std::min(unchanged_.front, range.start);
     unchanged_.back = std::min(unchanged_.back, text_.size() - range.start - text.size());
-    return pastes_.size() != count;
+    return placeholders_.size() != count;
 }
 
 bool TextBuffer::replace(TextRange range, std::string_view text, size_t cursor_after) {
@@ -136,13 +229,13 @@ bool TextBuffer::replace(TextRange range, std::string_view text, size_t cursor_a
 
 void TextBuffer::erase(TextRange range) { replace(range, {}, range.start); }
 
-void TextBuffer::set(std::string text, std::vector<PastedText> pastes) {
-    text_ = std::move(text);
-    pastes_ = std::move(pastes);
+void TextBuffer::set(Passage passage) {
+    text_ = std::move(passage.text);
+    placeholders_ = std::move(passage.placeholders);
     hidden_ = 0;
-    for (const PastedText& paste : pastes_) {
-        hidden_ += hidden_bytes(paste);
-        next_paste_ = std::max(next_paste_, paste.number + 1);
+    for (const Placeholder& placeholder : placeholders_) {
+        hidden_ += hidden_bytes(placeholder);
+        if (placeholder.paste) next_paste_ = std::max(next_paste_, placeholder.number + 1);
     }
     cursor_ = text_.size();
     mark_.reset();
@@ -159,7 +252,7 @@ bool TextBuffer::apply(std::vector<Edit>& from, std::vector<Edit>& to, bool back
     const std::string& new_text = back ? edit.removed : edit.inserted;
     if (splice({edit.at, edit.at + old_text.size()}, new_text,
                back ? edit.cursor_before : edit.cursor_after)) {
-        // The label of a paste went. To bring it back without its content would send the label.
+        // A label went. To bring it back without what it stands for would send the label.
         edit_bytes_ -= edit.size();
         for (const Edit& undone : to) edit_bytes_ -= undone.size();
         to.clear();

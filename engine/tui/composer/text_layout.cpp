@@ -9,7 +9,7 @@ namespace {
 
 struct RowWriter {
     std::string_view text;
-    const std::vector<PastedText>& pastes;
+    const std::vector<Placeholder>& labels;
     int columns, gutter;  // of the screen
 
     int room() const { return std::max(columns - gutter, 0); }
@@ -29,18 +29,19 @@ struct RowWriter {
 
     // Lays out one row; returns where the next one starts, npos after the last.
     size_t row(size_t at, std::vector<TextCell>* cells) const {
-        auto paste = std::ranges::lower_bound(pastes, at, {}, &PastedText::start);
+        auto label = std::ranges::lower_bound(labels, at, {}, &Placeholder::start);
         int column = 0;
         bool word_start = true;
         while (true) {
             if (at >= text.size()) return std::string_view::npos;
             if (text[at] == '\n') return at + 1;
-            TextCell cell{at, at, column, 0, paste != pastes.end() && paste->start == at};
+            TextCell cell{at, at, column, 0, nullptr};
             bool space = false, character = false;
-            if (cell.paste) {
-                cell.end = paste->end;
-                cell.width = static_cast<int>(cell.end - cell.start);
-                ++paste;
+            if (label != labels.end() && label->start == at) {
+                cell.label = &*label;
+                cell.end = label->end;
+                cell.width = static_cast<int>(shown_label(text, *label).size());
+                ++label;
             } else if (text[at] == '\t') {
                 cell.end = at + 1;
                 int from = column + gutter;
@@ -55,7 +56,7 @@ struct RowWriter {
             bool fits =
                 space || cell.width == 0 || column == 0 || columns <= 2 || column + cell.width <= room();
             if (fits && character && !space && word_start && column > 0 && column < room()) {
-                int width = word_width(at, paste == pastes.end() ? text.size() : paste->start);
+                int width = word_width(at, label == labels.end() ? text.size() : label->start);
                 fits = width <= room() - column || width > room();
             }
             if (!fits) return at;
@@ -68,6 +69,12 @@ struct RowWriter {
 };
 
 }  // namespace
+
+std::string shown_label(std::string_view text, const Placeholder& placeholder) {
+    std::string label(text.substr(placeholder.start, placeholder.end - placeholder.start));
+    if (placeholder.image) std::erase(label, '#');
+    return label;
+}
 
 void TextLayout::update(TextBuffer& buffer, int columns, int gutter) {
     TextBuffer::Unchanged unchanged = buffer.take_unchanged();
@@ -85,7 +92,7 @@ void TextLayout::update(TextBuffer& buffer, int columns, int gutter) {
     old = std::max(old, first + 1);
     size_t moved = text.size() - size_;  // wraps around when the text got shorter, and back below
     std::vector<uint32_t> fresh;
-    RowWriter writer{text, buffer.pastes(), columns, gutter};
+    RowWriter writer{text, buffer.placeholders(), columns, gutter};
     for (size_t at = starts_[first];;) {
         at = writer.row(at, nullptr);
         if (at == std::string_view::npos) {
@@ -114,7 +121,7 @@ size_t TextLayout::row_of(size_t position) const {
 
 std::vector<TextCell> TextLayout::cells(const TextBuffer& buffer, size_t row) const {
     std::vector<TextCell> cells;
-    RowWriter{buffer.text(), buffer.pastes(), columns_, gutter_}.row(starts_[row], &cells);
+    RowWriter{buffer.text(), buffer.placeholders(), columns_, gutter_}.row(starts_[row], &cells);
     return cells;
 }
 
@@ -132,7 +139,7 @@ size_t TextLayout::position_at(const TextBuffer& buffer, size_t row, int column)
     size_t position = starts_[row];
     for (const TextCell& cell : cells) {
         if (cell.column > column) return position;
-        if (cell.width || cell.paste) position = cell.start;
+        if (cell.width || cell.label) position = cell.start;
     }
     if (cells.empty()) return position;
     // After the last one, unless the row goes on below: there that place is the next row's start.

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -7,12 +8,15 @@
 
 namespace zelk::tui {
 
-// Something that stands in one piece on a row: a character, a tab, the label of a paste.
+// Something that stands in one piece on a row: a character, a tab, a label.
 struct TextCell {
     size_t start{}, end{};
     int column{}, width{};
-    bool paste{};
+    const Placeholder* label{};
 };
+
+// An image is "[Image 3]" to people; the sign before the number is there for the model.
+std::string shown_label(std::string_view text, const Placeholder& placeholder);
 
 // How a text that is being written lies on rows of a certain width. After a change only the rows around it
 // are laid out again: a key costs the same in a long text.

@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "engine/conversation/image.h"
 #include "engine/tui/render/inline_markdown.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
@@ -24,21 +24,17 @@ std::string_view host_of(std::string_view address) {
 
 // "[Image #3]" becomes a link to the image.
 Line with_images(const UserContent& prompt, const Style& style) {
-    constexpr std::string_view kStart = "[Image #";
     const std::string text = printable(trim(prompt.text, "\r\n"), Keep::lines_and_tabs);
     Line line;
     size_t from = 0;
-    for (size_t at = 0; !prompt.images.empty() && (at = text.find(kStart, at)) != std::string::npos; ++at) {
-        uint64_t id = 0;
-        const char* digits = text.data() + at + kStart.size();
-        auto [end, error] = std::from_chars(digits, text.data() + text.size(), id);
+    for (size_t at = 0; !prompt.images.empty() && (at = text.find("[Image #", at)) != std::string::npos;
+         ++at) {
+        const auto [id, size] = conversation::read_image_label(std::string_view(text).substr(at));
         auto image = std::ranges::find(prompt.images, id, &ImageAttachment::id);
-        if (error != std::errc() || end == text.data() + text.size() || *end != ']' ||
-            image == prompt.images.end())
-            continue;
+        if (size == 0 || image == prompt.images.end()) continue;
         append(line, std::string_view(text).substr(from, at - from), style);
         append(line, fmt::format("[Image {}]", id), style, file_url(image->path));
-        from = static_cast<size_t>(end + 1 - text.data());
+        from = at + size;
     }
     append(line, std::string_view(text).substr(from), style);
     return line;
