@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/text/named_character.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
@@ -56,29 +57,6 @@ std::string without_escapes(std::string_view text) {
     for (size_t i = 0; i < text.size(); ++i)
         if (text[i] != '\\' || !is_escaped(text, i + 1)) plain += text[i];
     return plain;
-}
-
-std::optional<char32_t> named_character(std::string_view name) {
-    struct Named {
-        std::string_view name;
-        char32_t character;
-    };
-    constexpr Named kNames[] = {{"amp", '&'},       {"lt", '<'},       {"gt", '>'},       {"quot", '"'},
-                                {"apos", '\''},     {"nbsp", 0xa0},    {"copy", 0xa9},    {"reg", 0xae},
-                                {"hellip", 0x2026}, {"mdash", 0x2014}, {"ndash", 0x2013}, {"larr", 0x2190},
-                                {"rarr", 0x2192}};
-    if (!name.starts_with('#')) {
-        auto found = std::ranges::find(kNames, name, &Named::name);
-        return found == std::end(kNames) ? std::nullopt : std::optional(found->character);
-    }
-    const bool hex = name.size() > 1 && (name[1] | 0x20) == 'x';
-    const char *start = name.data() + (hex ? 2 : 1), *end = name.data() + name.size();
-    uint32_t value = 0;
-    auto [stop, error] = std::from_chars(start, end, value, hex ? 16 : 10);
-    if (start == end || error != std::errc() || stop != end) return std::nullopt;
-    if (value == 0 || (value >= 0xd800 && value <= 0xdfff)) return 0xfffd;
-    if (value < 32 || (value >= 127 && value <= 159) || value >= 0x110000) return std::nullopt;
-    return value;
 }
 
 struct LinkParts {

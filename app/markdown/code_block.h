@@ -1,0 +1,19 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ui/element.h"
+#include "ui/theme.h"
+
+namespace zelk::app {
+
+// The colours of code as runs over its text, kept by content. `language` as it stands after ``` in Markdown.
+std::vector<ui::TextRun> code_colours(std::string_view code, std::string_view language,
+                                      const ui::Theme& theme);
+
+// A card with the language's name, a button that copies the code, and the code in colours.
+ui::Element code_block(std::string_view language, const std::string& code, const ui::Theme& theme,
+                       std::string copy_label);
+
+}  // namespace zelk::app

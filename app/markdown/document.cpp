@@ -1,0 +1,307 @@
+#include "app/markdown/document.h"
+
+#include <md4c.h>
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "base/text/cut.h"
+#include "base/text/named_character.h"
+#include "base/text/utf8.h"
+
+namespace zelk::app {
+namespace {
+
+using Block = MarkdownBlock;
+
+struct Alert {
+    std::string_view marker, name;
+};
+constexpr Alert kAlerts[] = {{"[!NOTE]", "note"},
+                             {"[!TIP]", "tip"},
+                             {"[!IMPORTANT]", "important"},
+                             {"[!WARNING]", "warning"},
+                             {"[!CAUTION]", "caution"}};
+
+std::string decode(const MD_ATTRIBUTE& attribute) {
+    std::string out;
+    for (int i = 0; attribute.text && attribute.substr_offsets[i] < attribute.size; ++i) {
+        std::string_view part(attribute.text + attribute.substr_offsets[i],
+                              attribute.substr_offsets[i + 1] - attribute.substr_offsets[i]);
+        auto character = attribute.substr_types[i] == MD_TEXT_ENTITY
+                             ? named_character(part.substr(1, part.size() - 2))
+                             : std::nullopt;
+        if (character)
+            append_utf8(out, *character);
+        else
+            out += part;
+    }
+    return out;
+}
+
+// The end of the address that begins here: before white space, quotes and brackets, without a last stop.
+size_t address_size(std::string_view text) {
+    size_t size = text.find_first_of(" \t\r\n\"')<>]`");
+    text = text.substr(0, size);
+    for (std::string_view wide : {"\u00a0", "\u3000", "\u2028"}) text = text.substr(0, text.find(wide));
+    while (!text.empty() && std::string_view(",.:;").contains(text.back())) text.remove_suffix(1);
+    return text.size();
+}
+
+// Takes the parser's events and puts the tree together.
+class Reader {
+public:
+    std::vector<Block> blocks;
+
+    void enter(MD_BLOCKTYPE type, void* detail) {
+        switch (type) {
+            case MD_BLOCK_QUOTE: open({.kind = Block::quote}); break;
+            case MD_BLOCK_UL: open({.kind = Block::list, .level = -1}); break;
+            case MD_BLOCK_OL:
+                open({.kind = Block::list,
+                      .level = static_cast<int>(static_cast<MD_BLOCK_OL_DETAIL*>(detail)->start)});
+                break;
+            case MD_BLOCK_LI: item(*static_cast<MD_BLOCK_LI_DETAIL*>(detail)); break;
+            case MD_BLOCK_HR: add({.kind = Block::rule}); break;
+            case MD_BLOCK_H:
+                flush();
+                heading_ = static_cast<int>(static_cast<MD_BLOCK_H_DETAIL*>(detail)->level);
+                break;
+            case MD_BLOCK_CODE:
+                flush();
+                in_code_ = true;
+                language_ = decode(static_cast<MD_BLOCK_CODE_DETAIL*>(detail)->lang);
+                break;
+            case MD_BLOCK_HTML: in_html_ = true; break;
+            case MD_BLOCK_TABLE: open({.kind = Block::table}); break;
+            case MD_BLOCK_TR: open_.back().rows.emplace_back(); break;
+            case MD_BLOCK_P: flush(); break;
+            default: break;
+        }
+    }
+
+    void leave(MD_BLOCKTYPE type) {
+        switch (type) {
+            case MD_BLOCK_QUOTE:
+            case MD_BLOCK_UL:
+            case MD_BLOCK_OL:
+            case MD_BLOCK_LI:
+            case MD_BLOCK_TABLE: close(); break;
+            case MD_BLOCK_P: flush(); break;
+            case MD_BLOCK_H:
+                flush();
+                heading_ = 0;
+                break;
+            case MD_BLOCK_CODE: {
+                in_code_ = false;
+                while (words_.text.ends_with('\n')) words_.text.pop_back();
+                Block code{
+                    .kind = Block::code, .name = std::move(language_), .words = std::exchange(words_, {})};
+                add(std::move(code));
+                break;
+            }
+            case MD_BLOCK_HTML: in_html_ = false; break;
+            case MD_BLOCK_TH:
+            case MD_BLOCK_TD: open_.back().rows.back().push_back(std::exchange(words_, {})); break;
+            default: break;
+        }
+    }
+
+    void enter(MD_SPANTYPE type, void* detail) {
+        InlineStyle style = styles_.empty() ? InlineStyle{} : styles_.back();
+        switch (type) {
+            case MD_SPAN_EM: style.italic = true; break;
+            case MD_SPAN_STRONG: style.bold = true; break;
+            case MD_SPAN_DEL: style.strike = true; break;
+            case MD_SPAN_CODE: style.code = true; break;
+            case MD_SPAN_A: style.link = decode(static_cast<MD_SPAN_A_DETAIL*>(detail)->href); break;
+            case MD_SPAN_LATEXMATH: style.italic = true; break;
+            case MD_SPAN_LATEXMATH_DISPLAY: flush(); break;
+            case MD_SPAN_IMG:
+                if (!image_) {
+                    flush();
+                    image_ = decode(static_cast<MD_SPAN_IMG_DETAIL*>(detail)->src);
+                }
+                break;
+            default: break;
+        }
+        styles_.push_back(std::move(style));
+    }
+
+    void leave(MD_SPANTYPE type) {
+        styles_.pop_back();
+        if (type == MD_SPAN_LATEXMATH_DISPLAY && !words_.text.empty())
+            add_words({.kind = Block::math});
+        else if (type == MD_SPAN_IMG && image_)
+            add_words({.kind = Block::image, .name = *std::exchange(image_, std::nullopt)});
+    }
+
+    void text(MD_TEXTTYPE type, std::string_view part) {
+        switch (type) {
+            case MD_TEXT_HTML: break;  // never shown, not even as text
+            case MD_TEXT_BR: append("\n"); break;
+            case MD_TEXT_SOFTBR: append(" "); break;
+            case MD_TEXT_NULLCHAR: append("\ufffd"); break;
+            case MD_TEXT_ENTITY: {
+                std::string known;
+                if (auto character = named_character(part.substr(1, part.size() - 2)))
+                    append_utf8(known, *character);
+                append(known.empty() ? part : known);
+                break;
+            }
+            case MD_TEXT_NORMAL:
+                if (!in_code_ && !in_html_ && !image_ && (styles_.empty() || styles_.back().link.empty()))
+                    append_with_addresses(part);
+                else
+                    append(part);
+                break;
+            default: append(part); break;
+        }
+    }
+
+    void finish() { flush(); }
+
+private:
+    std::vector<Block>& target() { return open_.empty() ? blocks : open_.back().children; }
+    void add(Block block) {
+        flush();
+        target().push_back(std::move(block));
+    }
+    // A block that takes what was just read as its words.
+    void add_words(Block block) {
+        block.words = std::exchange(words_, {});
+        target().push_back(std::move(block));
+    }
+    void open(Block block) {
+        flush();
+        open_.push_back(std::move(block));
+    }
+    void close() {
+        flush();
+        Block block = std::move(open_.back());
+        open_.pop_back();
+        if (block.kind == Block::quote) read_alert(block);
+        target().push_back(std::move(block));
+    }
+
+    // What was read so far becomes a paragraph or a heading.
+    void flush() {
+        if (in_code_ || words_.text.empty()) return;
+        if (!open_.empty() && open_.back().kind == Block::table) return;
+        if (words_.text == " ") return void(words_ = {});  // between pictures
+        add_words({.kind = heading_ ? Block::heading : Block::paragraph, .level = heading_});
+    }
+
+    void item(const MD_BLOCK_LI_DETAIL& detail) {
+        flush();
+        Block& list = open_.back();
+        std::string marker = list.level < 0 ? "•" : std::to_string(list.level++) + ".";
+        open({.kind = Block::item, .name = std::move(marker)});
+        if (detail.is_task) append(detail.task_mark == ' ' ? "☐ " : "☑ ");
+    }
+
+    static void read_alert(Block& quote) {
+        if (quote.children.empty() || quote.children[0].kind != Block::paragraph) return;
+        InlineText& first = quote.children[0].words;
+        for (const Alert& alert : kAlerts) {
+            if (!equal_ignoring_case(std::string_view(first.text).substr(0, alert.marker.size()),
+                                     alert.marker))
+                continue;
+            size_t cut =
+                std::min(first.text.find_first_not_of(" \n", alert.marker.size()), first.text.size());
+            first.text.erase(0, cut);
+            for (InlineStyle& style : first.styles)
+                style.begin -= std::min(style.begin, cut), style.end -= cut;
+            if (first.text.empty()) quote.children.erase(quote.children.begin());
+            quote.kind = Block::alert;
+            quote.name = alert.name;
+            return;
+        }
+    }
+
+    void append(std::string_view part) {
+        if (part.empty() || in_html_) return;
+        size_t begin = words_.text.size();
+        words_.text += part;
+        if (styles_.empty() || in_code_) return;
+        InlineStyle style = styles_.back();
+        style.begin = begin, style.end = words_.text.size();
+        if (style == InlineStyle{.begin = style.begin, .end = style.end}) return;
+        if (!words_.styles.empty() && words_.styles.back().end == begin) {  // it goes on
+            style.begin = words_.styles.back().begin;
+            InlineStyle before = words_.styles.back();
+            before.end = style.end;
+            if (before == style) return void(words_.styles.back().end = style.end);
+            style.begin = begin;
+        }
+        words_.styles.push_back(std::move(style));
+    }
+
+    void append_with_addresses(std::string_view part) {
+        while (true) {
+            size_t at = std::min(part.find("https://"), part.find("http://"));
+            if (at == std::string_view::npos) return append(part);
+            append(part.substr(0, at));
+            part.remove_prefix(at);
+            std::string_view address = part.substr(0, address_size(part));
+            InlineStyle link = styles_.empty() ? InlineStyle{} : styles_.back();
+            link.link = address;
+            styles_.push_back(std::move(link));
+            append(shorten_url(address));
+            styles_.pop_back();
+            part.remove_prefix(address.size());
+        }
+    }
+
+    std::vector<Block> open_;
+    std::vector<InlineStyle> styles_;
+    InlineText words_;
+    std::string language_;
+    std::optional<std::string> image_;
+    int heading_ = 0;
+    bool in_code_ = false, in_html_ = false;
+};
+
+}  // namespace
+
+std::string shorten_url(std::string_view url) {
+    for (std::string_view start : {"https://", "http://", "www."})
+        while (url.starts_with(start)) url.remove_prefix(start.size());
+    size_t slash = url.find('/');
+    std::string_view host = url.substr(0, slash),
+                     path = slash == std::string_view::npos ? "" : url.substr(slash + 1);
+    while (path.ends_with('/')) path.remove_suffix(1);
+    if (path.empty()) return std::string(host);
+    size_t end = 0;
+    for (int characters = 0; characters < 28 && end < path.size(); ++characters)
+        end += utf8_step(path, end).size;
+    std::string shown = std::string(host) + "/" + std::string(path.substr(0, end));
+    return end < path.size() ? shown + "..." : shown;
+}
+
+std::vector<MarkdownBlock> read_markdown(std::string_view text) {
+    Reader reader;
+    MD_PARSER parser{};
+    parser.flags = MD_FLAG_TABLES | MD_FLAG_STRIKETHROUGH | MD_FLAG_TASKLISTS | MD_FLAG_LATEXMATHSPANS;
+    parser.enter_block = [](MD_BLOCKTYPE type, void* detail, void* to) {
+        return static_cast<Reader*>(to)->enter(type, detail), 0;
+    };
+    parser.leave_block = [](MD_BLOCKTYPE type, void*, void* to) {
+        return static_cast<Reader*>(to)->leave(type), 0;
+    };
+    parser.enter_span = [](MD_SPANTYPE type, void* detail, void* to) {
+        return static_cast<Reader*>(to)->enter(type, detail), 0;
+    };
+    parser.leave_span = [](MD_SPANTYPE type, void*, void* to) {
+        return static_cast<Reader*>(to)->leave(type), 0;
+    };
+    parser.text = [](MD_TEXTTYPE type, const MD_CHAR* part, MD_SIZE size, void* to) {
+        return static_cast<Reader*>(to)->text(type, {part, size}), 0;
+    };
+    md_parse(text.data(), static_cast<MD_SIZE>(text.size()), &parser, &reader);
+    reader.finish();
+    return std::move(reader.blocks);
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,41 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zelk::app {
+
+// A stretch of a line's text that looks different, or leads somewhere.
+struct InlineStyle {
+    size_t begin = 0, end = 0;
+    bool bold = false, italic = false, strike = false, code = false, muted = false;
+    std::string link;  // where a click leads; empty: nowhere
+    bool operator==(const InlineStyle&) const = default;
+};
+
+struct InlineText {
+    std::string text;
+    std::vector<InlineStyle> styles;  // in order, not overlapping; plain text between them
+};
+
+// A piece of a document, from top to bottom. Which members count depends on the kind.
+struct MarkdownBlock {
+    enum Kind : uint8_t { paragraph, heading, quote, alert, list, item, code, table, math, rule, image } kind;
+    int level = 0;  // of a heading
+    std::string
+        name;  // an alert's kind ("note"), an item's marker ("1."), a code's language, an image's place
+    InlineText
+        words;  // of a paragraph, a heading, an image's description; code and math stand in `words.text`
+    std::vector<MarkdownBlock> children;        // of a quote, an alert, a list, an item
+    std::vector<std::vector<InlineText>> rows;  // of a table: its cells; the first row is the header
+};
+
+// Reads a whole document. Raw HTML is left out; bare web addresses become links with a short text.
+std::vector<MarkdownBlock> read_markdown(std::string_view text);
+
+// "example.com/path" with long paths cut.
+std::string shorten_url(std::string_view url);
+
+}  // namespace zelk::app

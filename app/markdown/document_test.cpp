@@ -1,0 +1,78 @@
+#include "app/markdown/document.h"
+
+#include <gtest/gtest.h>
+
+#include "app/markdown/references.h"
+
+namespace zelk::app {
+namespace {
+
+std::string written(const InlineText& text) {
+    std::string out;
+    size_t at = 0;
+    for (const InlineStyle& style : text.styles) {
+        out += text.text.substr(at, style.begin - at);
+        std::string marks = std::string(style.bold ? "b" : "") + (style.italic ? "i" : "") +
+                            (style.strike ? "s" : "") + (style.code ? "c" : "") +
+                            (style.link.empty() ? "" : "->" + style.link);
+        out += "<" + marks + " " + text.text.substr(style.begin, style.end - style.begin) + ">";
+        at = style.end;
+    }
+    return out + text.text.substr(at);
+}
+
+std::string written(const std::vector<MarkdownBlock>& blocks) {
+    static constexpr std::string_view kNames[] = {"p",    "h",     "quote", "alert", "list", "item",
+                                                  "code", "table", "math",  "rule",  "image"};
+    std::string out;
+    for (const MarkdownBlock& block : blocks) {
+        out += (out.empty() ? "" : " | ") + std::string(kNames[block.kind]);
+        if (block.kind == MarkdownBlock::heading) out += std::to_string(block.level);
+        if (!block.name.empty()) out += "(" + block.name + ")";
+        if (!block.words.text.empty()) out += ": " + written(block.words);
+        for (const auto& row : block.rows) {
+            out += " /";
+            for (const InlineText& cell : row) out += " " + written(cell) + ";";
+        }
+        if (!block.children.empty()) out += " {" + written(block.children) + "}";
+    }
+    return out;
+}
+
+TEST(Markdown, ReadsDocuments) {
+    struct Case {
+        std::string_view text, read;
+    };
+    for (const Case& c : {
+             Case{"# Title\n\nOne **bold *both*** line\nand its end.",
+                  "h1: Title | p: One <b bold ><bi both> line and its end."},
+             Case{"1. one\n2. two\n   - [x] done\n",
+                  "list {item(1.) {p: one} | item(2.) {p: two | list {item(•) {p: ☑ done}}}}"},
+             Case{"> [!WARNING]\n> Hot", "alert(warning) {p: Hot}"},
+             Case{"> [!WARNINGS]\n> Hot", "quote {p: [!WARNINGS] Hot}"},
+             Case{"```py x\na = 1\n\n```", "code(py): a = 1"},
+             Case{"```\nstill open", "code: still open"},
+             Case{"| a | b |\n|---|---|\n| `1` | 2 |\n", "table / a; b; / <c 1>; 2;"},
+             Case{"See https://www.example.com/a/. <b>No</b> &amp; &hellip;",
+                  "p: See <->https://www.example.com/a/ example.com/a>. No & …"},
+             Case{"![A cat](cat.png)", "image(cat.png): A cat"},
+             Case{"a\n\n---\n", "p: a | rule"},
+             Case{"$$x^2$$", "math: x^2"},
+         }) {
+        EXPECT_EQ(written(read_markdown(c.text)), c.read) << c.text;
+    }
+}
+
+TEST(Markdown, KnowsPathsAndFileNames) {
+    EXPECT_EQ(file_url_to_path("file:///home/a%20b"), "/home/a b");
+    EXPECT_EQ(file_url_to_path("file://localhost/x"), "/x");
+    EXPECT_EQ(file_url_to_path("file:///a%0"), std::nullopt);
+    EXPECT_EQ(file_url_to_path("https://a/b"), std::nullopt);
+    for (std::string_view file : {"report.md", "src/main.cpp", "_a.h"})
+        EXPECT_TRUE(names_a_file(file)) << file;
+    for (std::string_view other : {".env", "a.toolongs", "two words.md", "https://a.b", "plain"})
+        EXPECT_FALSE(names_a_file(other)) << other;
+}
+
+}  // namespace
+}  // namespace zelk::app

@@ -1,0 +1,254 @@
+#include "app/markdown/render.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "app/markdown/code_block.h"
+#include "app/markdown/references.h"
+#include "base/files/path.h"
+#include "base/text/cut.h"
+
+namespace zelk::app {
+namespace {
+
+using ui::Align, ui::Colour, ui::Edges, ui::Element, ui::Length, ui::Theme, ui::Weight;
+using Block = MarkdownBlock;
+
+struct Alert {
+    std::string_view name, label;
+    Colour dark, light;
+};
+constexpr Alert kAlerts[] = {{"note", "Note", ui::rgb(0x8cbaff), ui::rgb(0x1758b7)},
+                             {"tip", "Tip", ui::rgb(0x6fcf97), ui::rgb(0x1f7a45)},
+                             {"important", "Important", ui::rgb(0xa671dc), ui::rgb(0x7a3fc0)},
+                             {"warning", "Warning", ui::rgb(0xeea42b), ui::rgb(0xa86400)},
+                             {"caution", "Caution", ui::rgb(0xf87171), ui::rgb(0xdc2626)}};
+
+class Painter {
+public:
+    explicit Painter(const MarkdownLook& look)
+        : look_(look), theme_(look.theme), link_(link_colour(look.theme)) {}
+
+    Element blocks(const std::vector<Block>& list, float gap) {
+        Element all = ui::column().gap(gap);
+        for (const Block& block : list) all.add(one(block));
+        return all;
+    }
+
+private:
+    Element one(const Block& block) {
+        switch (block.kind) {
+            case Block::paragraph: return paragraph(block.words);
+            case Block::heading: return heading(block);
+            case Block::quote:
+                return blocks(block.children, 8)
+                    .padding(Edges{14, 0, 0, 0})
+                    .border(Edges{2, 0, 0, 0}, theme_.tint_soft)
+                    .colour(theme_.text_muted);
+            case Block::alert: return alert(block);
+            case Block::list: return blocks(block.children, 4);
+            case Block::item:
+                return ui::row()
+                    .gap(8)
+                    .child(ui::row()
+                               .min_width(18)
+                               .rigid()
+                               .colour(theme_.text_muted)
+                               .text_size(look_.size, line_height())
+                               .child(ui::text(block.name)))
+                    .child(blocks(block.children, 4).fill_rest());
+            case Block::code: return code_block(block.name, block.words.text, theme_, translated("Copy"));
+            case Block::table: return table(block);
+            case Block::math:
+                return ui::row()
+                    .width(ui::percent(100))
+                    .padding(0, 6)
+                    .justify(ui::Justify::center)
+                    .italic()
+                    .text_size(look_.size + 2)
+                    .child(ui::text(block.words.text));
+            case Block::rule: return ui::row().height(1).margin(Edges{0, 6, 0, 6}).fill(theme_.tint_soft);
+            case Block::image: return image(block);
+        }
+        return ui::row();
+    }
+
+    float line_height() const { return 1.62f * look_.size; }
+    std::string translated(std::string_view words) const {
+        return look_.translate ? look_.translate(words) : std::string(words);
+    }
+    std::string next_name(std::string_view kind) {
+        return std::string(kind).append("-").append(look_.name).append("-").append(std::to_string(++named_));
+    }
+
+    Element words(const InlineText& from, float size, float line, Weight weight = Weight::normal) {
+        ui::Text text{.text = from.text};
+        std::vector<std::string> targets;
+        for (const InlineStyle& style : from.styles) {
+            ui::TextRun run{.begin = style.begin, .end = style.end};
+            if (style.bold) run.style.weight = Weight::semibold;
+            if (style.italic) run.style.slant = ui::Slant::italic;
+            if (style.muted) run.style.colour = theme_.text_muted;
+            if (style.strike) run.strike = true;
+            if (style.code) {
+                run.style.font = ui::kMono;
+                run.style.size = size - 1.5f;
+                run.style.colour = theme_.text_soft;
+                run.background = theme_.tint_faint;
+            }
+            if (!style.link.empty()) run.style.colour = link_, run.underline = run.click = true;
+            targets.resize(text.runs.size());
+            targets.push_back(style.link);
+            text.runs.push_back(run);
+        }
+        if (std::ranges::any_of(targets, [](const std::string& target) { return !target.empty(); }))
+            text.on_click = [targets, open = look_.open](size_t run, ui::PointerEvent&) {
+                if (open && run < targets.size() && !targets[run].empty())
+                    open(file_url_to_path(targets[run]).value_or(targets[run]));
+            };
+        bool clicks = static_cast<bool>(text.on_click);
+        Element element = ui::text(std::move(text)).text_size(size, line).weight(weight);
+        return clicks ? std::move(element).id(next_name("md")) : std::move(element);
+    }
+
+    Element heading(const Block& block) {
+        float more = block.level == 1 ? 7.f : block.level == 2 ? 4.f : 1.f;
+        return ui::column()
+            .padding(Edges{0, 6, 0, 0})
+            .child(words(block.words, look_.size + more, look_.size + more + 8, Weight::semibold));
+    }
+
+    // A paragraph that is nothing but a picture's name, a file in code marks, or a link becomes a chip of its
+    // own.
+    Element paragraph(const InlineText& from) {
+        std::string_view text = trim(from.text);
+        if (from.styles.size() <= 1 && !text.empty()) {
+            const InlineStyle* style = from.styles.empty() ? nullptr : &from.styles[0];
+            bool whole = style && style->begin == 0 && style->end >= text.size();
+            if (!style || (whole && style->link.empty()))
+                if (auto path = picture_file(text, look_.folder)) return local_picture(*path);
+            if (whole && style->code && style->link.empty() && names_a_file(text))
+                return file_chip(std::string(text), "");
+            if (whole && !style->link.empty()) return link_card(style->link, std::string(text));
+        }
+        return words(from, look_.size, line_height());
+    }
+
+    Element alert(const Block& block) {
+        const Alert& kind = *std::ranges::find(kAlerts, block.name, &Alert::name);
+        Colour colour = theme_.dark ? kind.dark : kind.light;
+        Element all = ui::column()
+                          .gap(6)
+                          .padding(Edges{14, 2, 0, 2})
+                          .border(Edges{2, 0, 0, 0}, colour)
+                          .child(ui::text(translated(kind.label))
+                                     .text_size(look_.size - 1)
+                                     .weight(Weight::medium)
+                                     .colour(colour));
+        for (const Block& child : block.children) all.add(one(child));
+        return all;
+    }
+
+    Element table(const Block& block) {
+        size_t columns = 1;
+        for (const auto& row : block.rows) columns = std::max(columns, row.size());
+        Element all = ui::column().width(ui::percent(100)).gap(1).radius(12).clip();
+        float size = look_.size - 1;
+        for (size_t i = 0; i < block.rows.size(); ++i) {
+            Element line =
+                ui::row().width(ui::percent(100)).fill(i == 0 ? theme_.surface : theme_.surface_low);
+            for (size_t k = 0; k < columns; ++k) {
+                Element cell = ui::column().fill_rest().padding(10, 7);
+                if (k < block.rows[i].size())
+                    cell.add(words(block.rows[i][k], size, 1.5f * size,
+                                   i == 0 ? Weight::semibold : Weight::normal));
+                line.add(std::move(cell));
+            }
+            all.add(std::move(line));
+        }
+        return all;
+    }
+
+    Element image(const Block& block) {
+        if (auto path = picture_file(block.name, look_.folder)) return local_picture(*path);
+        return link_card(block.name, block.words.text);
+    }
+
+    Element local_picture(const std::string& path) {
+        ui::Image image = look_.picture ? look_.picture(path) : ui::Image();
+        if (!image) return file_chip(path, "");
+        float scale = std::min(
+            {300.f / static_cast<float>(image.width()), 220.f / static_cast<float>(image.height()), 1.f});
+        return ui::row().child(
+            ui::picture(image, ui::Fit::cover)
+                .id(next_name("img"))
+                .size(static_cast<float>(image.width()) * scale, static_cast<float>(image.height()) * scale)
+                .rigid()
+                .radius(14)
+                .cursor(ui::Cursor::hand)
+                .on_click([path, open = look_.open](ui::PointerEvent&) {
+                    if (open) open(path);
+                }));
+    }
+
+    Element chip(std::string_view icon, std::string main, std::string second, std::string target) {
+        Element box =
+            ui::row()
+                .id(next_name("chip"))
+                .max_width(460)
+                .height(30)
+                .padding(10, 0)
+                .gap(8)
+                .align(Align::center)
+                .radius(9)
+                .fill(link_.faded(0.08f))
+                .hover({.fill = link_.faded(0.15f)})
+                .cursor(ui::Cursor::hand)
+                .on_click([target = std::move(target), open = look_.open](ui::PointerEvent&) {
+                    if (open) open(target);
+                })
+                .child(ui::icon(icon, 13, link_))
+                .child(
+                    ui::text(std::move(main)).ellipsis().text_size(13).weight(Weight::medium).colour(link_));
+        if (!second.empty())
+            box.add(ui::text(std::move(second)).ellipsis().text_size(12).colour(theme_.text_muted));
+        return ui::row().child(std::move(box));
+    }
+
+    Element file_chip(const std::string& path, std::string label) {
+        std::string name(std::string_view(path).substr(path.find_last_of("/\\") + 1));
+        std::string second = !label.empty() && label != name ? name : "";
+        std::string target =
+            path.starts_with('/') || look_.folder.empty() ? path : join_path(look_.folder, path);
+        return chip("file", label.empty() ? name : std::move(label), std::move(second), std::move(target));
+    }
+
+    Element link_card(const std::string& url, std::string label) {
+        if (auto path = file_url_to_path(url))
+            return file_chip(*path, label == url || label == *path ? "" : label);
+        std::string_view rest = url;
+        for (std::string_view start : {"https://", "http://", "www."})
+            while (rest.starts_with(start)) rest.remove_prefix(start.size());
+        std::string host(rest.substr(0, rest.find('/')));
+        std::string_view path = rest.substr(std::min(host.size(), rest.size()));
+        while (path.ends_with('/')) path.remove_suffix(1);
+        bool plain = label.empty() || label == url || label == shorten_url(url);
+        return plain ? chip("globe", host, std::string(path), url)
+                     : chip("globe", std::move(label), host, url);
+    }
+
+    const MarkdownLook& look_;
+    const Theme& theme_;
+    Colour link_;
+    int named_ = 0;
+};
+
+}  // namespace
+
+Colour link_colour(const Theme& theme) { return ui::rgb(theme.dark ? 0x8cbaff : 0x1758b7); }
+
+Element show_markdown(const std::vector<Block>& blocks, const MarkdownLook& look) {
+    return Painter(look).blocks(blocks, 9).width(ui::percent(100));
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,30 @@
+#pragma once
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "app/markdown/document.h"
+#include "ui/element.h"
+#include "ui/theme.h"
+
+namespace zelk::app {
+
+struct MarkdownLook {
+    ui::Theme theme;
+    float size = 14;     // of the text
+    std::string name;    // of the document: keeps the names of its elements apart from others'
+    std::string folder;  // where relative paths begin; empty: they lead nowhere
+    std::function<std::string(std::string_view)> translate;
+    // A click on a link: a web address, or an absolute path.
+    std::function<void(const std::string& target)> open;
+    // The picture of a local file, empty while it is being read or isn't one.
+    std::function<ui::Image(const std::string& path)> picture;
+};
+
+// A document as it was read, in the full width of its parent.
+ui::Element show_markdown(const std::vector<MarkdownBlock>& blocks, const MarkdownLook& look);
+
+ui::Colour link_colour(const ui::Theme& theme);
+
+}  // namespace zelk::app
