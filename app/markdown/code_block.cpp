@@ -6,6 +6,7 @@
 #include "base/text/code_language.h"
 #include "base/text/code_spans.h"
 #include "ui/application.h"
+#include "ui/text/code_colour.h"
 
 namespace zelk::app {
 namespace {
@@ -13,28 +14,6 @@ namespace {
 using ui::Colour, ui::Theme;
 
 constexpr size_t kMostKept = 128;
-
-Colour colour_of(CodeKind kind, const Theme& theme) {
-    const Colour keyword = ui::rgb(theme.dark ? 0x9cb4de : 0x3056a6),
-                 string = ui::rgb(theme.dark ? 0x92c9a2 : 0x246b3c);
-    switch (kind) {
-        case CodeKind::keyword:
-        case CodeKind::type:
-        case CodeKind::command: return keyword;
-        case CodeKind::string:
-        case CodeKind::added: return string;
-        case CodeKind::removed: return theme.red;
-        case CodeKind::comment:
-        case CodeKind::hunk: return theme.text_faint;
-        case CodeKind::number:
-        case CodeKind::constant:
-        case CodeKind::variable:
-        case CodeKind::call: return theme.text;
-        case CodeKind::op:
-        case CodeKind::punctuation: return {};
-    }
-    return {};
-}
 
 size_t hash_of(std::string_view code, std::string_view language) {
     std::hash<std::string_view> hash;
@@ -58,7 +37,7 @@ std::vector<ui::TextRun> code_colours(std::string_view code, std::string_view la
     std::vector<ui::TextRun> runs;
     if (const CodeLanguage* known = find_code_language(language))
         for (const CodeSpan& span : code_spans(code, *known))
-            if (Colour colour = colour_of(span.kind, theme); colour.visible())
+            if (Colour colour = ui::code_colour(span.kind, theme); colour.visible())
                 runs.push_back(
                     {.begin = span.start, .end = span.start + span.size, .style = {.colour = colour}});
     if (kept.size() >= kMostKept) kept.clear();

@@ -107,4 +107,15 @@ size_t next_word_end(std::string_view text, size_t at) {
     }
 }
 
+TextRange segment_at(std::string_view line, size_t at) {
+    QString words = decode(line);
+    qsizetype wanted = decode(line.substr(0, at)).size();
+    QTextBoundaryFinder finder(QTextBoundaryFinder::Word, words);
+    qsizetype begin = 0;
+    for (qsizetype end = finder.toNextBoundary(); end >= 0; begin = end, end = finder.toNextBoundary())
+        if (begin <= wanted && wanted < end)
+            return {bytes(QStringView(words).left(begin)), bytes(QStringView(words).left(end))};
+    return {at, at};
+}
+
 }  // namespace zelk::ui

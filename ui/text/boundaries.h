@@ -2,6 +2,8 @@
 #include <cstddef>
 #include <string_view>
 
+#include "ui/input/text_client.h"
+
 namespace zelk::ui {
 
 // Where a caret can stand, by the rules of Unicode: letters with their marks, and emoji made of several
@@ -12,5 +14,8 @@ size_t next_letter(std::string_view text, size_t at);      // the end when there
 // White space and punctuation between words are passed over.
 size_t previous_word_start(std::string_view text, size_t at);
 size_t next_word_end(std::string_view text, size_t at);
+
+// The word, the white space or the sign under the offset, in one line; empty at its end.
+TextRange segment_at(std::string_view line, size_t at);
 
 }  // namespace zelk::ui

@@ -1,0 +1,425 @@
+#include "ui/input/code_editor.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/text/code_language.h"
+#include "base/text/code_spans.h"
+#include "base/text/utf8.h"
+#include "ui/application.h"
+#include "ui/paint/canvas.h"
+#include "ui/text/boundaries.h"
+#include "ui/text/code_colour.h"
+
+namespace zelk::ui {
+namespace {
+
+constexpr float kRow = 20, kInset = 16, kTop = 8, kBelowCaret = 40;
+constexpr size_t kMostLineBytes = 20'000;
+constexpr size_t kLead = 200;  // lines before the first one shown that may open a comment
+
+float wrap_width(const Box& box) { return std::max(box.width - 2 * kInset, 40.f); }
+float height_of(const ShapedText& text) { return static_cast<float>(text->lines.size()) * kRow; }
+
+}  // namespace
+
+Entity<CodeEditor> make_code_editor(std::string language) {
+    auto editor = Entity<CodeEditor>::make();
+    editor.cell().value.self_ = editor.weak();
+    editor.cell().value.language = std::move(language);
+    return editor;
+}
+
+void CodeEditor::load(std::string text) {
+    buffer_.load(std::move(text));
+    marked_ = {};
+    scroll_line_ = 0;
+    scroll_offset_ = 0;
+    moved();
+}
+
+void CodeEditor::edited() {
+    marked_ = {};
+    goal_x_ = -1;
+    follow_caret_ = true;
+    self_.update([](CodeEditor&, Cx<CodeEditor>& cx) {
+        cx.emit(EditorChanged{});
+        cx.notify();
+    });
+}
+
+void CodeEditor::moved() {
+    self_.update([](CodeEditor&, Cx<CodeEditor>& cx) { cx.notify(); });
+}
+
+void CodeEditor::insert(std::string_view text, const TextRange* replaced) {
+    if (read_only) return;
+    buffer_.replace(replaced ? *replaced : marked_.empty() ? buffer_.selection() : marked_, text);
+    edited();
+}
+
+void CodeEditor::mark(std::string_view text, TextRange selected) {
+    if (read_only) return;
+    TextRange range = marked_.empty() ? buffer_.selection() : marked_;
+    buffer_.replace(range, text);
+    edited();
+    if (!text.empty()) marked_ = {range.begin, range.begin + text.size()};
+    buffer_.anchor = range.begin + std::min(selected.begin, text.size());
+    buffer_.head = range.begin + std::min(selected.end, text.size());
+}
+
+void CodeEditor::go_to(size_t offset, bool extend) {
+    buffer_.head = offset;
+    if (!extend) buffer_.anchor = offset;
+    buffer_.end_run();
+    follow_caret_ = true;
+    moved();
+}
+
+// By rows as they are wrapped, not by lines.
+void CodeEditor::move_rows(int rows, bool extend) {
+    size_t line = buffer_.line_of(buffer_.head);
+    ShapedText text = shape_lines(line, line + 1)[0];
+    size_t inside = buffer_.head - buffer_.line_start(line);
+    float x = goal_x_ >= 0 ? goal_x_ : text->place_of(inside).x;
+    auto target = static_cast<long>(text->line_of(inside)) + rows;
+    while (target < 0) {
+        if (line == 0) return go_to(0, extend);
+        text = shape_lines(line - 1, line)[0];
+        --line;
+        target += static_cast<long>(text->lines.size());
+    }
+    while (target >= static_cast<long>(text->lines.size())) {
+        target -= static_cast<long>(text->lines.size());
+        if (++line == buffer_.lines()) return go_to(buffer_.text().size(), extend);
+        text = shape_lines(line, line + 1)[0];
+    }
+    size_t at = text->offset_at({x, (static_cast<float>(target) + 0.5f) * kRow});
+    go_to(std::min(buffer_.line_start(line) + at, buffer_.line_end(line)), extend);
+    goal_x_ = x;
+}
+
+void CodeEditor::copy() {
+    if (!buffer_.selected().empty()) Application::current().copy(std::string(buffer_.selected()));
+}
+
+void CodeEditor::cut() {
+    copy();
+    if (read_only || buffer_.selection().empty()) return;
+    buffer_.replace(buffer_.selection(), {});
+    edited();
+}
+
+void CodeEditor::paste() {
+    std::string text = Application::current().clipboard_text();
+    if (text.empty() || read_only) return;
+    std::string lines;
+    for (size_t i = 0; i < text.size(); ++i)
+        if (text[i] != '\r')
+            lines += text[i];
+        else if (i + 1 == text.size() || text[i + 1] != '\n')
+            lines += '\n';
+    buffer_.replace(buffer_.selection(), lines);
+    edited();
+}
+
+bool CodeEditor::act(std::string_view action) {
+    if (action == "text_input::Copy") {
+        copy();
+    } else if (action == "text_input::Cut") {
+        cut();
+    } else if (action == "text_input::Paste") {
+        paste();
+    } else if (action == "text_input::SelectAll") {
+        buffer_.anchor = 0, buffer_.head = buffer_.text().size();
+        moved();
+    } else {
+        return false;
+    }
+    return true;
+}
+
+void CodeEditor::key(KeyEvent& event) {
+    const std::string_view name = event.key;
+    const bool shift = event.with.shift, control = event.with.control,
+               command = control || event.with.command;
+    const TextRange selected = buffer_.selection();
+    const size_t head = buffer_.head, line = buffer_.line_of(head);
+    const bool vertical = name == "up" || name == "down" || name == "pageup" || name == "pagedown";
+    if (!vertical) goal_x_ = -1;
+    const int page = std::max(static_cast<int>(box_.height / kRow) - 2, 0);
+
+    auto erase = [&](size_t begin, size_t end) {
+        if (read_only) return;
+        buffer_.replace(selected.empty() ? TextRange{begin, end} : selected, {});
+        edited();
+    };
+    auto change = [&](auto how) {
+        if (read_only) return;
+        how();
+        edited();
+    };
+    if (name == "up") {
+        move_rows(-1, shift);
+    } else if (name == "down") {
+        move_rows(1, shift);
+    } else if (name == "pageup") {
+        move_rows(-page, shift);
+    } else if (name == "pagedown") {
+        move_rows(page, shift);
+    } else if (name == "left") {
+        if (control)
+            go_to(buffer_.previous_word_start(head), shift);
+        else
+            go_to(selected.empty() || shift ? buffer_.previous_letter(head) : selected.begin, shift);
+    } else if (name == "right") {
+        if (control)
+            go_to(buffer_.next_word_end(head), shift);
+        else
+            go_to(selected.empty() || shift ? buffer_.next_letter(head) : selected.end, shift);
+    } else if (name == "home") {
+        go_to(command ? 0 : buffer_.line_start(line), shift);
+    } else if (name == "end") {
+        go_to(command ? buffer_.text().size() : buffer_.line_end(line), shift);
+    } else if (name == "tab" && !command) {
+        change([&] { buffer_.indent(shift); });
+    } else if (name == "enter" && !command) {
+        change([&] { buffer_.break_line(); });
+    } else if (name == "backspace") {
+        erase(control ? buffer_.previous_word_start(head) : buffer_.previous_letter(head), head);
+    } else if (name == "delete") {
+        erase(head, control ? buffer_.next_word_end(head) : buffer_.next_letter(head));
+    } else if (command && name == "a") {
+        act("text_input::SelectAll");
+    } else if (command && name == "c") {
+        copy();
+    } else if (command && name == "x") {
+        cut();
+    } else if (command && name == "v") {
+        paste();
+    } else if (command && name == "y") {
+        change([&] { buffer_.redo(); });
+    } else if (command && name == "z") {
+        change([&] { shift ? buffer_.redo() : buffer_.undo(); });
+    } else {
+        return;
+    }
+    event.stop();
+}
+
+size_t CodeEditor::offset_at(Point place) const {
+    if (shown_.empty()) return buffer_.head;
+    float y = place.y - box_.y;
+    const Shown* at = &shown_.front();
+    for (const Shown& line : shown_)
+        if (line.top <= y) at = &line;
+    if (at->line >= buffer_.lines()) return buffer_.text().size();
+    y = std::clamp(y - at->top, 0.f, ui::height_of(at->text) - 1);
+    size_t inside = at->text->offset_at({std::max(place.x - box_.x - kInset, 0.f), y});
+    return std::min(buffer_.line_start(at->line) + inside, buffer_.line_end(at->line));
+}
+
+void CodeEditor::press(const PointerEvent& event) {
+    goal_x_ = -1;
+    const size_t at = offset_at(event.at), line = buffer_.line_of(at), start = buffer_.line_start(line);
+    if (event.clicks >= 3) {
+        buffer_.anchor = start, buffer_.head = buffer_.line_end(line);
+    } else if (event.clicks == 2) {
+        TextRange word = segment_at(buffer_.line(line), at - start);
+        buffer_.anchor = start + word.begin, buffer_.head = start + word.end;
+    } else {
+        buffer_.head = at;
+        if (!event.with.shift) buffer_.anchor = at;
+        buffer_.end_run();
+    }
+    follow_caret_ = false;
+    moved();
+}
+
+void CodeEditor::drag(const PointerEvent& event) {
+    if (event.clicks > 1) return;
+    if (size_t at = offset_at(event.at); at != buffer_.head) go_to(at, true);
+}
+
+void CodeEditor::wheel(WheelEvent& event) {
+    scroll_offset_ -= event.pixels.y + event.lines.y * kRow;
+    settle_scroll();
+    event.stop();
+    moved();
+}
+
+std::vector<ShapedText> CodeEditor::shape_lines(size_t first, size_t end) const {
+    end = std::min(end, buffer_.lines());
+    std::vector<CodeSpan> spans;
+    const size_t lead = first > kLead ? first - kLead : 0, from = buffer_.line_start(lead);
+    if (const CodeLanguage* known = language.empty() || first >= end ? nullptr : find_code_language(language))
+        spans = code_spans(text().substr(from, buffer_.line_end(end - 1) - from), *known);
+
+    std::vector<ShapedText> shaped;
+    auto span = spans.begin();
+    for (size_t i = first; i < end; ++i) {
+        const size_t start = buffer_.line_start(i);
+        std::string_view words = buffer_.line(i);
+        if (words.size() > kMostLineBytes) words = utf8_prefix(words, kMostLineBytes);
+        Text line{.text = std::string(words)};
+        const size_t stop = start + words.size();
+        auto add = [&](size_t begin, size_t stop_at,
+                       TextRun run) {  // split where the marked text begins and ends
+            for (size_t at = std::max(begin, start); at < std::min(stop_at, stop);) {
+                bool inside = at >= marked_.begin && at < marked_.end;
+                size_t next = std::min(stop_at, stop);
+                if (at < marked_.begin) next = std::min(next, marked_.begin);
+                if (inside) next = std::min(next, marked_.end);
+                run.begin = at - start, run.end = next - start, run.underline = inside;
+                if (inside || run.style.colour.visible()) line.runs.push_back(run);
+                at = next;
+            }
+        };
+        size_t plain = start;
+        for (; span != spans.end() && from + span->start < stop; ++span) {
+            const size_t begin = from + span->start, over = begin + span->size;
+            if (over <= start) continue;
+            add(plain, begin, {});
+            add(begin, over, {.style = {.colour = code_colour(span->kind, theme_)}});
+            plain = std::max(plain, over);
+            if (over > stop) break;  // it goes on in the next line
+        }
+        add(plain, stop, {});
+        shaped.push_back(shape(line, style_, wrap_width(box_)));
+    }
+    return shaped;
+}
+
+float CodeEditor::height_of(size_t line) const { return ui::height_of(shape_lines(line, line + 1)[0]); }
+
+void CodeEditor::settle_scroll() {
+    scroll_line_ = std::min(scroll_line_, buffer_.lines() - 1);
+    while (scroll_offset_ < 0 && scroll_line_ > 0) scroll_offset_ += height_of(--scroll_line_);
+    scroll_offset_ = std::max(scroll_offset_, 0.f);
+    while (true) {
+        float height = height_of(scroll_line_);
+        if (scroll_line_ + 1 == buffer_.lines())
+            return void(scroll_offset_ = std::min(scroll_offset_, height - kRow));
+        if (height > scroll_offset_) return;
+        scroll_offset_ -= height;
+        ++scroll_line_;
+    }
+}
+
+void CodeEditor::show_caret() {
+    size_t line = buffer_.line_of(buffer_.head);
+    const float top = shape_lines(line, line + 1)[0]->place_of(buffer_.head - buffer_.line_start(line)).y;
+    if (line < scroll_line_ || (line == scroll_line_ && top < scroll_offset_)) {
+        scroll_line_ = line;
+        scroll_offset_ = top;
+        return;
+    }
+    float bottom = top + kRow;
+    const float limit = box_.height - kBelowCaret;
+    while (line > scroll_line_ && bottom < limit) bottom += height_of(--line);
+    if (line > scroll_line_ || bottom - scroll_offset_ > limit) {
+        scroll_line_ = line;
+        scroll_offset_ = std::max(bottom - limit, 0.f);
+    }
+}
+
+void CodeEditor::lay_out(Box box, const TextStyle& style, const Theme& theme) {
+    box_ = box;
+    theme_ = theme;
+    style_ = inherit(style, {.size = 12.5f, .line_height = kRow, .font = kMono});
+    settle_scroll();
+    if (std::exchange(follow_caret_, false)) show_caret();
+    shown_.clear();
+    float top = kTop - scroll_offset_;
+    for (size_t first = scroll_line_; top < box.height && first < buffer_.lines();) {
+        size_t more = static_cast<size_t>((box.height - top) / kRow) + 1;
+        for (ShapedText& text : shape_lines(first, first + more)) {
+            float height = ui::height_of(text);
+            shown_.push_back({first++, top, std::move(text)});
+            top += height;
+        }
+    }
+}
+
+void CodeEditor::paint(Canvas& canvas, bool focused, const Theme& theme) const {
+    const TextRange selected = buffer_.selection();
+    const float left = box_.x + kInset;
+    canvas.add(Canvas::Clip{box_, {}});
+    for (const Shown& line : shown_) {
+        const size_t start = buffer_.line_start(line.line), end = buffer_.line_end(line.line);
+        const float top = box_.y + line.top;
+        if (!selected.empty() && selected.end >= start && selected.begin <= end) {
+            size_t from = std::max(selected.begin, start) - start, to = std::min(selected.end, end) - start;
+            size_t first_row = line.text->line_of(from), last_row = line.text->line_of(to);
+            for (size_t row = first_row; row <= last_row; ++row) {
+                float x = row == first_row ? line.text->place_of(from).x : 0;
+                float right = row == last_row ? line.text->place_of(to).x + (selected.end > end ? 6.f : 0.f)
+                                              : wrap_width(box_);
+                canvas.fill({left + x, top + static_cast<float>(row) * kRow, std::max(right - x, 0.f), kRow},
+                            theme.accent_soft);
+            }
+        }
+        canvas.write(line.text, {left, top});
+        if (focused && !read_only && buffer_.head >= start && buffer_.head <= end) {
+            Point caret = line.text->place_of(buffer_.head - start);
+            canvas.fill({left + caret.x, top + caret.y + 1, 1.5f, 18}, theme.text);
+        }
+    }
+    canvas.add(Canvas::End{});
+}
+
+Box CodeEditor::box_of(TextRange range) const {
+    const size_t line = buffer_.line_of(range.begin);
+    for (const Shown& shown : shown_) {
+        if (shown.line != line) continue;
+        Point at = shown.text->place_of(range.begin - buffer_.line_start(line));
+        return {box_.x + kInset + at.x, box_.y + shown.top + at.y, 2, kRow};
+    }
+    return box_;
+}
+
+Element code_editor(const Entity<CodeEditor>& editor, const Context& cx) {
+    Weak<CodeEditor> weak = editor.weak();
+    auto window = std::weak_ptr<Window>(cx.window());
+    // Runs a member function of the editor, if it is still there.
+    auto on = [weak](auto member) {
+        return [weak, member](auto& event) {
+            if (Entity<CodeEditor> self = weak.lock()) (self.cell().value.*member)(event);
+        };
+    };
+    Element surface = drawing(
+        {.measure = {},
+         .paint = [weak, window, theme = cx.theme()](Canvas& canvas, Box box, const TextStyle& style) {
+             Entity<CodeEditor> self = weak.lock();
+             if (!self) return;
+             auto in = window.lock();
+             CodeEditor& now = self.cell().value;
+             now.lay_out(box, style, theme);
+             now.paint(canvas, in && in->active() && in->focused() == now.focus, theme);
+         }});
+    Element root = row()
+                       .full()
+                       .clip()
+                       .focus(editor->focus, 0)
+                       .cursor(Cursor::text)
+                       .on_key(on(&CodeEditor::key))
+                       .on_wheel(on(&CodeEditor::wheel))
+                       .on_drag(on(&CodeEditor::drag))
+                       .on_press([weak, window](PointerEvent& event) {
+                           Entity<CodeEditor> self = weak.lock();
+                           if (!self || event.button != PointerEvent::left) return;
+                           if (auto in = window.lock()) in->focus(self->focus);
+                           self.cell().value.press(event);
+                       })
+                       .child(std::move(surface).full());
+    root.extras().text_client = editor.shared();
+    for (const char* action :
+         {"text_input::Copy", "text_input::Cut", "text_input::Paste", "text_input::SelectAll"})
+        root = std::move(root).on_action(action, [weak](ActionEvent& event) {
+            Entity<CodeEditor> self = weak.lock();
+            if (!self || !self.cell().value.act(event.action)) event.pass_on();
+        });
+    return root;
+}
+
+}  // namespace zelk::ui
