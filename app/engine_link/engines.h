@@ -1,0 +1,28 @@
+#pragma once
+#include <memory>
+#include <string>
+
+#include "app/engine_link/connection.h"
+#include "app/store/app_store.h"
+
+namespace zelk::app {
+
+// The engine processes of this window. Letting go of a connection never waits: its process is ended by a
+// thread of its own.
+class Engines {
+public:
+    Engines();
+    ~Engines();  // stop_all
+
+    // Starts an engine and introduces the window to it. Blocks: not for the UI thread. Cancelled after
+    // stop_all.
+    Result<std::shared_ptr<EngineConnection>> start(const AppStore& store, EngineConnection::Events events,
+                                                    const Cancel& cancel);
+    void stop_all();  // side by side; answers when none is left
+
+private:
+    struct State;
+    const std::shared_ptr<State> state_;
+};
+
+}  // namespace zelk::app

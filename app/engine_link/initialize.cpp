@@ -1,0 +1,61 @@
+#include "app/engine_link/initialize.h"
+
+#include <fmt/format.h>
+
+#include "base/json/writer.h"
+#include "base/version.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr std::string_view kInstructions =
+    "Answer directly. "
+    "For implementation, inspect only relevant files, batch independent reads and edits, then run one "
+    "focused "
+    "check. "
+    "For a standalone static page use plain HTML and CSS unless asked otherwise. "
+    "Skip scaffolding, dependency installs and planning for trivial work. "
+    "If the same failure repeats, change approach or report the blocker. "
+    "Never poll or wait indefinitely on a hanging command or long build: check status once, diagnose stalls "
+    "or "
+    "timeouts, and if a long-running task is still running in the background, leave it running and tell the "
+    "user clearly what is running and where its logs are so you can finish cleanly. "
+    "Stop when verified. "
+    "Ask before sensitive or irreversible actions including purchases, deletion, login and sending messages. "
+    "Use concise Markdown.";
+
+constexpr std::string_view kPersistentMode =
+    " Persistent mode is ON: work autonomously end-to-end without stopping for routine check-ins, diagnose "
+    "and "
+    "fix build or test failures yourself, and only stop when the task is verified complete or truly blocked "
+    "on "
+    "user input.";
+
+// The tools that the window runs itself (app/state/engine_requests.cpp).
+constexpr std::string_view kTools =
+    R"([{"name":"todo","description":"Keep a short visible checklist for multi-step work. Use for complex )"
+    R"(work only. Combine completed and newly started steps in one update. Skip unchanged lists. Send the )"
+    R"(whole list each time. Exactly one item is in_progress while working.","inputSchema":{"type":"object",)"
+    R"("properties":{"items":{"type":"array","items":{"type":"object","properties":{"content":{"type":)"
+    R"("string"},"status":{"type":"string","enum":["pending","in_progress","completed"]}},"required":)"
+    R"(["content","status"]}}},"required":["items"]}}])";
+
+}  // namespace
+
+std::string initialize_params(const AppStore& store) {
+    std::string instructions(kInstructions);
+    if (store.flag("persistent_mode", false)) instructions += kPersistentMode;
+    return fmt::format(
+        R"({{"protocolVersion":1,"clientCapabilities":{{"fs":{{"readTextFile":false,"writeTextFile":false}},)"
+        R"("terminal":false,"session":{{"notices":{{}}}},"_meta":{{"zelk":{{"configOptionUpdates":true}}}},)"
+        R"("libzelk":{{"tools":{},"instructions":{}}}}},)"
+        R"("clientInfo":{{"name":"zelk-app","title":"Zelk","version":{}}}}})",
+        kTools, json::quoted(instructions), json::quoted(ZELK_WINDOW_VERSION));
+}
+
+Result<void> initialize_engine(EngineConnection& engine, const AppStore& store, const Cancel& cancel) {
+    TRY(engine.ask("initialize", initialize_params(store), cancel));
+    return {};
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,98 @@
+#include "app/engine_link/launch.h"
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "app/config/engine_files.h"
+#include "app/config/language.h"
+#include "base/files/file.h"
+#include "base/files/home.h"
+
+extern char** environ;
+
+namespace zelk::app {
+namespace {
+
+std::string variable(const char* name) {
+    const char* value = std::getenv(name);
+    return value ? value : "";
+}
+
+class Environment {
+public:
+    Environment() {
+        for (char** entry = environ; entry && *entry; ++entry) entries_.emplace_back(*entry);
+    }
+    void set(std::string_view name, std::string_view value) {
+        std::string start = std::string(name) + "=";
+        std::erase_if(entries_, [&](const std::string& entry) { return entry.starts_with(start); });
+        entries_.push_back(start.append(value));
+    }
+    void set_if_missing(const char* name, std::string_view value) {
+        if (!std::getenv(name)) set(name, value);
+    }
+    std::vector<std::string> take() { return std::move(entries_); }
+
+private:
+    std::vector<std::string> entries_;
+};
+
+void add_run_budget(Environment& environment, std::string_view budget) {
+    const bool focused = budget == "focused", quick = budget == "quick";
+    if (focused || quick) environment.set_if_missing("ZELK_TURN_INPUT_LIMIT", focused ? "128000" : "32000");
+    environment.set_if_missing("ZELK_MAX_AGENT_STEPS", focused ? "16" : quick ? "6" : "0");
+}
+
+// The variables that the connections in settings.json name for their keys.
+void add_provider_keys(Environment& environment, const json::Document& settings) {
+    const json::Document keys = read_provider_keys();
+    for (const json::Member& provider : settings["providers"].members()) {
+        auto name = provider.value["auth"]["env"].string();
+        auto key = keys[provider.key].string();
+        if (name && key && !name->empty()) environment.set(*name, *key);
+    }
+}
+
+void add_proxy(Environment& environment) {
+    auto document = json::Document::parse(read_file(state_path("desktop.json"), 1 << 20).value_or(""));
+    if (!document) return;
+    json::Value proxy = document->root()["proxy"];
+    if (std::string_view url = proxy["url"].text(); !url.empty())
+        for (const char* name : {"http_proxy", "https_proxy", "HTTP_PROXY", "HTTPS_PROXY"})
+            environment.set(name, url);
+    if (std::string_view except = proxy["noProxy"].text(); !except.empty())
+        for (const char* name : {"no_proxy", "NO_PROXY"}) environment.set(name, except);
+}
+
+std::string engine_program() {
+    std::string chosen = variable("ZELK_BIN");
+    return chosen.empty() ? "/proc/self/exe" : chosen;
+}
+
+}  // namespace
+
+Command engine_command(const AppStore& store, const std::vector<std::string>& words) {
+    const json::Document settings = read_engine_settings();
+    Environment environment;
+    add_run_budget(environment, store.text("run_budget"));
+    environment.set("ZELK_LANG", interface_language());
+    std::string path = variable("PATH");
+    environment.set("PATH", fmt::format("/opt/homebrew/bin:/usr/local/bin:{}/.local/bin:{}", home_folder(),
+                                        path.empty() ? "/usr/bin:/bin" : path));
+    add_provider_keys(environment, settings);
+    add_proxy(environment);
+    environment.set("ZELK_TRIVIAL_FAST_PATH", store.flag("trivial_fast_path", true) ? "1" : "0");
+    environment.set("ZELK_PROMPT_CACHING", store.flag("prompt_caching", true) ? "1" : "0");
+    environment.set("ZELK_CACHE_WARMING", store.flag("cache_warming", false) ? "1" : "0");
+    environment.set("ZELK_AUTO_COMPACT_PERCENT", std::to_string(auto_compact_percent(settings)));
+    environment.set("ZELK_PARENT_PID", std::to_string(getpid()));
+
+    Command command{.argv = {engine_program()}, .environment = environment.take()};
+    command.argv.insert(command.argv.end(), words.begin(), words.end());
+    return command;
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,14 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "app/store/app_store.h"
+#include "base/process/child.h"
+
+namespace zelk::app {
+
+// The engine's command line, our own program, with these words. Its environment carries what people chose in
+// the window and the keys of their providers; it ends when this process does, however that comes.
+Command engine_command(const AppStore& store, const std::vector<std::string>& words);
+
+}  // namespace zelk::app

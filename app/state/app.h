@@ -1,0 +1,23 @@
+#pragma once
+#include <functional>
+
+#include "app/state/app_state.h"
+#include "app/store/app_store.h"
+
+namespace zelk::app {
+
+// What the state needs of the window around it.
+struct WindowHost {
+    std::function<void(std::function<void()>)> post;  // runs it on the UI thread, later; from any thread
+    std::function<void()> redraw;                     // something came from behind the scenes: draw anew
+    std::function<bool()> is_active;                  // one of our windows has the focus
+};
+
+// Fills the fresh state from the store and the session index, restores the draft, and starts an engine for
+// the folder that was worked in last. The store outlives the state.
+void start_app(App& app, AppStore& store, WindowHost host);
+
+// For the way out: ends all engines, side by side, within two seconds. Nothing starts one after this.
+void stop_app(App& app);
+
+}  // namespace zelk::app

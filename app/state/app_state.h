@@ -1,0 +1,97 @@
+#pragma once
+#include <memory>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <variant>
+#include <vector>
+
+#include "app/state/thread_state.h"
+
+namespace zelk::app {
+
+struct SidebarThread {
+    std::string id, title;
+    std::string folder;  // where the thread works: the project's, or a place inside it
+    uint64_t updated_ms = 0;
+    std::string agent;                    // who works there, where it is a helper's session
+    std::vector<SidebarThread> children;  // sessions that this one started
+};
+struct SidebarProject {
+    std::string path, name;
+    std::vector<SidebarThread> threads;  // the newest first
+};
+
+// The text and what goes with it. The text input is the view's: it tells what was typed (composer_edited),
+// and takes `text` over whenever `replaced` has changed.
+struct Composer {
+    std::string text;
+    uint64_t replaced = 0;                    // how often something other than typing changed the text
+    std::vector<std::string> chips;           // "/plan", "$skill"
+    std::vector<std::string> attached_paths;  // absolute, each once
+
+    enum class List { none, commands, files };
+    List list = List::none;  // what the composer offers while this is typed…
+    std::string list_query;  // …and what was typed of it
+};
+
+// A place in the window, for back and forward.
+struct WelcomePlace {
+    bool operator==(const WelcomePlace&) const = default;
+};
+struct ThreadPlace {
+    std::string id;
+    bool operator==(const ThreadPlace&) const = default;
+};
+struct SettingsPlace {
+    int page = 0;
+    bool operator==(const SettingsPlace&) const = default;
+};
+using Place = std::variant<WelcomePlace, ThreadPlace, SettingsPlace>;
+
+struct Backstage;
+
+// All that the window shows. Views read it; it is changed by the functions of app/state, on the UI thread
+// alone. Other threads bring their results there (app/state/backstage.h).
+struct App {
+    App();
+    ~App();
+    App(const App&) = delete;
+    App& operator=(const App&) = delete;
+
+    // Threads
+    std::unordered_map<std::string, ThreadState> threads;  // those that are open here, by id
+    std::string current_thread_id;                         // the one that is shown; empty: none
+    std::string opening_thread_id;                         // its engine is being started; empty: none
+    std::vector<std::string> recent_threads;               // the last used at the end
+    std::set<std::string> unread_threads, archived_threads, pinned_threads;
+
+    // Projects
+    std::vector<SidebarProject> projects;      // pinned ones first, then the newest
+    std::set<std::string> collapsed_projects;  // by project key (app/sidebar/projects.h)
+    std::string working_folder;                // where a new task works
+
+    Composer composer;
+    std::unordered_map<std::string, std::string> thread_drafts;  // typed and not sent, by thread id
+    std::vector<ConfigOption> config_options;  // what the pickers show while the thread has none of its own
+
+    // One line about what went wrong, in the person's language. Shown for 8 seconds, or until it is clicked.
+    std::string notice;
+
+    int settings_page = -1;  // the page that covers the main area; -1: none
+    std::vector<Place> back_history, forward_history;
+
+    // Wishes to the views, which clear them when they are done.
+    bool focus_composer = false;
+    bool follow_transcript = false;  // show its end, and stay there
+
+    std::unique_ptr<Backstage> backstage;
+};
+
+ThreadState* current_thread(App& app);  // nullptr when none is shown
+const ThreadState* current_thread(const App& app);
+
+// The options that the composer's pickers show.
+const std::vector<ConfigOption>& shown_options(const App& app);
+
+}  // namespace zelk::app

@@ -1,0 +1,73 @@
+#pragma once
+#include <deque>
+#include <functional>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+
+#include "app/engine_link/engines.h"
+#include "app/state/app.h"
+#include "base/sync/cancel.h"
+#include "base/sync/thread.h"
+
+namespace zelk::app {
+
+// The way from other threads to the state. What is pushed runs on the UI thread, in that order, or not at all
+// once the state is gone.
+class StageDoor : public std::enable_shared_from_this<StageDoor> {
+public:
+    using Act = std::move_only_function<void(App&)>;
+
+    StageDoor(App& app, const WindowHost& host) : app_(&app), post_(host.post), redraw_(host.redraw) {}
+    void push(Act act);
+    void close() { app_ = nullptr; }  // on the UI thread
+
+private:
+    void run_some();
+
+    App* app_;  // of the UI thread
+    const std::function<void(std::function<void()>)> post_;
+    const std::function<void()> redraw_;
+    std::mutex mutex_;
+    std::deque<Act> waiting_;
+    bool posted_ = false;
+};
+
+// What the state's functions use and no view sees.
+struct Backstage {
+    Backstage(App& app, AppStore& store, WindowHost host);
+    ~Backstage();
+
+    AppStore& store;
+    const WindowHost host;
+    const std::shared_ptr<StageDoor> door;
+    Engines engines;
+
+    std::unordered_map<uint64_t, std::string> connection_threads;  // whose thread a connection serves
+    std::string pending_new_task_folder;  // an engine is being started for a new task there
+    bool navigating = false;              // back or forward: such moves are not remembered
+
+    // Blocking work on a thread of its own; `done` gets its result on the UI thread. Work that waits takes
+    // the token: it is asked to stop when the window goes.
+    template <typename Work, typename Done>
+    void run(Work work, Done done) {
+        start([door = door, stop = stop_, work = std::move(work), done = std::move(done)]() mutable {
+            door->push([done = std::move(done), result = work(stop)](App& app) mutable {
+                done(app, std::move(result));
+            });
+        });
+    }
+
+private:
+    void start(std::move_only_function<void()> job);
+
+    struct Job {
+        std::atomic<bool> over = false;
+        Thread thread;
+    };
+    const Cancel stop_;
+    std::list<Job> jobs_;  // of the UI thread
+};
+
+}  // namespace zelk::app

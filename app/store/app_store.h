@@ -1,0 +1,55 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/error.h"
+
+namespace zelk::app {
+
+struct ThreadRow {
+    std::string id, folder, title;
+    int64_t updated = 0;
+    bool operator==(const ThreadRow&) const = default;
+};
+
+// zelk.db in the state folder: preferences, the threads that the sidebar last showed, projects and unsent
+// texts. Reading takes no look at the disk; any thread may call.
+class AppStore {
+public:
+    // Never fails: what can't be opened is replaced by a store in memory, and `problem` says so.
+    static std::unique_ptr<AppStore> open(const std::string& folder);
+    ~AppStore();
+    const std::string& problem() const;  // empty: all is kept on disk
+
+    // A preference as JSON text; empty: not set.
+    std::string pref(std::string_view key) const;
+    Result<void> set_pref(std::string_view key, std::string_view json);
+
+    // The usual readings: a value of another kind counts as missing.
+    bool flag(std::string_view key, bool otherwise) const;
+    std::string text(std::string_view key) const;
+    std::vector<std::string> list(std::string_view key) const;  // empty unless all are texts
+    Result<void> set_flag(std::string_view key, bool value);
+    Result<void> set_text(std::string_view key, std::string_view value);
+    Result<void> set_list(std::string_view key, const std::vector<std::string>& values);
+
+    std::vector<ThreadRow> threads() const;  // the newest first
+    Result<void> save_threads(std::vector<ThreadRow> rows);
+    bool is_project_pinned(std::string_view folder) const;
+    Result<void> set_project_pinned(std::string_view folder, bool pinned);
+
+    std::string draft(std::string_view folder) const;
+    // Written within a moment, so that a burst of keys costs one write; an empty text removes the draft.
+    void save_draft(std::string folder, std::string text);
+
+private:
+    struct State;
+    explicit AppStore(std::unique_ptr<State> state);
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace zelk::app
