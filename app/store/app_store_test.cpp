@@ -1,0 +1,71 @@
+#include "app/store/app_store.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "app/store/database.h"
+#include "tests/temp_folder.h"
+
+namespace zelk::app {
+namespace {
+
+TEST(AppStore, KeepsWhatItIsToldForTheNextStart) {
+    test::TempFolder home;
+    {
+        auto store = AppStore::open(home.path());
+        EXPECT_EQ(store->problem(), "");
+        EXPECT_TRUE(store->set_flag("sound", false));
+        EXPECT_TRUE(store->set_text("theme", "moss \"x\""));
+        EXPECT_TRUE(store->set_list("known_projects", {"/b", "/a"}));
+        EXPECT_TRUE(store->set_pref("accent", "null"));
+        EXPECT_TRUE(store->set_project_pinned("/b", true));
+        EXPECT_TRUE(
+            store->save_threads({{"old", "/a", "A", 1}, {"two", "/b", "B", 5}, {"one", "/b", "C", 5}}));
+        store->save_draft("/a", "half a sen");
+        store->save_draft("/a", "half a sentence");  // written on the way out, too
+        store->save_draft("/b", "gone");
+        store->save_draft("/b", "");
+    }
+    auto store = AppStore::open(home.path());
+    EXPECT_FALSE(store->flag("sound", true));
+    EXPECT_EQ(store->text("theme"), "moss \"x\"");
+    EXPECT_EQ(store->list("known_projects"), (std::vector<std::string>{"/b", "/a"}));
+    EXPECT_TRUE(store->flag("accent", true)) << "null stands for the default";
+    EXPECT_TRUE(store->is_project_pinned("/b"));
+    ASSERT_EQ(store->threads().size(), 3u);
+    EXPECT_EQ(store->threads()[0].id, "one");
+    EXPECT_EQ(store->threads()[2].id, "old");
+    EXPECT_EQ(store->draft("/a"), "half a sentence");
+    EXPECT_EQ(store->draft("/b"), "");
+    struct stat status{};
+    ASSERT_EQ(::stat((home / "zelk.db").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+TEST(AppStore, TakesOverTheFirstSettingsFileOnce) {
+    test::TempFolder home;
+    home.write("app.json",
+               R"({"onboarded":true,"language":"de","projects":{"/p":{"icon":"star","color":3}}})");
+    EXPECT_EQ(AppStore::open(home.path())->text("language"), "de");
+    home.write("app.json", R"({"notifications":false})");
+    EXPECT_EQ(AppStore::open(home.path())->pref("notifications"), "");
+    auto database = Database::open(home / "zelk.db");
+    auto rows =
+        database->prepare("SELECT icon, color, pinned, (SELECT version FROM schema_version) FROM projects");
+    ASSERT_TRUE(rows && rows->next().value_or(false));
+    EXPECT_EQ(rows->text(0) + std::to_string(rows->integer(1)) + std::to_string(rows->integer(2)), "star30");
+    EXPECT_EQ(rows->integer(3), 4);
+}
+
+TEST(AppStore, SaysWhenItCantKeepAnything) {
+    test::TempFolder home;
+    home.write("zelk.db", "this is no database, however long it goes on: its first bytes are others");
+    auto store = AppStore::open(home.path());
+    EXPECT_NE(store->problem(), "");
+    EXPECT_TRUE(store->set_text("theme", "light"));
+    EXPECT_EQ(store->text("theme"), "light");
+    EXPECT_TRUE(home.read("zelk.db").starts_with("this is no")) << "what can't be read is never overwritten";
+}
+
+}  // namespace
+}  // namespace zelk::app

@@ -1,0 +1,91 @@
+#include "app/store/schema.h"
+
+#include "base/json/json.h"
+#include "base/json/values.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr int64_t kNewest = 4;
+
+constexpr const char* kFirstTables = R"(
+CREATE TABLE IF NOT EXISTS prefs(key TEXT PRIMARY KEY, value TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS projects(path TEXT PRIMARY KEY, icon TEXT, color INTEGER NOT NULL DEFAULT 0,
+    pinned INTEGER NOT NULL DEFAULT 0, last_used INTEGER NOT NULL DEFAULT 0);
+CREATE TABLE IF NOT EXISTS threads(id TEXT PRIMARY KEY, cwd TEXT NOT NULL, title TEXT NOT NULL,
+    updated INTEGER NOT NULL DEFAULT 0);
+CREATE INDEX IF NOT EXISTS threads_cwd ON threads(cwd);
+CREATE TABLE IF NOT EXISTS drafts(cwd TEXT PRIMARY KEY, text TEXT NOT NULL,
+    updated INTEGER NOT NULL DEFAULT 0);)";
+
+constexpr const char* kMemories = R"(
+CREATE TABLE IF NOT EXISTS memories(id INTEGER PRIMARY KEY AUTOINCREMENT, scope TEXT NOT NULL DEFAULT 'global',
+    project_path TEXT NOT NULL DEFAULT '', category TEXT NOT NULL DEFAULT 'note', content TEXT NOT NULL,
+    tags TEXT NOT NULL DEFAULT '', enabled INTEGER NOT NULL DEFAULT 1, created_ms INTEGER NOT NULL DEFAULT 0,
+    updated_ms INTEGER NOT NULL DEFAULT 0);
+CREATE INDEX IF NOT EXISTS memories_scope_project ON memories(scope, project_path);)";
+
+constexpr const char* kAttention = R"(
+CREATE TABLE IF NOT EXISTS attention_pages(id INTEGER PRIMARY KEY AUTOINCREMENT, title TEXT NOT NULL,
+    icon TEXT NOT NULL DEFAULT 'file', parent_id INTEGER, content_md TEXT NOT NULL DEFAULT '',
+    pinned INTEGER NOT NULL DEFAULT 0, updated_ms INTEGER NOT NULL DEFAULT 0);
+CREATE TABLE IF NOT EXISTS attention_tasks(id INTEGER PRIMARY KEY AUTOINCREMENT, title TEXT NOT NULL,
+    status TEXT NOT NULL DEFAULT 'todo', priority TEXT NOT NULL DEFAULT 'medium', page_id INTEGER,
+    due_date TEXT NOT NULL DEFAULT '', tags TEXT NOT NULL DEFAULT '', notes TEXT NOT NULL DEFAULT '',
+    created_by TEXT NOT NULL DEFAULT 'user', updated_ms INTEGER NOT NULL DEFAULT 0);
+CREATE TABLE IF NOT EXISTS attention_databases(id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT NOT NULL,
+    columns_json TEXT NOT NULL DEFAULT '["Item","Owner","Status"]', view_mode TEXT NOT NULL DEFAULT 'table');
+CREATE TABLE IF NOT EXISTS attention_rows(id INTEGER PRIMARY KEY AUTOINCREMENT, db_id INTEGER NOT NULL,
+    cells_json TEXT NOT NULL DEFAULT '[]', status TEXT NOT NULL DEFAULT 'Todo',
+    updated_ms INTEGER NOT NULL DEFAULT 0);
+CREATE INDEX IF NOT EXISTS attention_rows_db ON attention_rows(db_id);)";
+
+Result<void> take_over(Database& database, const std::string& app_json) {
+    auto old = json::Document::parse(app_json);
+    if (!old) return {};
+    Statement pref = TRY(database.prepare("INSERT OR IGNORE INTO prefs(key, value) VALUES(?1, ?2)"));
+    for (const char* key : {"onboarded", "notifications", "language"}) {
+        json::Value value = old->root()[key];
+        if (value) TRY(pref.bind(1, key).bind(2, json::compact(value)).run());
+    }
+    Statement project = TRY(database.prepare(
+        "INSERT OR IGNORE INTO projects(path, icon, color, pinned, last_used) VALUES(?1, ?2, ?3, 0, 0)"));
+    for (const json::Member& member : old->root()["projects"].members()) {
+        project.bind(1, member.key);
+        auto icon = member.value["icon"].string();
+        icon ? project.bind(2, *icon) : project.bind_null(2);
+        auto colour = member.value["color"].integer().value_or(0);
+        TRY(project.bind(3, colour < 0 ? 0 : colour).run());
+    }
+    return {};
+}
+
+Result<void> take_step(Database& database, int64_t from, const std::string& app_json) {
+    Transaction transaction = TRY(Transaction::begin(database));
+    switch (from) {
+        case 0: TRY(database.run(kFirstTables)); break;
+        case 1: TRY(take_over(database, app_json)); break;
+        case 2: TRY(database.run(kMemories)); break;
+        case 3: TRY(database.run(kAttention)); break;
+    }
+    TRY(database.run("DELETE FROM schema_version"));
+    Statement version = TRY(database.prepare("INSERT INTO schema_version(version) VALUES(?1)"));
+    TRY(version.bind(1, from + 1).run());
+    return transaction.commit();
+}
+
+}  // namespace
+
+Result<void> bring_up_to_date(Database& database, const std::string& app_json) {
+    TRY(database.run("CREATE TABLE IF NOT EXISTS schema_version(version INTEGER NOT NULL)"));
+    int64_t version = 0;
+    {
+        Statement current = TRY(database.prepare("SELECT COALESCE(MAX(version), 0) FROM schema_version"));
+        TRY(current.next());
+        version = current.integer(0);
+    }
+    for (; version < kNewest; ++version) TRY(take_step(database, version, app_json));
+    return {};
+}
+
+}  // namespace zelk::app
