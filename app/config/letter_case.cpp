@@ -1,0 +1,28 @@
+#include "app/config/letter_case.h"
+
+#include <QString>
+
+#include "base/text/cut.h"
+
+namespace zelk::app {
+namespace {
+
+QString read(std::string_view text) {
+    return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+}
+
+bool is_ascii(std::string_view text) {
+    for (char c : text)
+        if (c < 0) return false;
+    return true;
+}
+
+}  // namespace
+
+std::string lower_case(std::string_view text) {
+    return is_ascii(text) ? lower_ascii(text) : read(text).toLower().toStdString();
+}
+
+std::string upper_case(std::string_view text) { return read(text).toUpper().toStdString(); }
+
+}  // namespace zelk::app

@@ -1,0 +1,11 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+namespace zelk::app {
+
+// By the rules of Unicode, whatever the script.
+std::string lower_case(std::string_view text);
+std::string upper_case(std::string_view text);
+
+}  // namespace zelk::app
