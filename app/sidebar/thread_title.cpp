@@ -10,6 +10,7 @@
 #include <unordered_map>
 
 #include "app/config/language.h"
+#include "app/config/letters.h"
 #include "app/config/secret_text.h"
 #include "app/sidebar/title_words.h"
 #include "base/files/fd.h"

@@ -4,7 +4,7 @@
 #include <array>
 #include <span>
 
-#include "app/config/letter_case.h"
+#include "app/config/letters.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 
@@ -18,71 +18,17 @@ constexpr std::array<std::string_view, 16> kGreetings{
     "hey zelk", "hi zelk", "hello zelk", "hey there", "hi there", "hey", "hi",   "hello",
     "yo",       "okay",    "ok",         "alr",       "alright",  "so",  "well", "btw"};
 
-constexpr std::array<std::string_view, 65> kLeadIns{"can you please ",
-                                                    "could you please ",
-                                                    "would you please ",
-                                                    "will you please ",
-                                                    "can you help me to ",
-                                                    "could you help me to ",
-                                                    "would you help me to ",
-                                                    "can you help me ",
-                                                    "could you help me ",
-                                                    "would you help me ",
-                                                    "please help me to ",
-                                                    "please help me ",
-                                                    "i would like you to ",
-                                                    "i'd like you to ",
-                                                    "id like you to ",
-                                                    "i want you to ",
-                                                    "i need you to ",
-                                                    "i would like to ",
-                                                    "i'd like to ",
-                                                    "id like to ",
-                                                    "i need help with ",
-                                                    "i need help to ",
-                                                    "i need help ",
-                                                    "i want to ",
-                                                    "i need to ",
-                                                    "i'm trying to ",
-                                                    "im trying to ",
-                                                    "we need to ",
-                                                    "we should ",
-                                                    "we want to ",
-                                                    "help me to ",
-                                                    "help me ",
-                                                    "go ahead and ",
-                                                    "make sure to ",
-                                                    "try to ",
-                                                    "can you ",
-                                                    "could you ",
-                                                    "would you ",
-                                                    "will you ",
-                                                    "let's ",
-                                                    "lets ",
-                                                    "let us ",
-                                                    "please ",
-                                                    "pls ",
-                                                    "plz ",
-                                                    "just ",
-                                                    "hey zelk ",
-                                                    "hi zelk ",
-                                                    "hello zelk ",
-                                                    "hey there ",
-                                                    "hi there ",
-                                                    "hello there ",
-                                                    "quick question ",
-                                                    "one quick thing ",
-                                                    "hey ",
-                                                    "hi ",
-                                                    "hello ",
-                                                    "yo ",
-                                                    "alr ",
-                                                    "alright ",
-                                                    "ok ",
-                                                    "okay ",
-                                                    "so ",
-                                                    "well ",
-                                                    "btw "};
+// Each with the blank that ends it; the first that fits goes.
+constexpr std::string_view kLeadIns =
+    "can you please |could you please |would you please |will you please |can you help me to |"
+    "could you help me to |would you help me to |can you help me |could you help me |would you help me |"
+    "please help me to |please help me |i would like you to |i'd like you to |id like you to |"
+    "i want you to |i need you to |i would like to |i'd like to |id like to |i need help with |"
+    "i need help to |i need help |i want to |i need to |i'm trying to |im trying to |we need to |"
+    "we should |we want to |help me to |help me |go ahead and |make sure to |try to |can you |could you |"
+    "would you |will you |let's |lets |let us |please |pls |plz |just |hey zelk |hi zelk |hello zelk |"
+    "hey there |hi there |hello there |quick question |one quick thing |hey |hi |hello |yo |alr |"
+    "alright |ok |okay |so |well |btw ";
 
 // No title ends with one of these.
 constexpr std::array<std::string_view, 27> kWeakEnds{"a",    "an",   "to",   "in",   "on",    "of",    "or",
@@ -116,13 +62,6 @@ bool drop_end(std::string_view& text, std::span<const std::string_view> marks) {
 
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-
-std::string_view first_characters(std::string_view text, size_t count) {
-    size_t end = 0;
-    for (; end < text.size(); ++end)
-        if ((text[end] & 0xc0) != 0x80 && count-- == 0) break;
-    return text.substr(0, end);
-}
 
 std::string capitalised(std::string text) {
     size_t first = first_characters(text, 1).size();
@@ -165,10 +104,6 @@ std::string without_marks(std::string_view word) {
 
 }  // namespace
 
-size_t count_characters(std::string_view text) {
-    return static_cast<size_t>(std::ranges::count_if(text, [](char c) { return (c & 0xc0) != 0x80; }));
-}
-
 std::string_view strip_list_markers(std::string_view line) {
     line = trim(line);
     for (size_t before = line.size() + 1; line.size() != before;) {
@@ -196,9 +131,10 @@ std::string_view strip_lead_in(std::string_view text) {
             break;
         }
         if (gone == 0) {
+            static const std::vector<std::string_view> phrases = split(kLeadIns, '|');
             auto phrase =
-                std::ranges::find_if(kLeadIns, [&](std::string_view p) { return lower.starts_with(p); });
-            if (phrase == kLeadIns.end()) return text;
+                std::ranges::find_if(phrases, [&](std::string_view p) { return lower.starts_with(p); });
+            if (phrase == phrases.end()) return text;
             gone = phrase->size();
         }
         text.remove_prefix(gone);

@@ -19,8 +19,6 @@ std::vector<std::string> clean_title_words(std::string_view text);
 // At most 48 characters, whole words, the first letter a capital. `prefix` ("Plan:") may be empty.
 std::string compose_title(const std::vector<std::string>& words, std::string_view prefix = {});
 
-size_t count_characters(std::string_view text);
-
 std::string_view mode_title_prefix(std::string_view command);  // "plan": "Plan:"; empty: none
 std::string command_only_title(std::string_view command);      // "plan": "Project plan"
 

@@ -1,6 +1,7 @@
-#include "app/config/letter_case.h"
+#include "app/config/letters.h"
 
 #include <QString>
+#include <algorithm>
 
 #include "base/text/cut.h"
 
@@ -24,5 +25,16 @@ std::string lower_case(std::string_view text) {
 }
 
 std::string upper_case(std::string_view text) { return read(text).toUpper().toStdString(); }
+
+size_t count_characters(std::string_view text) {
+    return static_cast<size_t>(std::ranges::count_if(text, [](char c) { return (c & 0xc0) != 0x80; }));
+}
+
+std::string_view first_characters(std::string_view text, size_t most) {
+    size_t end = 0;
+    for (; end < text.size(); ++end)
+        if ((text[end] & 0xc0) != 0x80 && most-- == 0) break;
+    return text.substr(0, end);
+}
 
 }  // namespace zelk::app

@@ -1,0 +1,96 @@
+#include "app/config/desktop.h"
+
+#include <unistd.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "app/config/letters.h"
+#include "base/files/file.h"
+#include "base/files/home.h"
+#include "base/sync/thread.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr int64_t kLongestMs = 30'000;
+
+// The first of the programs that can be started does it.
+void run_helper(std::vector<std::vector<std::string>> choices) {
+    auto thread = Thread::start("helper", [choices = std::move(choices)] {
+        for (const auto& words : choices)
+            if (run({.argv = words}, {.deadline = Deadline::in_ms(kLongestMs)})) return;
+    });
+    if (thread) thread->detach();
+}
+
+void append_number(std::string& out, uint32_t number, int bytes) {
+    for (int i = 0; i < bytes; ++i) out += static_cast<char>(number >> (8 * i));
+}
+
+// Two soft notes, the second a fifth higher, as 16-bit samples.
+std::string chime() {
+    constexpr uint32_t kRate = 44100, kSamples = 15876;
+    std::string wave = "RIFF";
+    append_number(wave, 36 + 2 * kSamples, 4);
+    wave += "WAVEfmt ";
+    append_number(wave, 16, 4);
+    append_number(wave, 1, 2);  // plain samples
+    append_number(wave, 1, 2);  // one channel
+    append_number(wave, kRate, 4);
+    append_number(wave, 2 * kRate, 4);
+    append_number(wave, 2, 2);
+    append_number(wave, 16, 2);
+    wave += "data";
+    append_number(wave, 2 * kSamples, 4);
+    auto note = [](double time, double pitch) {
+        if (time < 0) return 0.0;
+        return std::sin(2 * std::numbers::pi * pitch * time) * std::exp(-14 * time) *
+               std::min(time * 400, 1.0);
+    };
+    for (uint32_t i = 0; i < kSamples; ++i) {
+        const double time = static_cast<double>(i) / kRate;
+        const double sound = 0.3 * (note(time, 659.3) + note(time - 0.09, 987.8));
+        append_number(wave, static_cast<uint16_t>(static_cast<int16_t>(sound * 32767)), 2);
+    }
+    return wave;
+}
+
+std::string completion_sound() {
+    for (const char* own : {"sounds/done.aiff", "sounds/done.wav", "cache/done.wav"})
+        if (std::string path = state_path(own); ::access(path.c_str(), R_OK) == 0) return path;
+    auto state = open_state_folder(StateUse::write);
+    auto cache = state ? state->folder.folder("cache", Folder::Mode::any, true) : fail("NoFolder");
+    if (!cache || !replace_file(*cache, "done.wav", chime(), {.sync = false})) return {};
+    return state_path("cache/done.wav");
+}
+
+}  // namespace
+
+void show_notification(std::string_view title, std::string_view body) {
+    // Bodies are markup, and a title may begin like an option.
+    run_helper({{"notify-send", "-a", "Zelk", "--", std::string(first_characters(title, 120)),
+                 escape_markup(first_characters(body, 120))}});
+}
+
+void play_completion_sound() {
+    auto thread = Thread::start("sound", [] {
+        std::string file = completion_sound();
+        if (!file.empty()) run_helper({{"paplay", file}, {"aplay", "-q", file}});
+    });
+    if (thread) thread->detach();
+}
+
+void play_question_sound() { run_helper({{"canberra-gtk-play", "-i", "dialog-question"}}); }
+
+Result<Child> keep_awake() {
+    return Child::start(
+        {.argv = {"systemd-inhibit", "--what=idle:sleep", "--why=Zelk task running", "sh", "-c",
+                  "while kill -0 $1 2>/dev/null; do sleep 2; done", "sh", std::to_string(getpid())},
+         .out = Command::Stream::null,
+         .err = Command::Stream::null});
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,306 @@
+#include "app/state/transcript.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "base/sync/deadline.h"
+#include "base/text/cut.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr std::string_view kFilesChanged = "<system-reminder>\nThe user changed files with Undo or Redo.";
+constexpr std::string_view kReminderEnd = "\n</system-reminder>";
+
+std::string string_at(json::Value object, std::string_view key, std::string_view otherwise = {}) {
+    return std::string(object[key].string().value_or(otherwise));
+}
+
+bool is_blank(std::string_view text) { return trim(text).empty(); }
+
+std::string_view block_text(json::Value block) {
+    if (auto text = block["text"].string()) return *text;
+    return block["type"].text() == "resource_link" ? block["uri"].text() : std::string_view();
+}
+
+std::string content_text(json::Value content) {
+    std::string text;
+    for (json::Value item : content.items())
+        if (item["type"].text() == "content") text += block_text(item["content"]);
+    return text;
+}
+
+std::vector<DiffItem> read_diffs(json::Value content) {
+    std::vector<DiffItem> diffs;
+    for (json::Value item : content.items()) {
+        if (item["type"].text() != "diff") continue;
+        DiffItem diff{.path = string_at(item, "path"), .new_text = string_at(item, "newText")};
+        if (auto old = item["oldText"].string()) diff.old_text = *old;
+        diffs.push_back(std::move(diff));
+    }
+    return diffs;
+}
+
+std::vector<std::string> read_locations(json::Value array) {
+    std::vector<std::string> paths;
+    for (json::Value location : array.items())
+        if (auto path = location["path"].string()) paths.emplace_back(*path);
+    return paths;
+}
+
+std::string raw_json(json::Value value) {
+    return !value || value.is(json::Kind::null) ? std::string() : std::string(value.raw());
+}
+
+void take_tool_call(ThreadState& thread, json::Value update) {
+    finish_thoughts(thread);
+    ToolCallItem call = read_tool_call(update);
+    if (call.id.empty()) call.id = "tool-" + std::to_string(thread.items.size());
+    auto known = thread.tool_calls.find(call.id);
+    if (known == thread.tool_calls.end())
+        add_item(thread, std::move(call));
+    else
+        thread.items[known->second] = std::move(call);
+}
+
+void update_tool_call(ThreadState& thread, json::Value update) {
+    auto known = thread.tool_calls.find(std::string(update["toolCallId"].text()));
+    if (known == thread.tool_calls.end()) return;
+    auto& call = std::get<ToolCallItem>(thread.items[known->second]);
+    if (auto title = update["title"].string()) call.title = *title;
+    if (auto status = update["status"].string()) call.status = *status;
+    if (std::string input = raw_json(update["rawInput"]); !input.empty()) call.raw_input = std::move(input);
+    // Content takes the place of what was there: of a running command it is the end of its output so far.
+    json::Value content = update["content"];
+    if (std::string text = content_text(content); !text.empty()) call.output_text = std::move(text);
+    if (auto diffs = read_diffs(content); !diffs.empty()) call.diffs = std::move(diffs);
+    if (json::Value locations = update["locations"]; locations.is(json::Kind::array))
+        call.locations = read_locations(locations);
+}
+
+const UserMessage* last_user_message(const ThreadState& thread) {
+    for (const TranscriptItem& item : thread.items | std::views::reverse)
+        if (auto* message = std::get_if<UserMessage>(&item)) return message;
+    return nullptr;
+}
+
+void take_user_chunk(ThreadState& thread, json::Value update) {
+    std::string_view text = block_text(update["content"]);
+    if (text.starts_with(kFilesChanged)) {  // a note that went before the person's words
+        if (size_t end = text.find(kReminderEnd, kFilesChanged.size()); end != text.npos) {
+            text.remove_prefix(end + kReminderEnd.size());
+            text.remove_prefix(std::min(text.find_first_not_of('\n'), text.size()));
+        }
+    }
+    json::Value steering = update["_meta"]["zelk"]["steering"];
+    const bool is_prompt = !steering || steering.is(json::Kind::null);
+    const UserMessage* last = last_user_message(thread);
+    if (thread.running && is_prompt && last && last->text == text) return;  // it is there since it was sent
+    append_chunk(thread, Speaker::user, text, update["messageId"].text());
+}
+
+void take_commands(ThreadState& thread, json::Value array) {
+    thread.available_commands.clear();
+    for (json::Value command : array.items())
+        if (std::string name = string_at(command, "name"); !name.empty())
+            thread.available_commands.push_back({std::move(name), string_at(command, "description")});
+}
+
+void take_session_info(ThreadState& thread, json::Value update) {
+    json::Value recovery = update["_meta"]["zelk"]["modelResponseRecovery"];
+    if (!recovery.is(json::Kind::object)) return;
+    std::string_view state = recovery["state"].text();
+    thread.recovery_message =
+        state == "waiting" || state == "retrying" ? string_at(recovery, "message") : std::string();
+}
+
+bool same_message(std::string_view a, std::string_view b) { return a.empty() || b.empty() || a == b; }
+
+ConfigChoice read_choice(json::Value entry, std::string_view group) {
+    ConfigChoice choice{.value = string_at(entry, "value")};
+    choice.name = string_at(entry, "name", choice.value);
+    choice.group = group;
+    json::Value efforts = entry["_meta"]["zelk"]["efforts"];
+    if (!efforts.is(json::Kind::array)) return choice;
+    choice.efforts.emplace();
+    for (json::Value effort : efforts.items())
+        if (auto value = effort["value"].string())
+            choice.efforts->push_back({std::string(*value), string_at(effort, "name", *value)});
+    return choice;
+}
+
+}  // namespace
+
+void apply_update(ThreadState& thread, json::Value update) {
+    std::string_view kind = update["sessionUpdate"].text();
+    if (kind == "agent_message_chunk") {
+        append_chunk(thread, Speaker::agent, block_text(update["content"]), update["messageId"].text());
+    } else if (kind == "agent_thought_chunk") {
+        append_chunk(thread, Speaker::thought, block_text(update["content"]));
+    } else if (kind == "user_message_chunk") {
+        take_user_chunk(thread, update);
+    } else if (kind == "tool_call") {
+        take_tool_call(thread, update);
+    } else if (kind == "tool_call_update") {
+        update_tool_call(thread, update);
+    } else if (kind == "plan") {
+        set_plan(thread, read_plan_entries(update["entries"]));
+    } else if (kind == "notice") {
+        add_item(thread, Notice{string_at(update, "severity", "info"), string_at(update, "title"),
+                                string_at(update, "detail")});
+    } else if (kind == "usage_update") {
+        auto used = update["used"].unsigned_(), size = update["size"].unsigned_();
+        if (used && size) thread.usage = {*used, *size};
+    } else if (kind == "session_info_update") {
+        take_session_info(thread, update);
+    } else if (kind == "current_mode_update") {
+        auto mode = std::ranges::find(thread.config_options, "mode", &ConfigOption::category);
+        if (auto id = update["currentModeId"].string(); id && mode != thread.config_options.end())
+            mode->current_value = *id;
+    } else if (kind == "config_option_update") {
+        if (auto options = read_config_options(update["configOptions"]); !options.empty())
+            thread.config_options = std::move(options);
+    } else if (kind == "available_commands_update") {
+        take_commands(thread, update["availableCommands"]);
+    }
+}
+
+void append_chunk(ThreadState& thread, Speaker speaker, std::string_view text, std::string_view message_id) {
+    TranscriptItem* last = thread.items.empty() ? nullptr : &thread.items.back();
+    if (speaker == Speaker::user) {
+        if (auto* message = last ? std::get_if<UserMessage>(last) : nullptr;
+            message && same_message(message->message_id, message_id)) {
+            message->text += text;
+            return;
+        }
+        finish_thoughts(thread);
+        return add_item(thread, UserMessage{std::string(text), std::string(message_id)});
+    }
+    if (speaker == Speaker::agent) {
+        if (auto* message = last ? std::get_if<AgentMessage>(last) : nullptr;
+            message && same_message(message->message_id, message_id)) {
+            message->text += text;
+            if (message->message_id.empty()) message->message_id = message_id;
+            return;
+        }
+        if (is_blank(text)) return;
+        finish_thoughts(thread);
+        return add_item(thread, AgentMessage{std::string(text), std::string(message_id)});
+    }
+    if (auto* thought = last ? std::get_if<Thought>(last) : nullptr; thought && !thought->finished) {
+        thought->text += text;
+        return;
+    }
+    if (!is_blank(text)) add_item(thread, Thought{.text = std::string(text), .started_ms = monotonic_ms()});
+}
+
+void set_plan(ThreadState& thread, std::vector<PlanEntry> entries) {
+    thread.plan = entries;
+    for (TranscriptItem& item : thread.items | std::views::reverse) {
+        if (std::holds_alternative<UserMessage>(item)) break;
+        if (auto* plan = std::get_if<PlanItem>(&item)) {
+            plan->entries = std::move(entries);
+            return;
+        }
+    }
+    finish_thoughts(thread);
+    add_item(thread, PlanItem{std::move(entries)});
+}
+
+void finish_thoughts(ThreadState& thread) {
+    const int64_t now = monotonic_ms();
+    for (TranscriptItem& item : thread.items | std::views::reverse) {
+        // These finished all that was before them.
+        if (!std::holds_alternative<Thought>(item) && !std::holds_alternative<Notice>(item) &&
+            !std::holds_alternative<ErrorNotice>(item))
+            return;
+        auto* thought = std::get_if<Thought>(&item);
+        if (!thought || thought->finished) continue;
+        thought->finished = true;
+        thought->elapsed_secs = static_cast<uint64_t>(std::max<int64_t>(now - thought->started_ms, 0) / 1000);
+    }
+}
+
+void add_item(ThreadState& thread, TranscriptItem item) {
+    if (auto* call = std::get_if<ToolCallItem>(&item))
+        thread.tool_calls.emplace(call->id, thread.items.size());
+    thread.items.push_back(std::move(item));
+}
+
+size_t count_user_messages(const ThreadState& thread, size_t before) {
+    auto end = thread.items.begin() + static_cast<ptrdiff_t>(std::min(before, thread.items.size()));
+    return static_cast<size_t>(std::count_if(thread.items.begin(), end, [](const TranscriptItem& item) {
+        return std::holds_alternative<UserMessage>(item);
+    }));
+}
+
+std::string tool_call_subject(const ToolCallItem& call) {
+    auto parsed = json::Document::parse(call.raw_input);
+    json::Value input = parsed ? parsed->root() : json::Value();
+    json::Value command = input["command"];
+    if (command.string()) return std::string(command.text());
+    if (command.is(json::Kind::array)) {
+        std::vector<std::string> words;
+        for (json::Value word : command.items())
+            if (word.string()) words.emplace_back(word.text());
+        return join(words, " ");
+    }
+    for (std::string_view key : {"path", "file_path"})
+        if (auto path = input[key].string()) return std::string(*path);
+    if (!call.locations.empty()) return call.locations.front();
+    for (std::string_view key : {"pattern", "query", "url"})
+        if (auto text = input[key].string()) return std::string(*text);
+    return {};
+}
+
+std::vector<ConfigOption> read_config_options(json::Value array) {
+    std::vector<ConfigOption> options;
+    for (json::Value entry : array.items()) {
+        ConfigOption option{.id = string_at(entry, "id"),
+                            .name = string_at(entry, "name"),
+                            .category = string_at(entry, "category"),
+                            .current_value = string_at(entry, "currentValue")};
+        for (json::Value choice : entry["options"].items()) {
+            if (!choice["options"].is(json::Kind::array)) {
+                option.choices.push_back(read_choice(choice, choice["group"].text()));
+                continue;
+            }
+            const std::string group = string_at(choice, "name", choice["group"].text());
+            for (json::Value member : choice["options"].items())
+                option.choices.push_back(read_choice(member, group));
+        }
+        options.push_back(std::move(option));
+    }
+    return options;
+}
+
+std::vector<PlanEntry> read_plan_entries(json::Value array) {
+    std::vector<PlanEntry> entries;
+    for (json::Value entry : array.items())
+        entries.push_back({string_at(entry, "content"), string_at(entry, "status", "pending")});
+    return entries;
+}
+
+std::vector<PermissionOption> read_permission_options(json::Value array) {
+    std::vector<PermissionOption> options;
+    for (json::Value option : array.items())
+        options.push_back(
+            {string_at(option, "optionId"), string_at(option, "name"), string_at(option, "kind")});
+    return options;
+}
+
+ToolCallItem read_tool_call(json::Value call) {
+    ToolCallItem item;
+    item.id = string_at(call, "toolCallId");
+    item.name = string_at(call, "name");
+    item.title = string_at(call, "title", item.name.empty() ? "Tool" : std::string_view(item.name));
+    item.kind = string_at(call, "kind", "other");
+    item.status = string_at(call, "status", "pending");
+    item.raw_input = raw_json(call["rawInput"]);
+    item.output_text = content_text(call["content"]);
+    item.diffs = read_diffs(call["content"]);
+    item.locations = read_locations(call["locations"]);
+    return item;
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,38 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "app/state/thread_state.h"
+#include "base/json/json.h"
+
+// How the updates of an engine become a thread's transcript. What is missing or of the wrong kind in them
+// counts as not said.
+namespace zelk::app {
+
+// One `update` of a session/update. The title and what else the window keeps beside the thread is the
+// caller's.
+void apply_update(ThreadState& thread, json::Value update);
+
+// Chunks of one message grow together; a chunk of another one begins a new item.
+enum class Speaker { user, agent, thought };
+void append_chunk(ThreadState& thread, Speaker speaker, std::string_view text,
+                  std::string_view message_id = {});
+
+void set_plan(ThreadState& thread,
+              std::vector<PlanEntry> entries);  // the checklist, and the turn's item of it
+void finish_thoughts(ThreadState& thread);
+void add_item(ThreadState& thread, TranscriptItem item);
+
+size_t count_user_messages(const ThreadState& thread, size_t before = SIZE_MAX);
+
+// What a call is about, in one short text: its command, file, pattern or address; may be empty.
+std::string tool_call_subject(const ToolCallItem& call);
+
+// Readers of the protocol's lists
+std::vector<ConfigOption> read_config_options(json::Value array);
+std::vector<PlanEntry> read_plan_entries(json::Value array);
+std::vector<PermissionOption> read_permission_options(json::Value array);
+ToolCallItem read_tool_call(json::Value call);
+
+}  // namespace zelk::app
