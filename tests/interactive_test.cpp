@@ -30,6 +30,12 @@ protected:
         return terminal;
     }
 
+    // A card takes keys when it says which.
+    static void answer(Terminal& zelk, std::string_view keys) {
+        ASSERT_TRUE(zelk.shows("esc cancel")) << zelk.screen();
+        zelk.type(keys);
+    }
+
     TempFolder home;
     ModelServer model{std::vector<ModelAnswer>{}};
 };
@@ -44,8 +50,8 @@ TEST_F(Interactive, AnswersAsksForPermissionAndGoesOnLater) {
     model.add({.text = "It is there."});
     zelk->type("make it\r");
     EXPECT_TRUE(zelk->shows("Permission needed")) << zelk->screen();
-    EXPECT_TRUE(zelk->shows("$ touch made-it"));
-    zelk->type("1");
+    EXPECT_TRUE(zelk->shows("touch made-it"));
+    answer(*zelk, "1");
     EXPECT_TRUE(zelk->shows("It is there.")) << zelk->screen();
     EXPECT_EQ(::access((home / "made-it").c_str(), F_OK), 0);
     zelk->type("/exit\r");
@@ -60,16 +66,15 @@ TEST_F(Interactive, StopsACallThatWasRefusedOrInterrupted) {
     model.add({.calls = {{"shell", R"({"command":"touch refused"})"}}});
     model.add({.text = "As you wish."});
     zelk->type("make it\r");
-    ASSERT_TRUE(zelk->shows("Permission needed")) << zelk->screen();
-    zelk->type("\x1b[B\x1b[B\tleave it\r");  // down to "No", with a word for the model
+    answer(*zelk, "\x1b[B\x1b[B\tleave it\r");  // down to "No", with a word for the model
     EXPECT_TRUE(zelk->shows("As you wish.")) << zelk->screen();
     EXPECT_NE(::access((home / "refused").c_str(), F_OK), 0);
     EXPECT_EQ(model.requests().back().prompt.find("touch"), std::string::npos);
 
     model.add({.calls = {{"shell", R"({"command":"sleep 60"})"}}});
     zelk->type("wait\r");
-    ASSERT_TRUE(zelk->shows("$ sleep 60")) << zelk->screen();
-    zelk->type("1");
+    ASSERT_TRUE(zelk->shows("sleep 60")) << zelk->screen();
+    answer(*zelk, "1");
     ASSERT_TRUE(zelk->shows("• Running")) << zelk->screen();
     model.add({.text = "Next in line."});
     zelk->type("then this\r");
@@ -87,20 +92,34 @@ TEST_F(Interactive, SaysWhyTheProviderRefused) {
     EXPECT_TRUE(zelk->shows("No model of that name")) << zelk->screen();
 }
 
-TEST_F(Interactive, NeverHidesPartOfACommand) {
+TEST_F(Interactive, ACommandIsReadToItsEndBeforeItIsAllowed) {
     auto zelk = start();
     std::string lines;
     for (int i = 0; i < 40; ++i) lines += "\\necho line" + std::to_string(i);
     model.add({.calls = {{"shell", R"({"command":"echo 1. Yes)" + lines + R"("})"}}});
     model.add({.text = "Fine."});
     zelk->type("go\r");
-    ASSERT_TRUE(zelk->shows("esc back to the choices")) << zelk->screen();  // read first
-    EXPECT_TRUE(zelk->shows("$ echo 1. Yes"));
-    zelk->type("1");  // no answer yet
-    zelk->type("\x1b");
-    ASSERT_TRUE(zelk->shows("more lines · ctrl+o shows all")) << zelk->screen();
-    zelk->type("3");
+    answer(*zelk, "1");
+    EXPECT_TRUE(zelk->shows("read it to its end first")) << zelk->screen();
+    zelk->type("\x1b[6~\x1b[6~\x1b[6~\x1b[6~");
+    EXPECT_TRUE(zelk->shows("echo line39")) << zelk->screen();
+    answer(*zelk, "1");
     EXPECT_TRUE(zelk->shows("Fine.")) << zelk->screen();
+}
+
+TEST_F(Interactive, WhatIsTypedNeverAnswersARequest) {
+    auto zelk = start();
+    model.add({.calls = {{"shell", R"({"command":"touch made-it"})"}}});
+    model.add({.text = "As you say."});
+    zelk->type("make it\rwait, 1 more");
+    ASSERT_TRUE(zelk->shows("Permission needed")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("wait, 1 more")) << zelk->screen();
+    zelk->type("1\r");
+    EXPECT_TRUE(zelk->shows("┋ wait, 1 more1")) << zelk->screen();  // on its way to the model
+    EXPECT_NE(::access((home / "made-it").c_str(), F_OK), 0);
+    answer(*zelk, "\x1b");
+    EXPECT_TRUE(zelk->shows("As you say.")) << zelk->screen();
+    EXPECT_NE(::access((home / "made-it").c_str(), F_OK), 0);
 }
 
 TEST_F(Interactive, CommandsChangeTheSession) {

@@ -112,6 +112,12 @@ void RetrySupervisor::answered() {
 // What the person's answer changes. Whether the wait is over.
 bool RetrySupervisor::answer(const SteeringDecision& decision, Next& next, RetryStep& step) {
     const uint64_t now = now_ms();
+    auto try_now = [&] {
+        step = machine_.phase() == RetryMachine::Phase::backing_off
+                   ? machine_.tick(std::max(now, machine_.next_try_at()))
+                   : machine_.user_continue(now);
+        return false;
+    };
     switch (decision.kind) {
         case SteeringDecision::Kind::none: return false;
         case SteeringDecision::Kind::handoff:
@@ -119,16 +125,12 @@ bool RetrySupervisor::answer(const SteeringDecision& decision, Next& next, Retry
             next.kind = decision.kind == SteeringDecision::Kind::handoff ? Kind::handoff : Kind::interrupted;
             step = machine_.user_cancel();
             return true;
-        case SteeringDecision::Kind::retry: step = machine_.user_continue(now); return false;
+        case SteeringDecision::Kind::retry: return try_now();
         case SteeringDecision::Kind::sign_in_closed: step = machine_.sign_in_closed(now); return false;
         case SteeringDecision::Kind::continue_turn: break;
     }
     std::ranges::copy(decision.messages, std::back_inserter(next.input));
-    // A new message is worth a try of its own.
-    step = machine_.phase() == RetryMachine::Phase::backing_off
-               ? machine_.tick(std::max(now, machine_.next_try_at()))
-               : machine_.user_continue(now);
-    return false;
+    return try_now();  // a new message is worth a try of its own
 }
 
 RetrySupervisor::Next RetrySupervisor::follow(RetryStep step) {

@@ -54,7 +54,7 @@ void AgentTab::take_events() {
 
 void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* state = std::get_if<agent::TurnState>(&event))
-        status_.trouble = state->message.empty() ? state->short_message : state->message;
+        status_.trouble = state->message.empty() ? std::nullopt : std::optional(*state);
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) status_.phase = *phase;
     if (auto* update = std::get_if<agent::TokenUpdate>(&event)) {
         status_.input_tokens = update->tokens.input_tokens;

@@ -33,13 +33,16 @@ public:
     bool running() const { return worker_ && worker_->running(); }
     bool stopping() const { return status_.stopping; }
     void cancel();
-    // What waits for a yes or a no, as TurnWorker has it.
+    // What waits for the person's answer, as TurnWorker has it.
     uint64_t question() const { return worker_ ? worker_->question() : 0; }
-    std::optional<policy::ApprovalRequest> request(uint64_t question) const {
-        return worker_ ? worker_->request(question) : std::nullopt;
+    std::optional<TurnWorker::Asked> asked(uint64_t question) const {
+        return worker_ ? worker_->asked(question) : std::nullopt;
     }
-    void answer(uint64_t question, policy::ApprovalAnswer answer) {
+    void answer(uint64_t question, TurnWorker::Answer answer) {
         if (worker_) worker_->answer(question, std::move(answer));
+    }
+    void retry() {
+        if (worker_) worker_->retry();
     }
     std::vector<std::string> waiting_prompts() const;
 

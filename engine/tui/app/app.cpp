@@ -23,8 +23,8 @@
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/cards.h"
 #include "engine/tui/app/jobs.h"
-#include "engine/tui/cards/approval_card.h"
 #include "engine/tui/commands/command_runner.h"
 #include "engine/tui/composer/composer.h"
 #include "engine/tui/composer/prompt_images.h"
@@ -126,10 +126,11 @@ private:
                           {tab_.event_fd(), POLLIN, 0},
                           {jobs_.event_fd(), POLLIN, 0},
                           {screen_->busy() ? screen_->out_fd() : -1, POLLOUT, 0}};
-        Deadline next = keys_.due().or_earlier(screen_->due()).or_earlier(next_tick_);
+        Deadline next = keys_.due().or_earlier(screen_->due()).or_earlier(next_tick_).or_earlier(cards_due_);
         if (!screen_->has_input()) ::poll(waits, std::size(waits), next.poll_ms());
 
         if (screen_->resized()) lay_out();
+        if (screen_->is_shown(painted_)) cards_.shown();
         auto bytes = screen_->read();
         if (!bytes) return false;
         for (const Key& key : keys_.read(*bytes)) take(key);
@@ -140,7 +141,8 @@ private:
             dirty_ = true;
         }
         if (waits[2].revents) take_events();
-        if (next_tick_.passed()) tick();
+        if (next_tick_.passed() || cards_due_.passed()) tick();
+        cards_due_ = cards_.due();
         return true;
     }
 
@@ -148,25 +150,12 @@ private:
         // The terminal's own colours may have changed.
         theme_ = find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background());
         tab_.transcript().set_layout(screen_->size().columns, theme_);
-        card_drawn_ = false;
+        cards_.laid_out_anew();
         dirty_ = true;
     }
 
-    // A request that comes while somebody types waits for a pause: the next key is not meant for it.
-    void show_question() {
-        const uint64_t question = tab_.question();
-        if (question == question_) return;
-        card_.reset();
-        whole_request_.reset();
-        question_ = 0;
-        if (!composer_.empty() && monotonic_ms() < typing_until_) return;
-        question_ = question;
-        if (auto request = tab_.request(question)) card_.emplace(std::move(*request));
-        card_drawn_ = request_read_ = false;
-    }
-
     void tick() {
-        show_question();
+        if (cards_.update()) whole_.reset();  // what is new isn't kept waiting behind the whole conversation
         const bool flowing = tab_.transcript().tick(monotonic_ms());
         next_tick_ = flowing                           ? Deadline::in_ms(16)
                      : tab_.running() || armed_until() ? Deadline::in_ms(250)
@@ -197,7 +186,7 @@ private:
             tab_.close();
             screen_->start_below();
             tab_.transcript().clear();
-            card_.reset();
+            cards_.close();
             if (fresh)
                 tab_.transcript().add_notice(Notice{
                     .tone = Notice::Tone::info, .title = "session", .text = "a new one begins", .extra = {}});
@@ -272,11 +261,20 @@ private:
     // Whoever is on top gets the key: the whole conversation, the permission prompt, a menu, the composer.
     void take(const Key& key) {
         dirty_ = true;
+        if (!whole_ && cards_.key(key)) {
+            if (std::string notice = cards_.take_notice(); !notice.empty())
+                tab_.transcript().add_notice(std::move(notice));
+            if (cards_.take_model_wish()) {
+                composer_.set_text("/model ");
+                palette_.update(composer_);
+            }
+            return;
+        }
+        cards_.key_went_elsewhere();
         if (whole_) {
             if (key.is(Key::Kind::control, 'c') || !whole_->key(key)) whole_.reset();
             return;
         }
-        if (card_) return take_for_card(key);
         if (key.is(Key::Kind::control, 'c')) return interrupt();
         exit_armed_until_ = 0;
         if (key.is(Key::Kind::control, 'o')) {
@@ -302,47 +300,10 @@ private:
         if (key.is(Key::Kind::control, 'z')) return screen_->suspend();
         if (key.is(Key::Kind::control, 'l')) return screen_->repaint_all();
         composer_.key(key);
-        typing_until_ = monotonic_ms() + kTypingPauseMs;
         palette_.update(composer_);
         if (std::string notice = composer_.take_notice(); !notice.empty())
             tab_.transcript().add_notice(std::move(notice));
         if (std::string copied = composer_.take_copied(); !copied.empty()) runner_.copy(std::move(copied));
-    }
-
-    void take_for_card(const Key& key) {
-        if (whole_request_) {
-            if (key.kind == Key::Kind::escape || key.is(Key::Kind::control, 'o'))
-                whole_request_.reset();
-            else if (int rows = scrolled_rows(key, screen_->size().rows - 2))
-                *whole_request_ = std::max(*whole_request_ + rows, 0);
-            return;
-        }
-        if (key.is(Key::Kind::control, 'o')) {
-            whole_request_ = 0;
-            return;
-        }
-        // Never to a card that wasn't seen as it is.
-        if (!card_drawn_ || !screen_->is_shown(painted_)) return;
-        auto answer = card_->key(key);
-        if (!answer) return;
-        if (!answer->note.empty())
-            tab_.transcript().apply(
-                agent::SessionText{agent::SessionText::Kind::user_feedback, answer->note, {}, {}});
-        tab_.answer(question_, std::move(*answer));
-        card_.reset();
-    }
-
-    static int scrolled_rows(const Key& key, int page) {
-        using Kind = Key::Kind;
-        switch (key.kind) {
-            case Kind::up: return -1;
-            case Kind::down: return 1;
-            case Kind::wheel_up: return -3;
-            case Kind::wheel_down: return 3;
-            case Kind::page_up: return -page;
-            case Kind::page_down: return page;
-            default: return 0;
-        }
     }
 
     void interrupt() {
@@ -388,6 +349,7 @@ private:
         std::string line = palette_.open() ? palette_.line(composer_) : composer_.text();
         if (line.find_first_not_of(" \t\r\n") == std::string::npos) {
             if (tab_.broken_off() && !tab_.running()) tab_.resume();
+            if (tab_.running() && tab_.status().counts_down()) tab_.retry();
             return tick();
         }
         if (auto command = parse_command(line)) {
@@ -460,35 +422,13 @@ private:
         Picture picture;
         picture.conversation = &tab_.transcript();
         picture.revision = ++painted_;
-        if (card_) whole_.reset();  // a question isn't kept waiting behind it
-        if (whole_) {
+        if (whole_)
             picture.full_screen = whole_->screen(size, theme_);
-        } else if (card_ && whole_request_) {
-            constexpr std::string_view kHints[] = {"esc back to the choices · pgup/pgdn scroll"};
-            std::vector<Line> rows = card_->whole(size.columns, theme_);
-            const int last = std::max(static_cast<int>(rows.size()) - (size.rows - 1), 0);
-            *whole_request_ = std::min(*whole_request_, last);
-            rows.erase(rows.begin(), rows.begin() + *whole_request_);
-            picture.full_screen = std::move(rows);
-            add_hint(*picture.full_screen, kHints);
-        } else if (card_) {
-            picture.bottom = card_->view(size.columns, size.rows - 2, theme_);
-            if (card_->hides_command() && !std::exchange(request_read_, true)) {
-                whole_request_ = 0;
-                return paint();
-            }
-            card_drawn_ = true;
-        } else {
+        else
             draw_bottom(size, picture);
-        }
         picture.mouse = picture.full_screen.has_value();
         screen_->paint(picture);
         dirty_ = false;
-    }
-
-    void add_hint(std::vector<Line>& rows, std::span<const std::string_view> hints) const {
-        rows.resize(static_cast<size_t>(std::max(screen_->size().rows - 1, 1)));
-        rows.push_back(hint_row(hints, screen_->size().columns, theme_));
     }
 
     void draw_bottom(Size size, Picture& picture) {
@@ -497,17 +437,17 @@ private:
         const bool roomy = size.rows >= 16;
         if (roomy) rows.push_back({});
         const bool opening = !tab_.is_open() && !tab_.waiting_prompts().empty();
-        if (tab_.running() || opening) {
-            std::string text =
-                opening ? "• Opening the session" : working_text(tab_.status(), monotonic_ms());
-            rows.push_back({{one_line(text, columns), theme_.statusline, {}}});
-            if (!opening && !tab_.stopping() && display_width(text) + 26 < columns)
-                rows.back().push_back({"  esc esc to interrupt", theme_.dim, {}});
+        // A card takes the place of what was typed into a moment ago only after a pause.
+        const bool card = cards_.open() && !palette_.open() && !(menu_ && cards_.held_back());
+        if ((tab_.running() || opening) && !card) {
+            rows.push_back(opening ? Line{{one_line("• Opening the session", columns), theme_.statusline, {}}}
+                                   : working_row(tab_.status(), monotonic_ms(), columns, theme_));
             if (roomy) rows.push_back({});
         }
         const std::vector<std::string> waiting = tab_.waiting_prompts();
         queue_rows(waiting, columns, theme_, rows);
 
+        if (card) return draw_card(size, picture);
         const int room = std::max(size.rows - static_cast<int>(rows.size()) - 3, 1);
         if (menu_) {
             for (Line& row : menu_->view(columns, std::min(room + 2, 18), theme_))
@@ -526,6 +466,24 @@ private:
         }
         rows.push_back(palette_.open() || !roomy ? rule_row(columns, theme_) : Line());
         rows.push_back(footer(columns));
+    }
+
+    // Below what is being written, so that typing can go on.
+    void draw_card(Size size, Picture& picture) {
+        std::vector<Line>& rows = picture.bottom;
+        if (!composer_.empty()) {
+            rows.push_back(rule_row(size.columns, theme_));
+            Composer::View view = composer_.view(size.columns, size.rows < 16 ? 1 : 3, theme_);
+            picture.cursor = Cursor{view.cursor.column, view.cursor.row + static_cast<int>(rows.size())};
+            std::ranges::move(view.rows, std::back_inserter(rows));
+        }
+        Cards::View card = cards_.view(size, size.rows - static_cast<int>(rows.size()) - 1, theme_);
+        if (card.full_screen) {
+            picture.full_screen = std::move(card.rows);
+            return;
+        }
+        std::ranges::move(card.rows, std::back_inserter(rows));
+        if (armed_until()) rows.back() = footer(size.columns);
     }
 
     Line footer(int columns) const {
@@ -556,7 +514,7 @@ private:
             ::poll(&wait, 1, deadline.poll_ms());
             tab_.take_events();
         }
-        card_.reset();
+        cards_.close();
         menu_.reset();
         whole_.reset();
         paint_last();
@@ -590,18 +548,15 @@ private:
     SlashPalette palette_;
     KeyDecoder keys_;
     std::optional<Menu> menu_;
-    std::optional<ApprovalCard> card_;
-    std::optional<int> whole_request_;           // all of the card's request is shown, from that row on
+    Cards cards_{tab_, composer_};
     std::optional<FullView> whole_;              // all of the conversation is
     std::vector<UserContent> for_next_session_;  // prompts that were sent while it opens
     std::optional<Error> failure_;
-    bool dirty_ = true, ending_ = false, card_drawn_ = false, request_read_ = false;
+    bool dirty_ = true, ending_ = false;
     bool fresh_wanted_ = false, opening_ = false;
     uint64_t painted_ = 0;
-    uint64_t question_ = 0;  // that the card shows
-    int64_t typing_until_ = 0;
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;
-    Deadline next_tick_;
+    Deadline next_tick_, cards_due_;
     Jobs jobs_;  // before all that they work on goes
     CommandRunner runner_{jobs_, *screen_, palette_};
 };

@@ -61,18 +61,23 @@ std::vector<std::string> TurnWorker::waiting() const {
 
 uint64_t TurnWorker::question() const {
     std::lock_guard lock(mutex_);
-    return request_ && !answer_ ? question_ : 0;
+    return asked_ && !answer_ ? question_ : 0;
 }
 
-std::optional<policy::ApprovalRequest> TurnWorker::request(uint64_t question) const {
+std::optional<TurnWorker::Asked> TurnWorker::asked(uint64_t question) const {
     std::lock_guard lock(mutex_);
-    if (!request_ || question != question_) return std::nullopt;
-    return *request_;
+    return question == question_ ? asked_ : std::nullopt;
 }
 
-void TurnWorker::answer(uint64_t question, policy::ApprovalAnswer answer) {
+void TurnWorker::answer(uint64_t question, Answer answer) {
     std::lock_guard lock(mutex_);
-    if (request_ && question == question_) answer_ = std::move(answer);
+    if (asked_ && question == question_) answer_ = std::move(answer);
+    changed_.notify_all();
+}
+
+void TurnWorker::retry() {
+    std::lock_guard lock(mutex_);
+    retry_ = true;
     changed_.notify_all();
 }
 
@@ -97,8 +102,9 @@ PermissionMode TurnWorker::permission_mode(PermissionMode at_start) {
 
 agent::SteeringDecision TurnWorker::next_input(agent::StepBoundary, Deadline until) {
     std::unique_lock lock(mutex_);
-    (void)wait_until(lock, changed_, until, cancel_, [&] { return !steering_.empty(); });
+    (void)wait_until(lock, changed_, until, cancel_, [&] { return retry_ || !steering_.empty(); });
     agent::SteeringDecision decision;
+    if (std::exchange(retry_, false)) decision.kind = agent::SteeringDecision::Kind::retry;
     if (cancel_.requested()) return decision;  // what is left begins a turn of its own
     for (UserContent& content : steering_) {
         events_.push_back(agent::SessionText{agent::SessionText::Kind::user_feedback, content.text, {}, {}});
@@ -113,19 +119,29 @@ agent::SteeringDecision TurnWorker::next_input(agent::StepBoundary, Deadline unt
     return decision;
 }
 
-Result<policy::ApprovalAnswer> TurnWorker::approve(const policy::ApprovalRequest& request,
-                                                   const Cancel& cancel) {
+Result<TurnWorker::Answer> TurnWorker::wait_for_answer(Asked asked, const Cancel& cancel) {
     std::lock_guard one(asking_);
     std::unique_lock lock(mutex_);
-    request_ = &request;
+    asked_ = std::move(asked);
     ++question_;
     answer_.reset();
     wake();
     auto answered = wait_until(lock, changed_, {}, cancel, [&] { return answer_.has_value(); });
-    request_ = nullptr;
+    asked_.reset();
     wake();
     if (!answered) return std::unexpected(answered.error());
     return *std::exchange(answer_, std::nullopt);
+}
+
+Result<policy::ApprovalAnswer> TurnWorker::approve(const policy::ApprovalRequest& request,
+                                                   const Cancel& cancel) {
+    Answer answer = TRY(wait_for_answer(request, cancel));
+    return std::get<policy::ApprovalAnswer>(std::move(answer));
+}
+
+Result<Texts> TurnWorker::ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) {
+    Answer answer = TRY(wait_for_answer(questions, cancel));
+    return std::get<Texts>(std::move(answer));
 }
 
 }  // namespace zelk::tui

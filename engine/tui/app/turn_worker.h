@@ -3,6 +3,7 @@
 #include <deque>
 #include <mutex>
 #include <optional>
+#include <variant>
 #include <vector>
 
 #include "base/files/fd.h"
@@ -30,11 +31,14 @@ public:
     std::vector<UserContent> take_unread();
     std::vector<std::string> waiting() const;  // their texts
 
-    // The request that waits for a yes or a no has a number of its own; 0 when none does. An answer counts
-    // only for the request that was seen.
+    // What waits for the person's answer has a number of its own; 0 when nothing does. An answer counts only
+    // for what was seen.
+    using Asked = std::variant<policy::ApprovalRequest, std::vector<tools::UserQuestion>>;
+    using Answer = std::variant<policy::ApprovalAnswer, Texts>;
     uint64_t question() const;
-    std::optional<policy::ApprovalRequest> request(uint64_t question) const;
-    void answer(uint64_t question, policy::ApprovalAnswer answer);
+    std::optional<Asked> asked(uint64_t question) const;
+    void answer(uint64_t question, Answer answer);
+    void retry();  // at once, where the turn waits because of trouble with its model
 
     void set_mode(PermissionMode mode);
 
@@ -43,10 +47,12 @@ public:
     agent::SteeringDecision next_input(agent::StepBoundary boundary, Deadline until) override;
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override;
+    Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) override;
     bool person_can_help() const override { return true; }
 
 private:
     void wake() const;
+    Result<Answer> wait_for_answer(Asked asked, const Cancel& cancel);
 
     agent::AgentSession& session_;
     Fd wake_;
@@ -58,9 +64,10 @@ private:
     std::condition_variable changed_;
     std::vector<agent::SessionEvent> events_;
     std::deque<UserContent> steering_;
-    const policy::ApprovalRequest* request_ = nullptr;
+    bool retry_ = false;
+    std::optional<Asked> asked_;
     uint64_t question_ = 0;  // the number of the last one
-    std::optional<policy::ApprovalAnswer> answer_;
+    std::optional<Answer> answer_;
     std::optional<PermissionMode> mode_;
     std::mutex asking_;  // one question at a time
 };

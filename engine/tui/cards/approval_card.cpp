@@ -1,14 +1,16 @@
 #include "engine/tui/cards/approval_card.h"
 
-#include <algorithm>
-#include <utility>
+#include <fmt/format.h>
 
-#include "base/sync/deadline.h"
-#include "base/text/cut.h"
+#include <algorithm>
+#include <iterator>
+
+#include "base/text/code_language.h"
 #include "base/text/display.h"
-#include "base/text/utf8.h"
 #include "base/text/width.h"
-#include "engine/tui/render/theme.h"
+#include "engine/tui/cards/approval_texts.h"
+#include "engine/tui/cards/review_rows.h"
+#include "engine/tui/render/code_rows.h"
 #include "engine/tui/render/wrap.h"
 #include "engine/tui/view/status_rows.h"
 
@@ -17,228 +19,316 @@ namespace {
 
 using Choice = policy::ApprovalAnswer::Choice;
 
-constexpr size_t kLongestNote = 4096;
+constexpr int kTallTerminal = 34;
+constexpr int kScreenWithReview = 8, kScreenWithHead = 13, kScreenWithBlanks = 15;  // rows, at least
 
-const policy::CommandAction* command_of(const policy::Action& action) {
-    return std::get_if<policy::CommandAction>(&action.detail);
-}
-const policy::FileMutation* change_of(const policy::Action& action) {
-    return std::get_if<policy::FileMutation>(&action.detail);
+void move_into(std::vector<Line>& rows, std::vector<Line>&& more) {
+    std::ranges::move(more, std::back_inserter(rows));
 }
 
-std::string kind_label(const policy::Action& action) {
-    if (command_of(action)) return "Command";
-    if (auto* change = change_of(action)) return change->edit ? "Edit file" : "Write file";
-    if (std::holds_alternative<policy::McpIdentity>(action.detail)) return "MCP tool";
-    return "Tool";
-}
-
-std::string question(const policy::Action& action) {
-    if (auto* command = command_of(action)) {
-        if (command->run == policy::CommandAction::Run::monitor_scheduled && !command->every.empty())
-            return "Would you like to run the following command every " + printable(command->every) + "?";
-        return "Would you like to run the following command?";
-    }
-    if (auto* change = change_of(action))
-        return change->edit ? "Would you like to edit this file?"
-                            : "Would you like to create or update this file?";
-    if (std::holds_alternative<policy::McpIdentity>(action.detail)) return "Allow this MCP tool call?";
-    return "Would you like to allow this action?";
-}
-
-std::string reason(const policy::ApprovalRequest& request) {
-    if (!request.reason.empty()) return printable(request.reason);
-    if (command_of(request.action)) return {};
-    if (change_of(request.action)) return "Reason: This action changes files in your workspace.";
-    if (std::holds_alternative<policy::McpIdentity>(request.action.detail))
-        return "Reason: This MCP tool needs approval before zelk can send the request.";
-    return "Reason: This action needs approval before zelk can continue.";
-}
-
-// The last part of a note that is being written.
-std::string end_of(std::string_view text, int columns) {
-    std::string safe = printable(text);
+// The end of a text, with "…" where it was cut.
+std::string end_of(std::string text, int columns) {
+    if (display_width(text) <= columns) return text;
     size_t from = 0;
-    while (from < safe.size() && display_width(std::string_view(safe).substr(from)) > columns)
-        from += utf8_step(safe, from).size;
-    return safe.substr(from);
+    while (from < text.size() && display_width(std::string_view(text).substr(from)) > columns - 1)
+        from += width_step(text, from).size;
+    return columns > 0 ? "…" + text.substr(from) : std::string();
 }
 
-// The text in rows of at most `columns`, broken anywhere: nothing is left out and nothing is moved.
-std::vector<std::string> hard_wrap(std::string_view text, int columns) {
-    std::vector<std::string> rows;
-    for (std::string_view line : split(text, '\n')) {
-        std::string safe = printable(line);
-        do {
-            std::string_view part = fit_columns(safe, std::max(columns, 4));
-            if (part.empty()) part = std::string_view(safe).substr(0, utf8_step(safe).size);
-            rows.emplace_back(part);
-            safe.erase(0, part.size());
-        } while (!safe.empty());
+Style bold(Style style) {
+    style.bold = true;
+    return style;
+}
+
+Line dashed_rule(int columns, const Theme& theme) {
+    std::string dashes;
+    for (int i = 0; i < columns; ++i) dashes += "┄";
+    return {{std::move(dashes), quiet(theme.rule), {}}};
+}
+
+void wrap_below(const Line& text, const std::string& first, const std::string& rest, const Style& look,
+                int columns, std::vector<Line>& rows) {
+    std::string prefix = first;
+    for (const Line& line : split_rows(text)) {
+        std::vector<Line> parts;
+        wrap_code_line(line, std::max(columns - display_width(first), 4), parts);
+        for (Line& part : parts) {
+            part.insert(part.begin(), Span{std::exchange(prefix, rest), look, {}});
+            rows.push_back(std::move(part));
+        }
     }
-    return rows;
 }
 
 }  // namespace
 
-ApprovalCard::ApprovalCard(policy::ApprovalRequest request) : request_(std::move(request)) {
-    const bool file = change_of(request_.action);
-    options_.push_back({Choice::once, file ? "Apply once" : "Yes"});
-    if (!request_.always_label.empty())
-        options_.push_back({Choice::always, printable(request_.always_label)});
-    options_.push_back({Choice::deny, file ? "Don't apply" : "No"});
+ApprovalCard::ApprovalCard(policy::ApprovalRequest request)
+    : request_(std::move(request)), change_(std::get_if<policy::FileMutation>(&request_.action.detail)) {
+    const bool mcp = std::holds_alternative<policy::McpIdentity>(request_.action.detail);
+    const bool reveal = change_ && change_->unchanged;
+    auto add = [&](Choice choice, std::string label) { options_.push_back({choice, std::move(label), {}}); };
+    add(Choice::once, change_ ? reveal ? "Reveal once" : "Apply once" : mcp ? "Allow once" : "Yes");
+    if (!request_.always_label.empty()) add(Choice::always, printable(request_.always_label));
+    add(Choice::deny, change_ ? reveal ? "Don't reveal" : "Don't apply" : mcp ? "Deny" : "No");
 }
 
-policy::ApprovalAnswer ApprovalCard::choose(size_t option) const {
+bool ApprovalCard::can_amend() const {
+    return request_.takes_note && options_[selected_].choice != Choice::always;
+}
+
+void ApprovalCard::choose(size_t option) {
+    selected_ = option;
     const Option& chosen = options_[option];
-    return {chosen.choice, chosen.choice == Choice::always ? std::string() : chosen.note};
+    if (chosen.choice != Choice::deny && !end_seen_) {
+        told_to_read_ = true;
+        return;
+    }
+    answer_ = {chosen.choice, chosen.choice == Choice::always ? std::string() : chosen.note.text()};
 }
 
-std::optional<policy::ApprovalAnswer> ApprovalCard::key(const Key& key) {
+bool ApprovalCard::key(const Key& key) {
     using Kind = Key::Kind;
     auto move = [&](size_t by) {
         amending_ = false;
         selected_ = (selected_ + by) % options_.size();
+        return true;
     };
-    Option& option = options_[selected_];
-    // Whoever types a sentence doesn't mean this card, which came up under their hands: choices wait for a
-    // pause.
-    if (!amending_ && (key.kind == Kind::text || key.kind == Kind::enter)) {
-        const int64_t now = monotonic_ms();
-        const bool names_option =
-            key.kind == Kind::enter || (key.text.size() == 1 && key.text[0] > '0' &&
-                                        static_cast<size_t>(key.text[0] - '1') < options_.size());
-        if (!names_option || now < typing_until_) {
-            typing_until_ = now + kTypingPauseMs;
-            return std::nullopt;
-        }
-    }
+    auto scroll = [&](int rows) {
+        if (!scrolls_) return false;
+        first_row_ += rows;
+        told_to_read_ = false;
+        return true;
+    };
     switch (key.kind) {
-        case Kind::escape: return policy::ApprovalAnswer{Choice::deny, {}};
-        case Kind::enter: return choose(selected_);
-        case Kind::up: move(options_.size() - 1); break;
-        case Kind::down: move(1); break;
+        case Kind::escape: answer_ = {Choice::deny, {}}; return true;
+        case Kind::enter:
+            if (key.shift || key.alt) return amending_;
+            choose(selected_);
+            return true;
+        case Kind::up: return move(options_.size() - 1);
+        case Kind::down: return move(1);
         case Kind::tab:
-            if (amending_) break;
-            if (request_.takes_note && option.choice != Choice::always)
-                amending_ = true;
-            else
-                move(1);
-            break;
-        case Kind::backspace:
-            if (amending_ && !option.note.empty())
-                option.note = utf8_prefix(option.note, option.note.size() - 1);
-            break;
-        case Kind::control:
-            if (key.character == 'c') return policy::ApprovalAnswer{Choice::deny, {}};
-            if (key.character == 'u' && amending_) option.note.clear();
-            break;
-        case Kind::paste:
-        case Kind::text:
-            if (amending_) {
-                if (option.note.size() + key.text.size() <= kLongestNote) option.note += key.text;
-            } else if (key.kind == Kind::text) {
-                return choose(static_cast<size_t>(key.text[0] - '1'));
-            }
-            break;
+            if (amending_) return true;
+            if (!can_amend()) return move(1);
+            return amending_ = true;
+        case Kind::wheel_up: return scroll(-3);
+        case Kind::wheel_down: return scroll(3);
+        case Kind::page_up: return scroll(-page_);
+        case Kind::page_down: return scroll(page_);
         default: break;
     }
-    return std::nullopt;
+    if (key.is(Kind::control, 'c')) {
+        answer_ = {Choice::deny, {}};
+        return true;
+    }
+    if (amending_) {
+        const auto taken = options_[selected_].note.key(key);
+        note_full_ |= taken == TextField::Taken::full;
+        return taken != TextField::Taken::no;
+    }
+    const bool digit = key.kind == Kind::text && key.text.size() == 1 && key.text[0] > '0';
+    if (!digit || static_cast<size_t>(key.text[0] - '1') >= options_.size()) return false;
+    choose(static_cast<size_t>(key.text[0] - '1'));
+    return true;
 }
 
-std::vector<Line> ApprovalCard::request_rows(int columns, const Theme& theme) const {
+// All of what will be done, and nothing of it hidden: long lines go on below themselves.
+const std::vector<Line>& ApprovalCard::request_rows(int columns, const Theme& theme) {
+    if (laid_out_.columns == columns && laid_out_.theme == theme) return laid_out_.rows;
     std::vector<Line> rows;
     const policy::Action& action = request_.action;
-    if (auto* command = command_of(action)) {
-        for (std::string& row : hard_wrap(command->command, columns - 4))
-            rows.push_back({{"  $ ", theme.dim, {}}, {std::move(row), theme.text, {}}});
-    } else if (auto* change = change_of(action)) {
-        for (std::string& row : hard_wrap(change->path, columns - 2))
-            rows.push_back({{"  " + std::move(row), theme.text, {}}});
-        if (change->preview)
-            for (const DiffLine& line : change->preview->lines) {
-                using Kind = DiffLine::Kind;
-                const bool added = line.kind == Kind::addition, removed = line.kind == Kind::deletion;
-                const Style& style = added ? theme.added : removed ? theme.removed : theme.dim;
-                std::string marker = added ? "+ " : removed ? "- " : "  ";
-                for (std::string& row : hard_wrap(line.text, columns - 6))
-                    rows.push_back({{"    " + marker + std::move(row), style, {}}});
-            }
+    if (auto* command = std::get_if<policy::CommandAction>(&action.detail)) {
+        wrap_below({{shell_remark(*command), theme.dim, {}}}, "  $ ", "    ", theme.dim, columns - 1, rows);
+        wrap_below(coloured_code(command->command, find_code_language("sh"), theme, theme.text), "    ",
+                   "    ", theme.dim, columns - 1, rows);
+    } else if (change_) {
+        if (const auto& preview = change_->preview)
+            rows =
+                review_rows(preview->review_lines ? *preview->review_lines : preview->lines, columns, theme);
     } else {
-        for (std::string& row : hard_wrap(action.tool + " " + action.arguments_json, columns - 2))
-            rows.push_back({{"  " + std::move(row), theme.text, {}}});
+        wrap_below({{printable(action.tool), theme.text, {}}}, "  ", "  ", theme.dim, columns - 1, rows);
+        if (!action.arguments_json.empty() && action.arguments_json != "{}")
+            wrap_below(coloured_code(action.arguments_json, find_code_language("json"), theme, theme.text),
+                       "  ", "  ", theme.dim, columns - 1, rows);
     }
+    laid_out_ = {columns, theme, std::move(rows)};
+    return laid_out_.rows;
+}
+
+// Who asks, and on the right what it is about.
+Line ApprovalCard::title_row(int columns, const Theme& theme) const {
+    Line row{{"  ", {}, {}}, {approval_title(request_), bold(theme.text), {}}};
+    Line right;
+    if (change_) {
+        const auto& preview = change_->preview;
+        right = {{printable(preview ? preview->path : change_->path), theme.dim, {}}};
+        if (preview && (preview->additions || preview->deletions)) {
+            append(right, " · ", theme.dim);
+            append(right, fmt::format("+{}", preview->additions), theme.added_marker);
+            append(right, fmt::format("  -{}", preview->deletions), theme.removed_marker);
+        }
+    } else {
+        right = {{std::string(approval_kind(request_.action)), theme.statusline, {}}};
+    }
+    const int gap = columns - 2 - line_width(row) - line_width(right);
+    if (gap <= 0) return fit_line(std::move(row), columns);
+    append(row, std::string(static_cast<size_t>(gap), ' '), {});
+    row.insert(row.end(), right.begin(), right.end());
+    return row;
+}
+
+// The question with its reasons. About a file they stand below the change.
+std::vector<Line> ApprovalCard::question_rows(int columns, const Theme& theme) const {
+    std::vector<Line> rows;
+    const std::string question = approval_question(request_.action);
+    if (change_) {
+        const std::string path = printable(change_->preview ? change_->preview->path : change_->path);
+        const int room = columns - 2 - 5 - display_width(question);
+        Line row{{"  ", {}, {}}};
+        if (room >= 8) append(row, end_of(path, room) + "  ·  ", bold(theme.text));
+        append(row, question, bold(theme.text));
+        rows.push_back(fit_line(std::move(row), columns));
+        if (request_.reason.empty() && request_.notes.empty()) return rows;
+    } else {
+        wrap({{question, bold(theme.text), {}}},
+             {.columns = columns, .first = {{"  ", {}, {}}}, .rest = {{"  ", {}, {}}}}, rows);
+    }
+    for (const Line& reason : approval_reasons(request_, theme))
+        wrap(reason, {.columns = columns, .first = {{"  ", {}, {}}}, .rest = {{"  ", {}, {}}}}, rows);
     return rows;
 }
 
-bool ApprovalCard::hides_command() const { return cut_ && command_of(request_.action); }
-
-std::vector<Line> ApprovalCard::whole(int columns, const Theme& theme) const {
-    return request_rows(columns, theme);
+Line ApprovalCard::option_row(size_t index, int columns, const Theme& theme, Attention attention) const {
+    const Option& option = options_[index];
+    const bool selected = index == selected_ && attention != Attention::writing;
+    const Style& look = selected ? theme.tag : attention == Attention::writing ? theme.dim : theme.text;
+    Line row{{selected ? "  ❯ " : "    ", theme.tag, {}}};
+    append(row, fmt::format("{}{}", index + 1, change_ ? "  " : ". "), selected ? theme.tag : theme.dim);
+    append(row, option.label, look);
+    const int room = columns - line_width(row) - 3;
+    if (selected && amending_) {
+        append(row, ", ", look);
+        if (option.note.empty())
+            append_placeholder(row,
+                               option.choice == Choice::once ? "and tell zelk what to do next"
+                                                             : "and tell zelk what to do differently",
+                               theme.statusline);
+        else
+            option.note.append_row(row, room, theme.text);
+    } else if (!option.note.empty() && room > 0) {
+        append(row, ", " + end_of(printable(option.note.text(), Keep::prose), room), theme.dim);
+    }
+    return fit_line(std::move(row), columns);
 }
 
-std::vector<Line> ApprovalCard::view(int columns, int max_rows, const Theme& theme) const {
-    Style strong = theme.text;
-    strong.bold = true;
-    auto row = [&](std::string text, const Style& style) {
-        return Line{{std::string(fit_columns(text, columns)), style, {}}};
+Line ApprovalCard::hints(int columns, const Theme& theme, Attention attention) const {
+    if (attention != Attention::listens) return attention_hint(attention, columns, theme);
+    if (told_to_read_) {
+        constexpr std::string_view kRead[] = {
+            "read it to its end first    pgup/pgdn or wheel scroll    esc cancel",
+            "read to its end first    pgdn scroll", "pgdn scroll"};
+        Line row = hint_row(kRead, columns, theme);
+        row.back().style = theme.warning;
+        return row;
+    }
+    const std::string digits = fmt::format("1–{} choose", options_.size());
+    const std::string_view move = can_amend() ? "    ↑↓ options    tab amend" : "    ↑↓ or tab options";
+    constexpr std::string_view kEnd = "    enter confirm    esc cancel", kWheel = "    wheel scroll";
+    std::vector<std::string> texts;
+    if (scrolls_) {
+        texts.push_back(fmt::format("{} now{}{}{}", digits, move, kWheel, kEnd));
+        if (can_amend()) texts.push_back(fmt::format("{} now    ↑↓ options{}{}", digits, kWheel, kEnd));
+        texts.push_back(fmt::format("{}{}{}", digits, kWheel, kEnd));
+    } else {
+        texts.push_back(fmt::format("{} now{}{}", digits, move, kEnd));
+    }
+    texts.push_back(fmt::format("{} now{}", digits, kEnd));
+    texts.emplace_back("enter confirm    esc cancel");
+    const std::vector<std::string_view> views(texts.begin(), texts.end());
+    return hint_row(views, columns, theme);
+}
+
+ApprovalCard::View ApprovalCard::view(Size terminal, int max_rows, const Theme& theme, Attention attention) {
+    const int columns = terminal.columns;
+    std::vector<Line> question = question_rows(columns, theme);
+    const std::vector<Line>& request = request_rows(columns, theme);
+    scrolls_ = false;
+
+    // Blank rows are what the request takes first where there is little room.
+    int free = max_rows - 4 - static_cast<int>(question.size() + request.size() + options_.size());
+    const bool whole = free >= 0;
+    auto blank = [&](std::vector<Line>& rows, bool wanted) {
+        if (wanted && free > 0) rows.emplace_back(), --free;
     };
-    std::string title = request_.subagent.empty()
-                            ? "Permission needed · Choose one"
-                            : "Subagent " + printable(request_.subagent) + " needs permission";
-    std::string kind = kind_label(request_.action);
-    int gap = columns - 4 - display_width(title) - display_width(kind);
-    Line head{{"  " + title, strong, {}}};
-    if (gap > 0) head.push_back({std::string(gap, ' ') + kind, theme.statusline, {}});
+    const bool tall = terminal.rows >= kTallTerminal;
+    std::vector<Line> rows{rule_row(columns, theme), title_row(columns, theme)};
+    blank(rows, tall || change_);
+    if (!change_) move_into(rows, std::move(question));
+    size_t shown = request.size();
+    if (!whole) shown = std::max(0, static_cast<int>(shown) + free - 1);
+    rows.insert(rows.end(), request.begin(), request.begin() + static_cast<ptrdiff_t>(shown));
+    if (!whole)
+        rows.push_back({{one_line(fmt::format("  … {} more rows", request.size() - shown), columns),
+                         theme.warning,
+                         {}}});
+    blank(rows, true);
+    if (change_) move_into(rows, std::move(question));
+    for (size_t i = 0; i < options_.size(); ++i) rows.push_back(option_row(i, columns, theme, attention));
+    blank(rows, tall);
+    rows.push_back(rule_row(columns, theme));
+    rows.push_back(hints(columns, theme, attention));
+    if (whole) end_seen_ = true;
+    return {std::move(rows), whole};
+}
 
-    std::vector<Line> rows{rule_row(columns, theme), head, row("  " + question(request_.action), strong)};
-    for (std::string& why : hard_wrap(reason(request_), columns - 2))
-        if (!why.empty()) rows.push_back(row("  " + why, theme.dim));
-    for (const std::string& note : request_.notes)
-        for (std::string& part : hard_wrap(note, columns - 2))
-            rows.push_back(row("  " + part, theme.warning));
-
-    std::vector<Line> options;
-    for (size_t i = 0; i < options_.size(); ++i) {
-        const Option& option = options_[i];
-        const std::string label = std::to_string(i + 1) + ". " + option.label;
-        const bool selected = i == selected_;
-        Line line{{selected ? "  ❯ " : "    ", theme.tag, {}},
-                  {label, selected ? theme.tag : theme.text, {}}};
-        if (selected && amending_ && option.note.empty())
-            append(line,
-                   option.choice == Choice::once ? ", and tell zelk what to do next"
-                                                 : ", and tell zelk what to do differently",
-                   theme.statusline);
-        if (!option.note.empty()) {
-            append(line, ", ", theme.text);
-            append(line, end_of(option.note, columns - line_width(line) - 2), theme.text);
+std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attention attention) {
+    const int columns = terminal.columns, height = terminal.rows;
+    const std::vector<Line>& request = request_rows(columns, theme);
+    const bool blanks = height >= kScreenWithBlanks;
+    const bool controls = height >= (change_ ? kScreenWithReview : kScreenWithHead);
+    std::vector<Line> head, foot;
+    if (controls) {
+        std::vector<Line> question = question_rows(columns, theme);
+        // Long reasons don't push the request away.
+        question.resize(std::min<size_t>(question.size(), std::max(1, height / 4)));
+        if (change_) {
+            foot = {dashed_rule(columns, theme), title_row(columns, theme)};
+            if (blanks) foot.emplace_back();
+            move_into(foot, std::move(question));
+        } else {
+            head = {rule_row(columns, theme), title_row(columns, theme)};
+            move_into(head, std::move(question));
+            head.emplace_back();
         }
-        if (selected && amending_) append(line, "▏", theme.accent);
-        options.push_back(fit_line(std::move(line), columns));
+        if (blanks) foot.emplace_back();
     }
-    const bool amend = request_.takes_note && options_[selected_].choice != Choice::always;
-    const std::string digits = "1–" + std::to_string(options_.size());
-    const std::string hints[] = {
-        digits + (amend ? " choose now    ↑↓ options    tab amend    enter confirm    esc cancel"
-                        : " choose now    ↑↓ or tab options    enter confirm    esc cancel"),
-        digits + " choose now    enter confirm    esc cancel", "enter confirm    esc cancel"};
-    const std::string_view hint_views[] = {hints[0], hints[1], hints[2]};
+    for (size_t i = 0; i < options_.size(); ++i) foot.push_back(option_row(i, columns, theme, attention));
+    if (controls) {
+        if (blanks) foot.emplace_back();
+        foot.push_back(rule_row(columns, theme));
+        foot.push_back(hints(columns, theme, attention));
+    }
 
-    std::vector<Line> request = request_rows(columns, theme);
-    size_t room = std::max(1, max_rows - static_cast<int>(rows.size() + options.size()) - 3);
-    cut_ = request.size() > room;
-    if (cut_) {
-        size_t hidden = request.size() - room + 1;
-        request.resize(room - 1);
-        request.push_back(
-            row("  … " + std::to_string(hidden) + " more lines · ctrl+o shows all", theme.warning));
+    const int all = static_cast<int>(request.size());
+    const int room = std::max(height - static_cast<int>(head.size() + foot.size()), 0);
+    const int last = std::max(all - room, 0);
+    // A change begins at its end, where its question is; a command at its start.
+    if (!std::exchange(placed_, true)) {
+        end_seen_ |= change_ != nullptr;
+        first_row_ = change_ ? last : 0;
     }
-    rows.insert(rows.end(), request.begin(), request.end());
-    rows.push_back({});
-    rows.insert(rows.end(), options.begin(), options.end());
-    rows.push_back({});
-    rows.push_back(hint_row(hint_views, columns, theme));
+    first_row_ = std::clamp(first_row_, 0, last);
+    end_seen_ |= first_row_ == last && room > 0;
+    scrolls_ = last > 0;
+    page_ = std::max(room - 1, 1);
+
+    std::vector<Line> rows = std::move(head);
+    const auto from = request.begin() + first_row_;
+    const int shown = std::min(room, all);
+    if (change_) rows.resize(rows.size() + static_cast<size_t>(room - shown));
+    rows.insert(rows.end(), from, from + shown);
+    if (!change_) rows.resize(rows.size() + static_cast<size_t>(room - shown));
+    move_into(rows, std::move(foot));
+    rows.resize(static_cast<size_t>(height));
     return rows;
 }
 

@@ -1,47 +1,73 @@
 #pragma once
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/policy/action.h"
+#include "engine/tui/cards/attention.h"
+#include "engine/tui/cards/text_field.h"
 #include "engine/tui/input/key.h"
 #include "engine/tui/render/line.h"
+#include "engine/tui/render/theme.h"
+#include "engine/tui/screen/screen.h"
 
 namespace zelk::tui {
 
-struct Theme;
-
-// While somebody types, no request takes their keys, and none is answered by them.
-inline constexpr int64_t kTypingPauseMs = 700;
-
-// The prompt for one request: exactly what will run, three choices, and room for a word to the model. What
-// the model wrote stands in rows of its own and can't reach the texts around it.
+// The prompt for one request: exactly what will be done, up to three choices, and room for a word to the
+// model. What the model wrote stands in rows of its own and can't reach the texts around it. It stands under
+// the conversation, or has a screen of its own where that has no room for all of it.
 class ApprovalCard {
 public:
     explicit ApprovalCard(policy::ApprovalRequest request);
 
-    // The answer, once a key gives one. Keys that mean nothing here are swallowed all the same.
-    std::optional<policy::ApprovalAnswer> key(const Key& key);
+    // Whether the key means something here. Others are text for the composer.
+    bool key(const Key& key);
+    std::optional<policy::ApprovalAnswer> take_answer() { return std::exchange(answer_, std::nullopt); }
+    bool take_refusal() { return std::exchange(note_full_, false); }  // the note is as long as it may be
+    bool amending() const { return amending_; }
 
-    std::vector<Line> view(int columns, int max_rows, const Theme& theme) const;
-    // All of the request, for a screen of its own; worth offering when view() cut something.
-    std::vector<Line> whole(int columns, const Theme& theme) const;
-    bool hides_command() const;  // view() had no room for all of it: it must be read before a yes
+    // Rows for the place of the composer, `rows` at most. What they have no room for they leave out, and say
+    // so: then the request needs screen().
+    struct View {
+        std::vector<Line> rows;
+        bool whole{};
+    };
+    View view(Size terminal, int rows, const Theme& theme, Attention attention = Attention::listens);
+    std::vector<Line> screen(Size terminal, const Theme& theme, Attention attention = Attention::listens);
 
 private:
     struct Option {
         policy::ApprovalAnswer::Choice choice{};
-        std::string label, note{};
+        std::string label;
+        TextField note;
     };
-    std::vector<Line> request_rows(int columns, const Theme& theme) const;
-    policy::ApprovalAnswer choose(size_t option) const;
+    const std::vector<Line>& request_rows(int columns, const Theme& theme);
+    std::vector<Line> question_rows(int columns, const Theme& theme) const;
+    Line title_row(int columns, const Theme& theme) const;
+    Line option_row(size_t index, int columns, const Theme& theme, Attention attention) const;
+    Line hints(int columns, const Theme& theme, Attention attention) const;
+    bool can_amend() const;
+    void choose(size_t option);
 
     policy::ApprovalRequest request_;
+    const policy::FileMutation* change_;  // of a file; null: the request is something else
     std::vector<Option> options_;
+    std::optional<policy::ApprovalAnswer> answer_;
     size_t selected_ = 0;
-    bool amending_ = false;
-    int64_t typing_until_ = 0;
-    mutable bool cut_ = false;
+    bool amending_ = false, note_full_ = false;
+
+    // The screen of its own: what of the request shows, and whether its end was there once. Without that
+    // there is no yes.
+    bool scrolls_ = false, end_seen_ = false, told_to_read_ = false;
+    int first_row_ = 0, page_ = 1;
+    bool placed_ = false;
+
+    struct {
+        int columns = -1;
+        Theme theme;
+        std::vector<Line> rows;
+    } laid_out_;
 };
 
 }  // namespace zelk::tui

@@ -2,23 +2,72 @@
 
 #include <gtest/gtest.h>
 
-#include "base/sync/deadline.h"
-
 namespace zelk::tui {
 namespace {
 
-TEST(ApprovalCard, IsNotAnsweredByWhoeverTypesSomethingElse) {
-    TestClock clock(1'000'000);
+using Choice = policy::ApprovalAnswer::Choice;
+
+std::string text_of(const std::vector<Line>& rows) {
+    std::string text;
+    for (const Line& row : rows) {
+        for (const Span& span : row) text += span.text;
+        text += "\n";
+    }
+    return text;
+}
+
+Key typed(std::string text) { return {.kind = Key::Kind::text, .text = std::move(text)}; }
+
+ApprovalCard command_card(std::string command) {
+    policy::ApprovalRequest request{.always_label = "Yes, and don't ask again", .takes_note = true};
+    request.action.detail = policy::CommandAction{.command = std::move(command)};
+    return ApprovalCard(std::move(request));
+}
+
+TEST(ApprovalCard, AnswersWithTheChoiceAndItsNote) {
+    struct Case {
+        std::vector<Key> keys;
+        Choice choice;
+        std::string note;
+    };
+    const Key enter{.kind = Key::Kind::enter}, tab{.kind = Key::Kind::tab}, up{.kind = Key::Kind::up};
+    for (const Case& c : {Case{{typed("2")}, Choice::always, ""},
+                          Case{{up, tab, typed("1 is enough"), enter}, Choice::deny, "1 is enough"},
+                          Case{{tab, typed("go on"), up, up, up, enter}, Choice::once, "go on"},
+                          Case{{{.kind = Key::Kind::escape}}, Choice::deny, ""}}) {
+        ApprovalCard card = command_card("make");
+        ASSERT_TRUE(card.view({80, 24}, 20, built_in_theme(true)).whole);
+        for (const Key& key : c.keys) EXPECT_TRUE(card.key(key));
+        auto answer = card.take_answer();
+        ASSERT_TRUE(answer);
+        EXPECT_EQ(answer->choice, c.choice);
+        EXPECT_EQ(answer->note, c.note);
+    }
+    EXPECT_FALSE(command_card("make").key(typed("y")));  // text is for the composer
+}
+
+TEST(ApprovalCard, ShowsAllOfAFileChangeOnItsOwnScreen) {
+    auto change = std::make_shared<CommittedFilePresentation>();
+    change->path = "src/a.c";
+    change->additions = 60;
+    change->review_lines.emplace();
+    for (uint32_t i = 1; i <= 60; ++i)
+        change->review_lines->push_back(
+            {.text = "line " + std::to_string(i) + ";", .new_line = i, .kind = DiffLine::Kind::addition});
     policy::ApprovalRequest request;
-    request.action.detail = policy::CommandAction{.command = "rm -r x"};
-    ApprovalCard card(request);
-    for (const char* typed : {"a", "l", "s", "o", " ", "1"})
-        EXPECT_FALSE(card.key({.kind = Key::Kind::text, .text = typed})) << typed;
-    EXPECT_FALSE(card.key({.kind = Key::Kind::enter}));
-    clock.advance(kTypingPauseMs);
-    auto answer = card.key({.kind = Key::Kind::text, .text = "1"});
-    ASSERT_TRUE(answer);
-    EXPECT_EQ(answer->choice, policy::ApprovalAnswer::Choice::once);
+    request.action.detail = policy::FileMutation{.path = "/w/src/a.c", .edit = true, .preview = change};
+    ApprovalCard card(std::move(request));
+    const Theme& theme = built_in_theme(true);
+    EXPECT_FALSE(card.view({80, 24}, 20, theme).whole);
+
+    std::string screen = text_of(card.screen({80, 24}, theme));
+    EXPECT_NE(screen.find("   60 + line 60;\n┄"), std::string::npos) << screen;
+    EXPECT_NE(screen.find("Apply this change?"), std::string::npos) << screen;
+    EXPECT_NE(screen.find("src/a.c · +60  -0"), std::string::npos) << screen;
+    for (int i = 0; i < 10; ++i) card.key({.kind = Key::Kind::page_up});
+    screen = text_of(card.screen({80, 24}, theme));
+    EXPECT_TRUE(screen.starts_with("      1 + line 1;\n")) << screen;
+    EXPECT_EQ(card.screen({30, 5}, theme).size(), 5u);
 }
 
 }  // namespace

@@ -30,17 +30,9 @@ void add_prompt(std::string_view prompt, size_t most, int columns, const Theme& 
     rows.insert(rows.end(), std::make_move_iterator(wrapped.begin()), std::make_move_iterator(wrapped.end()));
 }
 
-}  // namespace
-
-std::string short_count(uint64_t count) {
-    if (count < 1000) return std::to_string(count);
-    if (count < 10000 && count % 1000 >= 100) return fmt::format("{}.{}k", count / 1000, count % 1000 / 100);
-    return fmt::format("{}k", count / 1000);
-}
-
 std::string working_text(const TurnStatus& status, int64_t now_ms) {
     constexpr std::string_view kPhases[] = {"Working", "Thinking", "Generating", "Running"};
-    if (!status.stopping && !status.trouble.empty()) return "• " + status.trouble;
+    if (!status.stopping && status.trouble) return "• " + printable(status.trouble->message);
     const uint64_t seconds = static_cast<uint64_t>(std::max<int64_t>(now_ms - status.started_ms, 0)) / 1000;
     std::string text =
         fmt::format("• {} ({})", status.stopping ? "Stopping" : kPhases[static_cast<int>(status.phase)],
@@ -49,6 +41,28 @@ std::string working_text(const TurnStatus& status, int64_t now_ms) {
         text +=
             fmt::format(" (↑{} ↓{})", short_count(status.input_tokens), short_count(status.output_tokens));
     return text;
+}
+
+}  // namespace
+
+std::string short_count(uint64_t count) {
+    if (count < 1000) return std::to_string(count);
+    if (count < 10000 && count % 1000 >= 100) return fmt::format("{}.{}k", count / 1000, count % 1000 / 100);
+    return fmt::format("{}k", count / 1000);
+}
+
+Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Theme& theme) {
+    Line row{{one_line(working_text(status, now_ms), columns), theme.statusline, {}}};
+    if (status.stopping) return row;
+    constexpr std::string_view kHints[] = {"  enter retries now · esc esc to interrupt",
+                                           "  enter retries now", "  esc esc to interrupt"};
+    const int room = columns - line_width(row) - 1;
+    for (std::string_view hint : std::span(kHints).subspan(status.counts_down() ? 0 : 2))
+        if (display_width(hint) <= room) {
+            append(row, hint, theme.dim);
+            break;
+        }
+    return row;
 }
 
 void queue_rows(std::span<const std::string> prompts, int columns, const Theme& theme,

@@ -18,11 +18,14 @@ struct TurnStatus {
     agent::TurnPhase phase{};
     int64_t started_ms{};
     uint64_t input_tokens{}, output_tokens{};
-    std::string trouble;  // with the model, in place of the phase
+    std::optional<agent::TurnState> trouble;  // with the model, in place of the phase
     bool stopping{};
+
+    // The next try comes by itself, and may come sooner.
+    bool counts_down() const { return trouble && trouble->state == agent::TurnState::State::waiting; }
 };
-// "• Thinking (12s) (↑12k ↓999)"
-std::string working_text(const TurnStatus& status, int64_t now_ms);
+// "• Thinking (12s) (↑12k ↓999)  esc esc to interrupt"
+Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Theme& theme);
 
 // The prompts that wait for the turn: the last three, in two rows each at most.
 void queue_rows(std::span<const std::string> prompts, int columns, const Theme& theme,

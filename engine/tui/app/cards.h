@@ -1,0 +1,65 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "base/sync/deadline.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/cards/approval_card.h"
+#include "engine/tui/cards/question_card.h"
+#include "engine/tui/cards/wait_card.h"
+#include "engine/tui/composer/composer.h"
+
+namespace zelk::tui {
+
+// What the agent wants from the person, below the conversation: a permission, an answer, a decision about
+// trouble with its model. It may come while somebody types. So a card listens only once it was on the screen
+// for a moment and the typing has paused, and while a text stands in the composer only after it was chosen
+// with the arrows. What is typed before that goes where it went all along.
+class Cards {
+public:
+    Cards(AgentTab& tab, const Composer& composer) : tab_(tab), composer_(composer) {}
+
+    bool update();  // takes up what waits now; true when that is something new
+    void close();
+    bool open() const { return card_.index() != 0; }
+
+    bool key(const Key& key);  // whether the card took it
+    void key_went_elsewhere();
+    // The change of another model was asked for, once.
+    bool take_model_wish() { return std::exchange(model_wish_, false); }
+    std::string take_notice() { return std::exchange(notice_, {}); }  // for the person; mostly empty
+
+    struct View {
+        std::vector<Line> rows;
+        bool full_screen{};
+    };
+    View view(Size terminal, int rows, const Theme& theme);
+    void shown();  // all of the last view() has reached the terminal
+    void laid_out_anew() { drawn_ = shown_ = false; }
+
+    Deadline due() const;  // when the card may begin to listen
+
+    // Somebody typed a moment ago: what they typed into stays on top until they pause.
+    bool held_back() const;
+
+private:
+    Attention attention() const;
+    bool settled() const;
+    void begin();
+
+    AgentTab& tab_;
+    const Composer& composer_;
+    std::variant<std::monostate, ApprovalCard, QuestionCard, WaitCard> card_;
+    uint64_t question_ = 0;  // that the card shows
+    bool drawn_ = false, shown_ = false, full_screen_ = false;
+    bool chosen_ = false;  // with the arrows, in spite of a text in the composer
+    bool model_wish_ = false;
+    std::optional<int64_t> up_since_, typed_at_, answered_at_;
+    Key answered_with_;
+    std::string notice_;
+};
+
+}  // namespace zelk::tui

@@ -1,0 +1,123 @@
+#include "engine/tui/cards/approval_texts.h"
+
+#include "base/text/display.h"
+#include "engine/tui/render/theme.h"
+#include "engine/tui/render/wrap.h"
+
+namespace zelk::tui {
+namespace {
+
+using policy::Action;
+using policy::CommandAction;
+using Run = CommandAction::Run;
+
+enum class Family { command, monitor, scheduled, reminder, write, edit, mcp, subagent, skill, other };
+
+Family family_of(const Action& action) {
+    if (auto* command = std::get_if<CommandAction>(&action.detail))
+        return command->run == Run::monitor_stream      ? Family::monitor
+               : command->run == Run::monitor_scheduled ? Family::scheduled
+                                                        : Family::command;
+    if (auto* change = std::get_if<policy::FileMutation>(&action.detail))
+        return change->edit ? Family::edit : Family::write;
+    if (std::holds_alternative<policy::McpIdentity>(action.detail)) return Family::mcp;
+    if (action.kind.starts_with("monitor:reminder:")) return Family::reminder;
+    if (action.tool == "subagent") return Family::subagent;
+    return action.tool == "skill" ? Family::skill : Family::other;
+}
+
+// The host of the first address in a command.
+std::string_view host_in(std::string_view command) {
+    for (std::string_view scheme : {"https://", "http://"}) {
+        size_t at = command.find(scheme);
+        if (at == command.npos) continue;
+        at = command.find_first_not_of('/', at + scheme.size());
+        if (at == command.npos) continue;
+        const std::string_view rest = command.substr(at);
+        if (std::string_view host = rest.substr(0, rest.find_first_of("\t\n\r \"#'/:?`")); !host.empty())
+            return host;
+    }
+    return {};
+}
+
+std::string own_reason(const Action& action) {
+    switch (family_of(action)) {
+        case Family::command:
+        case Family::monitor:
+        case Family::scheduled: {
+            const std::string_view host = host_in(std::get<CommandAction>(action.detail).command);
+            if (host.empty()) return {};
+            return "This command may make a network request to " + printable(host) + ".";
+        }
+        case Family::write:
+        case Family::edit: return "This action changes files in your workspace.";
+        case Family::mcp: return "This MCP tool needs approval before zelk can send the request.";
+        default: return "This action needs approval before zelk can continue.";
+    }
+}
+
+}  // namespace
+
+std::string approval_title(const policy::ApprovalRequest& request) {
+    if (!request.subagent.empty()) return "Subagent " + printable(request.subagent) + " needs permission";
+    if (auto* change = std::get_if<policy::FileMutation>(&request.action.detail))
+        return change->unchanged ? "Permission needed · Review file" : "Permission needed · Review change";
+    return "Permission needed · Choose one";
+}
+
+std::string_view approval_kind(const Action& action) {
+    constexpr std::string_view kLabels[] = {"Command",    "Monitor",   "Scheduled monitor", "Reminder",
+                                            "Write file", "Edit file", "MCP tool",          "Subagent",
+                                            "Skill",      "Tool"};
+    return kLabels[static_cast<int>(family_of(action))];
+}
+
+std::string approval_question(const Action& action) {
+    switch (family_of(action)) {
+        case Family::scheduled: {
+            const std::string every = printable(std::get<CommandAction>(action.detail).every);
+            if (every.empty() || every.size() > 120)
+                return "Would you like to run the following command on a schedule?";
+            return "Would you like to run the following command every " + every + "?";
+        }
+        case Family::command:
+        case Family::monitor: return "Would you like to run the following command?";
+        case Family::reminder: return "Would you like to set a recurring reminder?";
+        case Family::write:
+        case Family::edit:
+            return std::get<policy::FileMutation>(action.detail).unchanged
+                       ? "Reveal that this file already matches?"
+                       : "Apply this change?";
+        case Family::mcp: return "Allow this MCP tool call?";
+        case Family::subagent: return "Would you like to start this subagent task?";
+        case Family::skill: return "Would you like to run this skill?";
+        case Family::other: break;
+    }
+    return "Would you like to allow this action?";
+}
+
+std::vector<Line> approval_reasons(const policy::ApprovalRequest& request, const Theme& theme) {
+    std::vector<Line> lines;
+    auto labelled = [&](std::string text, const Style& style) {
+        lines.push_back({{"Reason: ", theme.dim, {}}, {std::move(text), style, {}}});
+    };
+    if (!request.reason.empty()) lines.push_back({{printable(request.reason), theme.dim, {}}});
+    for (std::string_view note : request.notes) {
+        if (note.starts_with("risk: ")) note.remove_prefix(6);
+        labelled(printable(note), theme.warning);
+    }
+    if (lines.empty())
+        if (std::string reason = own_reason(request.action); !reason.empty())
+            labelled(std::move(reason), theme.text);
+    return lines;
+}
+
+std::string shell_remark(const CommandAction& command) {
+    using Env = CommandAction::Env;
+    if (command.env == Env::unset) return "# runs in a clean shell at the workspace root";
+    const std::string_view which =
+        command.env == Env::clean ? "# runs in a clean shell (" : "# runs in your shell (";
+    return std::string(which) + printable(command.shell_path) + ")";
+}
+
+}  // namespace zelk::tui

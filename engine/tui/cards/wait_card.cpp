@@ -1,0 +1,74 @@
+#include "engine/tui/cards/wait_card.h"
+
+#include <fmt/format.h>
+
+#include "base/text/display.h"
+#include "engine/tui/render/theme.h"
+#include "engine/tui/render/wrap.h"
+#include "engine/tui/view/status_rows.h"
+
+namespace zelk::tui {
+namespace {
+
+std::string_view label(WaitAction action) {
+    constexpr std::string_view kLabels[] = {"Retry", "Change model", "Stop this turn"};
+    return kLabels[static_cast<int>(action)];
+}
+
+}  // namespace
+
+WaitCard::WaitCard(const agent::TurnState& state) {
+    // A limit that resets by itself isn't lifted by asking again.
+    if (state.need != agent::TurnFailureKind::daily_limit) actions_.push_back(WaitAction::retry);
+    actions_.insert(actions_.end(), {WaitAction::change_model, WaitAction::stop});
+    update(state);
+}
+
+void WaitCard::update(const agent::TurnState& state) {
+    const std::string text = printable(state.message);
+    const size_t dot = text.find(" · ");
+    trouble_ = text.substr(0, dot);
+    detail_ = dot == text.npos ? std::string() : text.substr(dot + 4);
+}
+
+bool WaitCard::key(const Key& key) {
+    using Kind = Key::Kind;
+    auto choose = [&](size_t index) {
+        selected_ = index;
+        action_ = actions_[index];
+        return true;
+    };
+    if (key.kind == Kind::up || key.kind == Kind::down) {
+        selected_ = (selected_ + (key.kind == Kind::up ? actions_.size() - 1 : 1)) % actions_.size();
+        return true;
+    }
+    if (key.kind == Kind::escape || key.is(Kind::control, 'c')) return choose(actions_.size() - 1);
+    if (key.kind == Kind::enter && !key.shift && !key.alt) return choose(selected_);
+    const bool digit = key.kind == Kind::text && key.text.size() == 1 && key.text[0] > '0';
+    const size_t number = digit ? static_cast<size_t>(key.text[0] - '1') : actions_.size();
+    return number < actions_.size() && choose(number);
+}
+
+std::vector<Line> WaitCard::view(int columns, int max_rows, const Theme& theme, Attention attention) const {
+    constexpr std::string_view kHints[] = {
+        "↑↓ choose   enter run   esc cancel this turn   or type a new message",
+        "↑↓ choose   enter run   esc cancel this turn", "enter run   esc cancel"};
+    Style strong = theme.warning;
+    strong.bold = true;
+    std::vector<Line> rows{rule_row(columns, theme), {{"  ⚠ " + trouble_, strong, {}}}};
+    if (!detail_.empty()) rows.push_back({{"    " + detail_, theme.dim, {}}});
+    if (max_rows > static_cast<int>(rows.size() + actions_.size()) + 2) rows.emplace_back();
+    for (size_t i = 0; i < actions_.size(); ++i) {
+        const bool selected = i == selected_ && attention != Attention::writing;
+        rows.push_back({{fmt::format("  {}{} {}", selected ? "▸ " : "  ", i + 1, label(actions_[i])),
+                         selected ? theme.tag : theme.dim,
+                         {}}});
+    }
+    rows.push_back(rule_row(columns, theme));
+    rows.push_back(attention == Attention::listens ? hint_row(kHints, columns, theme)
+                                                   : attention_hint(attention, columns, theme));
+    for (Line& row : rows) row = fit_line(std::move(row), columns);
+    return rows;
+}
+
+}  // namespace zelk::tui
