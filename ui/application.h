@@ -60,6 +60,7 @@ public:
 
     virtual std::shared_ptr<Window> open(WindowOptions options, View view) = 0;
     virtual std::vector<std::shared_ptr<Window>> windows() const = 0;
+    virtual std::vector<Box> displays() const = 0;  // the first one first; places as those of windows
 
     virtual void bind(std::span<const Binding> bindings) = 0;
     // For actions that no element takes.
@@ -72,6 +73,8 @@ public:
     // `answer` gets the chosen paths, none when it was cancelled.
     virtual void ask_for_files(FileQuestion question,
                                std::function<void(std::vector<std::string>)> answer) = 0;
+    // For tests: what the next question for files is answered with.
+    virtual void answer_next_question(std::vector<std::string> files) = 0;
 };
 
 }  // namespace zelk::ui

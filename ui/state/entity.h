@@ -3,7 +3,6 @@
 #include <functional>
 #include <memory>
 #include <utility>
-#include <vector>
 
 namespace zelk::ui {
 
@@ -29,8 +28,8 @@ public:
     void tell(std::any event);  // later, once, if it is the same change
 
 private:
-    std::vector<std::weak_ptr<Listener>> listeners_;
-    bool change_waits_ = false;
+    struct Ears;
+    std::shared_ptr<Ears> ears_;  // none: nobody listens
 };
 
 template <typename T>

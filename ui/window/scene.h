@@ -25,6 +25,7 @@ struct Common {
     std::vector<Binding> bindings;                                // in the order in which they were bound
     std::vector<std::pair<std::string, ActionListener>> actions;  // that no element takes
 };
+Common& common();
 
 // What a window does, but for its place on a screen: from the view to paint commands, and from an event to
 // its listener. It knows no display server and looks at no clock.

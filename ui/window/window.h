@@ -77,7 +77,10 @@ public:
     virtual void drop(Point at, std::vector<std::string> files) = 0;
     virtual void resize(float width, float height) = 0;
     virtual void pass_time(std::chrono::milliseconds time) = 0;  // timers and animations move on
-    virtual Image picture() = 0;                                 // the window as it looks now
+    // Handles what comes back from other threads and programs, as time goes by, until the condition holds.
+    // False after 20 seconds.
+    virtual bool wait_for(const std::function<bool()>& condition) = 0;
+    virtual Image picture() = 0;  // the window as it looks now
 };
 
 }  // namespace zelk::ui

@@ -1,0 +1,221 @@
+#include "ui/application.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <QScreen>
+#include <QTimer>
+#include <algorithm>
+#include <atomic>
+#include <deque>
+
+#include "base/trace/trace.h"
+#include "ui/application_inside.h"
+#include "ui/desktop/display.h"
+#include "ui/desktop/file_dialog.h"
+#include "ui/desktop/light_or_dark.h"
+#include "ui/paint/image_qt.h"
+#include "ui/paint/painter.h"
+#include "ui/state/loop.h"
+#include "ui/window/headless_window.h"
+#include "ui/window/platform_window.h"
+
+namespace zelk::ui {
+namespace {
+
+using namespace std::chrono_literals;
+
+class QtApplication;
+QtApplication* application = nullptr;
+
+// Brings the loop of this toolkit into Qt's.
+class Pump : public QObject {
+public:
+    explicit Pump(std::function<void()> turn) : turn_(std::move(turn)) {}
+    void wake() {
+        if (!awake_.exchange(true)) QCoreApplication::postEvent(this, new QEvent(QEvent::User));
+    }
+    bool event(QEvent* event) override {
+        if (event->type() != QEvent::User) return QObject::event(event);
+        awake_ = false;
+        turn_();
+        return true;
+    }
+
+private:
+    std::function<void()> turn_;
+    std::atomic<bool> awake_ = false;
+};
+
+class QtApplication : public Application {
+public:
+    explicit QtApplication(ApplicationOptions options)
+        : headless_(options.headless), words_(command_words(headless_)), qt_(count_, words_.data()) {
+        application = this;
+        common() = {};
+        QGuiApplication::setApplicationName(QString::fromStdString(options.name));
+        QGuiApplication::setApplicationDisplayName(QString());  // titles stand as they are given
+        QGuiApplication::setDesktopFileName(QString::fromStdString(options.id));
+        QGuiApplication::setQuitOnLastWindowClosed(false);
+        if (options.asset) set_icon_files(std::move(options.asset));
+        if (headless_) {
+            loop::open([] {}, Moment(1h));
+            return;
+        }
+        loop::open([this] { pump_.wake(); });
+        timer_.setSingleShot(true);
+        timer_.setTimerType(Qt::PreciseTimer);
+        QObject::connect(&timer_, &QTimer::timeout, [this] { turn(); });
+        watch_light_or_dark([this](bool dark) {
+            if (std::exchange(dark_, dark) == dark) return;
+            for (const auto& f : colour_listeners_) f();
+        });
+    }
+
+    ~QtApplication() override {
+        loop::close();
+        windows_.clear();
+        common() = {};
+        application = nullptr;
+    }
+
+    int run() override {
+        if (!windows_.empty() || loop::work_is_out()) QGuiApplication::exec();
+        return 0;
+    }
+
+    void quit() override {
+        if (std::exchange(ends_, true)) return;
+        for (const auto& f : std::exchange(end_listeners_, {})) f();
+        QGuiApplication::quit();
+    }
+    void on_quit(std::function<void()> f) override { end_listeners_.push_back(std::move(f)); }
+
+    void set_theme(const Theme& theme) override {
+        common().theme = theme;
+        redraw();
+    }
+    void set_motion(bool wanted) override {
+        common().motion = wanted;
+        redraw();
+    }
+    bool desktop_is_dark() const override { return dark_; }
+    void on_desktop_colours(std::function<void()> f) override { colour_listeners_.push_back(std::move(f)); }
+
+    std::shared_ptr<Window> open(WindowOptions options, View view) override {
+        auto window = headless_ ? headless_window(options) : platform_window(options);
+        windows_.push_back(window);
+        window->begin(std::move(view));
+        return window;
+    }
+    std::vector<std::shared_ptr<Window>> windows() const override {
+        return {windows_.begin(), windows_.end()};
+    }
+    std::vector<Box> displays() const override {
+        std::vector<Box> boxes;
+        for (const QScreen* screen : QGuiApplication::screens()) {
+            const QRectF place = screen->geometry();
+            boxes.push_back({static_cast<float>(place.x()), static_cast<float>(place.y()),
+                             static_cast<float>(place.width()), static_cast<float>(place.height())});
+        }
+        return boxes;
+    }
+
+    void bind(std::span<const Binding> bindings) override {
+        common().bindings.insert(common().bindings.end(), bindings.begin(), bindings.end());
+    }
+    void on_action(std::string name, ActionListener f) override {
+        common().actions.emplace_back(std::move(name), std::move(f));
+    }
+    // No desktop that this build knows shows them; their actions have keys.
+    void set_menus(std::vector<Menu>) override {}
+
+    std::string clipboard_text() const override { return QGuiApplication::clipboard()->text().toStdString(); }
+    Image clipboard_image() const override {
+        const QMimeData* content = QGuiApplication::clipboard()->mimeData();
+        if (!content || !content->hasImage()) return {};
+        QImage image = qvariant_cast<QImage>(content->imageData());
+        return image.isNull() ? Image() : image_of(std::move(image));
+    }
+    void copy(std::string text) override {
+        QGuiApplication::clipboard()->setText(QString::fromStdString(text));
+    }
+
+    void ask_for_files(FileQuestion question, std::function<void(std::vector<std::string>)> answer) override {
+        if (!headless_) return file_dialog(std::move(question), std::move(answer));
+        std::vector<std::string> files;
+        if (!answers_.empty()) {
+            files = std::move(answers_.front());
+            answers_.pop_front();
+        }
+        post([answer = std::move(answer), files = std::move(files)] { answer(files); });
+    }
+    void answer_next_question(std::vector<std::string> files) override {
+        answers_.push_back(std::move(files));
+    }
+
+    void settle() {
+        std::optional<Moment> next;
+        auto earlier = [&](std::optional<Moment> time) {
+            if (time && (!next || *time < *next)) next = time;
+        };
+        for (const auto& window : std::vector(windows_)) earlier(window->settle());
+        if (headless_) return;
+        earlier(loop::next_timer());
+        if (!next) return timer_.stop();
+        timer_.start(std::max(std::chrono::ceil<std::chrono::milliseconds>(*next - loop::now()), 0ms));
+    }
+
+    void forget(const Window& window) {
+        std::erase_if(windows_, [&](const auto& each) { return each.get() == &window; });
+        if (windows_.empty() && !headless_) quit();
+    }
+
+private:
+    static std::vector<char*> command_words(bool headless) {
+        static char program[] = "zelk", option[] = "-platform", offscreen[] = "offscreen";
+        if (headless) return {program, option, offscreen, nullptr};
+        return {program, nullptr};
+    }
+
+    void turn() {
+        loop::run_posted();
+        loop::run_timers();
+        settle();
+    }
+
+    bool headless_, ends_ = false, dark_ = false;
+    std::vector<char*> words_;
+    int count_ = static_cast<int>(words_.size()) - 1;
+    QGuiApplication qt_;
+    Pump pump_{[this] { turn(); }};
+    QTimer timer_;
+    std::vector<std::shared_ptr<SceneWindow>> windows_;
+    std::vector<std::function<void()>> end_listeners_, colour_listeners_;
+    std::deque<std::vector<std::string>> answers_;
+};
+
+void trace_qt(QtMsgType, const QMessageLogContext&, const QString& text) {
+    trace("window", "{}", text.toStdString());
+}
+
+}  // namespace
+
+Result<std::unique_ptr<Application>> Application::start(ApplicationOptions options) {
+    qInstallMessageHandler(trace_qt);
+    if (!options.headless) TRY(choose_display());
+    return std::make_unique<QtApplication>(std::move(options));
+}
+
+Application& Application::current() { return *application; }
+
+void redraw() {
+    if (!application) return;
+    for (const auto& window : application->windows()) window->scene().view_changed();
+    loop::wake();
+}
+
+void settle_windows() { application->settle(); }
+void forget_window(const Window& window) { application->forget(window); }
+
+}  // namespace zelk::ui

@@ -1,0 +1,55 @@
+#include "ui/desktop/display.h"
+
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <xcb/xcb.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "base/files/fd.h"
+#include "base/files/path.h"
+
+namespace zelk::ui {
+namespace {
+
+bool wayland_answers() {
+    if (std::getenv("WAYLAND_SOCKET")) return true;
+    const char* name = std::getenv("WAYLAND_DISPLAY");
+    const char* folder = std::getenv("XDG_RUNTIME_DIR");
+    if (!name || !*name || (*name != '/' && !folder)) return false;
+    const std::string path = *name == '/' ? name : join_path(folder, name);
+    sockaddr_un address{.sun_family = AF_UNIX};
+    if (path.size() >= sizeof address.sun_path) return false;
+    std::memcpy(address.sun_path, path.c_str(), path.size() + 1);
+    Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    return ::connect(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+}
+
+bool x_answers() {
+    const char* name = std::getenv("DISPLAY");
+    if (!name || !*name) return false;
+    xcb_connection_t* connection = xcb_connect(nullptr, nullptr);
+    const bool good = !xcb_connection_has_error(connection);
+    xcb_disconnect(connection);
+    return good;
+}
+
+}  // namespace
+
+Result<void> choose_display() {
+    // Somebody's own choice stands.
+    if (const char* wanted = std::getenv("QT_QPA_PLATFORM"); wanted && *wanted) return {};
+    const bool x = x_answers();
+    if (wayland_answers()) {
+        ::setenv("QT_QPA_PLATFORM", x ? "wayland;xcb" : "wayland", 1);
+    } else if (x) {
+        ::setenv("QT_QPA_PLATFORM", "xcb", 1);
+    } else {
+        return fail("NoDisplay");
+    }
+    return {};
+}
+
+}  // namespace zelk::ui

@@ -1,0 +1,28 @@
+#include "ui/state/cx.h"
+
+#include "ui/state/loop.h"
+#include "ui/window/scene.h"
+
+namespace zelk::ui {
+
+Common& common() {
+    static Common common;
+    return common;
+}
+
+const Theme& Context::theme() const { return common().theme; }
+
+bool Context::motion() const { return common().motion; }
+
+void Context::next_frame() const {
+    if (auto window = window_.lock()) {
+        window->scene().view_changed();
+        loop::wake();
+    }
+}
+
+std::shared_ptr<void>& Context::kept(std::string_view id, const std::type_info& type) const {
+    return window_.lock()->scene().kept(id, type);
+}
+
+}  // namespace zelk::ui

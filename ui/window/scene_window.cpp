@@ -1,0 +1,216 @@
+#include "ui/window/scene_window.h"
+
+#include <algorithm>
+
+#include "base/text/utf8.h"
+#include "ui/application_inside.h"
+#include "ui/input/text_client.h"
+#include "ui/paint/painter.h"
+#include "ui/state/loop.h"
+
+namespace zelk::ui {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Moment::duration kFrame = 16ms;  // between two frames of something that moves
+
+void write_text(const Element& element, std::string& text) {
+    if (const Text* own = element.shows<Text>()) {
+        if (!text.empty()) text += ' ';
+        text += own->text;
+    }
+    for (const Element& child : element.children) write_text(child, text);
+}
+
+// "ctrl-shift-p" as the event of that key; the last word may be "-" itself.
+KeyEvent key_event(std::string_view name) {
+    KeyEvent event;
+    while (true) {
+        size_t end = name.find('-', 1);
+        if (end == std::string_view::npos || end + 1 == name.size()) break;
+        std::string_view word = name.substr(0, end);
+        if (word == "ctrl") event.with.control = true;
+        if (word == "shift") event.with.shift = true;
+        if (word == "alt") event.with.alt = true;
+        if (word == "cmd") event.with.command = true;
+        name.remove_prefix(end + 1);
+    }
+    event.key = name;
+    if (event.with.control || event.with.alt || event.with.command) return event;
+    if (name == "space") event.text = " ";
+    if (utf8_step(name).size == name.size()) event.text = name;
+    if (event.with.shift && name.size() == 1 && name[0] >= 'a' && name[0] <= 'z')
+        event.text = static_cast<char>(name[0] - 'a' + 'A');
+    return event;
+}
+
+}  // namespace
+
+SceneWindow::SceneWindow(const WindowOptions& options)
+    : width_(std::max(options.width, options.min_width)),
+      height_(std::max(options.height, options.min_height)) {}
+
+void SceneWindow::begin(View view) {
+    scene_ = std::make_unique<Scene>(std::move(view), weak_from_this(), common());
+    now().resize(width_, height_);
+}
+
+Scene& SceneWindow::now() {
+    scene_->advance(loop::now());
+    return *scene_;
+}
+
+void SceneWindow::set_size(float width, float height) {
+    width_ = width;
+    height_ = height;
+    now().resize(width_, height_);
+}
+
+void SceneWindow::set_active(bool active) {
+    if (std::exchange(active_, active) == active) return;
+    now().set_active(active);
+    scene_->view_changed();  // views may ask for it
+}
+
+void SceneWindow::close() {
+    post([weak = weak_from_this()] {
+        auto self = weak.lock();
+        if (!self || !self->may_close()) return;
+        self->closed();
+        forget_window(*self);
+    });
+}
+
+Focus SceneWindow::focused() const { return scene_->focused(); }
+void SceneWindow::focus(Focus focus) {
+    now().focus(focus);
+    loop::wake();
+}
+void SceneWindow::do_action(std::string_view action) {
+    now().do_action(action);
+    loop::wake();
+}
+
+std::optional<Box> SceneWindow::box_of(std::string_view id) const {
+    const Element* element = scene_->find(id);
+    return element ? std::optional(element->box) : std::nullopt;
+}
+
+void SceneWindow::handle() {
+    // Functions that post themselves again and again are for the loop, not for one event.
+    for (int round = 0; round < 100 && loop::run_posted(); ++round) {}
+    settle_windows();
+}
+
+const Element& SceneWindow::tree() {
+    handle();
+    return scene_->tree();
+}
+
+const Element* SceneWindow::find(std::string_view id) {
+    handle();
+    return scene_->find(id);
+}
+
+std::string SceneWindow::text_of(std::string_view id) {
+    std::string text;
+    if (const Element* element = find(id)) write_text(*element, text);
+    return text;
+}
+
+void SceneWindow::press(Point at, int clicks, Modifiers with) {
+    move(at);
+    held_ = PointerEvent::left;
+    now().press({.at = at, .button = held_, .clicks = clicks, .with = with});
+    handle();
+}
+
+void SceneWindow::move(Point at) {
+    handle();
+    pointer_ = at;
+    now().move({.at = at, .button = held_});
+    handle();
+}
+
+void SceneWindow::release(Point at) {
+    if (at.x != pointer_.x || at.y != pointer_.y) move(at);
+    now().release({.at = at, .button = std::exchange(held_, PointerEvent::none), .clicks = 1});
+    handle();
+}
+
+bool SceneWindow::click(std::string_view id) {
+    handle();
+    auto place = scene_->place_on(id);
+    if (!place) return false;
+    press(*place, 1, {});
+    release(*place);
+    return true;
+}
+
+void SceneWindow::wheel(Point at, Point lines, Point pixels) {
+    handle();
+    now().wheel({.at = at, .lines = lines, .pixels = pixels});
+    handle();
+}
+
+void SceneWindow::key(std::string_view name) {
+    handle();
+    now().key(key_event(name));
+    handle();
+}
+
+void SceneWindow::type(std::string_view text) {
+    while (!text.empty()) {
+        std::string_view letter = text.substr(0, utf8_step(text).size);
+        key(letter == "\n" ? "enter" : letter == " " ? "space" : letter);
+        text.remove_prefix(letter.size());
+    }
+}
+
+void SceneWindow::compose(std::string_view marked, std::string_view settled) {
+    handle();
+    if (auto client = now().text_client()) {
+        if (!settled.empty()) client->insert(settled);
+        client->mark(marked, {marked.size(), marked.size()});
+        scene_->view_changed();
+    }
+    handle();
+}
+
+void SceneWindow::drop(Point at, std::vector<std::string> files) {
+    handle();
+    DropEvent event{.at = at, .files = std::move(files)};
+    if (now().drag_over(event)) scene_->drop(std::move(event));
+    handle();
+}
+
+void SceneWindow::pass_time(std::chrono::milliseconds time) {
+    handle();
+    const Moment end = loop::now() + time;
+    while (loop::now() < end) {
+        Moment next = end;
+        if (scene_->needs_frame()) next = std::min(next, loop::now() + kFrame);
+        if (auto wake = scene_->next_wake()) next = std::clamp(*wake, loop::now() + 1ms, next);
+        loop::pass(next - loop::now());
+        handle();
+    }
+}
+
+bool SceneWindow::wait_for(const std::function<bool()>& condition) {
+    const auto last = std::chrono::steady_clock::now() + 20s;
+    while (true) {
+        handle();
+        if (condition()) return true;
+        if (std::chrono::steady_clock::now() > last) return false;
+        loop::wait(1ms);
+        pass_time(1ms);
+    }
+}
+
+Image SceneWindow::picture() {
+    handle();
+    return picture_of(scene_->frame(), width_, height_, scale());
+}
+
+}  // namespace zelk::ui
