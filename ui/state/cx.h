@@ -71,7 +71,7 @@ public:
             Entity<T> entity = self.lock();
             if (!entity) return;
             Cx cx(entity, Context(window));
-            call(f, entity.cell().value, cx, args...);
+            call(f, entity.cell().value, cx, std::forward<decltype(args)>(args)...);
         };
     }
 
