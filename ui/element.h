@@ -83,10 +83,12 @@ struct Overlay {
 
 struct Listeners {
     std::function<void(PointerEvent&)> click, press, release, move;
-    std::function<void(PointerEvent&)> press_first;     // before the elements inside it
-    std::function<void(PointerEvent&)> press_outside;   // anywhere else in the window
+    std::function<void(PointerEvent&)> press_first;  // before the elements inside it
+    // Anywhere else in the window. What opened an overlay is no outside of it, or the click that closes it
+    // would open it again: the element that it hangs at, and a button beside it there.
+    std::function<void(PointerEvent&)> press_outside;
     std::function<void(PointerEvent&)> drag, drag_end;  // after a press on it, wherever the pointer goes
-    std::function<void(bool inside)> hover;
+    std::function<void(bool inside)> hover, focus;      // comes into the element, or leaves it
     std::function<void(WheelEvent&)> wheel;
     std::function<void(KeyEvent&)> key,
         key_first;  // while the focus is in it; `key_first` before those inside
@@ -252,6 +254,9 @@ public:
     }
     Element&& on_hover(std::function<void(bool inside)> f) && {
         return on().hover = std::move(f), std::move(*this);
+    }
+    Element&& on_focus(std::function<void(bool inside)> f) && {
+        return on().focus = std::move(f), std::move(*this);
     }
     Element&& on_wheel(std::function<void(WheelEvent&)> f) && {
         return on().wheel = std::move(f), std::move(*this);

@@ -83,10 +83,11 @@ Element inputs(Sample& sample, Cx<Sample>& cx) {
 
 Element words(const Context& cx) {
     const Theme& theme = cx.theme();
-    Text rich{.text =
-                  "Some words are bold, some lean, some are code, some are a link, and some are struck out. "
-                  "日本語も、العربية أيضًا, and emoji 👩‍💻🎉 stand in one line with "
-                  "them."};
+    Text rich{
+        .text =
+            "Some words are bold, some lean, some are code, some are a link, and some are struck out. "
+            "日本語も、العربية أيضًا, and emoji 👩‍💻🎉 stand in one line with "
+            "them."};
     auto run = [&](std::string_view part, TextRun how) {
         how.begin = rich.text.find(part), how.end = how.begin + part.size();
         rich.runs.push_back(how);

@@ -24,6 +24,18 @@ float within(float v, float least, float most) {
 
 Axes both(const Edges& e) { return {e.left + e.right, e.top + e.bottom}; }
 
+// Along an axis on which the element scrolls, its content has all the room it wants.
+bool scrolls(const Element& element, int axis) {
+    return element.more && (axis == 0 ? element.more->scroll_x : element.more->scroll_y);
+}
+
+enum class Part : uint8_t { flow, absolute, none };
+
+Part part_of(const Element& element) {
+    if (element.more && element.more->overlay) return Part::none;  // overlays are placed by the window
+    return element.style.absolute ? Part::absolute : Part::flow;
+}
+
 struct Question {
     Axes fixed;  // the sides that the parent has settled
     float room;  // the most width to take where that side is open; 0 asks for the least possible width
@@ -45,6 +57,7 @@ struct Node {
     // What was asked before: a parent asks the same again while it settles its own size.
     std::array<std::pair<Question, Answer>, 4> asked;
     uint8_t asked_count = 0;
+    Part part = Part::flow;
 
     // The parent's working sheet for this child, without margins.
     Align align = Align::stretch;
@@ -65,12 +78,25 @@ public:
         nodes_.emplace_back().element = &root;
         for (size_t i = 0; i < nodes_.size(); ++i) {  // level by level, so that siblings are neighbours
             nodes_[i].first = nodes_.data() + nodes_.size();
-            for (Element& child : nodes_[i].element->children) nodes_.emplace_back().element = &child;
+            for (Element& child : nodes_[i].element->children) {
+                nodes_.emplace_back().element = &child;
+                nodes_.back().part = part_of(child);
+            }
             nodes_[i].last = nodes_.data() + nodes_.size();
         }
     }
 
     void place(Box box) { place(nodes_[0], box); }
+
+    // The root's size when it stands alone.
+    Point own_size(Point around, float room) {
+        Node& root = nodes_[0];
+        settle(root, {around.x, around.y});
+        root.high_by_content = !is_set(root.own[1]);
+        Axes size = ask(root, {root.own, within(room - root.margin[0], 0, root.most[0])}).size;
+        for (int i : {0, 1}) size[i] = within(size[i], root.least[i], root.most[i]);
+        return {size[0], size[1]};
+    }
 
 private:
     static size_t count(const Element& element) {
@@ -118,12 +144,13 @@ private:
         const Axes start = {style.border.left + style.padding.left, style.border.top + style.padding.top};
         Axes inner;
         for (int i : {0, 1}) inner[i] = within(question.fixed[i] - padding[i] - border[i], 0, kUnset);
-        const float room =
-            is_set(inner[0]) ? inner[0] : std::max(question.room - padding[0] - border[0], 0.f);
+        const std::array<bool, 2> open = {scrolls(*node.element, 0), scrolls(*node.element, 1)};
+        const float inside = std::max(question.room - padding[0] - border[0], 0.f);
+        const float room = open[0] ? kOpen : is_set(inner[0]) ? inner[0] : inside;
         const bool least_asked = !is_set(inner[0]) && room == 0;
 
         for (Node* child = node.first; child != node.last; ++child)
-            if (!child->element->style.absolute) prepare(*child, node, inner, room, least_asked);
+            if (child->part == Part::flow) prepare(*child, node, inner, room, least_asked);
 
         const float limit = is_set(inner[main]) ? inner[main] : main == 0 ? room : kOpen;
         Axes content = {0, 0};
@@ -133,20 +160,21 @@ private:
             float natural = 0;
             int items = 0;
             for (Node* child = from; child != to; ++child) {
-                if (child->element->style.absolute) continue;
+                if (child->part != Part::flow) continue;
                 natural += child->natural + child->margin[main];
                 ++items;
             }
             if (items == 0) break;  // only absolute ones are left
             const float between = gaps[main] * static_cast<float>(items - 1);
             const float target = is_set(inner[main]) ? inner[main] : std::min(natural + between, limit);
-            const float used = stretch_line(from, to, main, target - between, least_asked) + between;
+            const float used =
+                stretch_line(from, to, main, target - between, open[main], least_asked) + between;
 
             // Across the line.
             float line = 0, above = 0, below = 0;
             bool wants_baseline = question.baseline != 0 && from == node.first;  // that of the first child
             for (Node* child = from; child != to; ++child) {
-                if (child->element->style.absolute) continue;
+                if (child->part != Part::flow) continue;
                 Question ask_child{child->own, child->room};
                 ask_child.fixed[main] = child->size[main];
                 const bool on_baseline = main == 0 && child->align == Align::baseline;
@@ -161,7 +189,8 @@ private:
                 below = std::max(below, outer - child->baseline);
             }
             line = std::max(line, above + below);
-            if (!style.wrap && is_set(inner[cross])) line = inner[cross];
+            if (!style.wrap && is_set(inner[cross]))
+                line = open[cross] ? std::max(line, inner[cross]) : inner[cross];
 
             const float free = target - used;
             float along = start[main], step = gaps[main];
@@ -170,7 +199,7 @@ private:
             if (style.justify == Justify::between && items > 1) step += std::max(free, 0.f) / (items - 1);
             for (Node* child = from; child != to; ++child) {
                 const Style& own = child->element->style;
-                if (own.absolute) continue;
+                if (child->part != Part::flow) continue;
                 const float rest = line - child->size[cross] - child->margin[cross];
                 float across = start[cross] + content[cross];
                 switch (child->align) {
@@ -201,11 +230,12 @@ private:
 
         if (placing)
             for (Node* child = node.first; child != node.last; ++child)
-                if (child->element->style.absolute) place_absolute(*child, *node.element);
+                if (child->part == Part::absolute) place_absolute(*child, *node.element);
 
         Answer answer{question.fixed, baseline};
         for (int i : {0, 1})
             if (!is_set(answer.size[i])) answer.size[i] = content[i] + padding[i] + border[i];
+        if (open[0] && !is_set(question.fixed[0])) answer.size[0] = std::min(answer.size[0], question.room);
         if (!is_set(baseline)) answer.baseline = answer.size[1];  // an empty box stands on the line
         return answer;
     }
@@ -217,7 +247,8 @@ private:
         const int main = parent.direction == Direction::column, cross = 1 - main;
         child.align = style.aligns_itself ? style.align_self : parent.align;
         settle(child, shared);
-        if (child.align == Align::stretch && !parent.wrap && !is_set(child.own[cross]))
+        if (child.align == Align::stretch && !parent.wrap && !is_set(child.own[cross]) &&
+            !scrolls(*container.element, cross))
             child.own[cross] = within(inner[cross] - child.margin[cross], std::max(0.f, child.least[cross]),
                                       child.most[cross]);
         child.room = within(room - child.margin[0], 0, child.most[0]);
@@ -265,7 +296,7 @@ private:
         float used = -gap;
         bool any = false;
         for (Node* child = from; child != last; ++child) {
-            if (child->element->style.absolute) continue;
+            if (child->part != Part::flow) continue;
             used += gap + child->natural + child->margin[main];
             if (any && used > limit + 0.01f) return child;
             any = true;
@@ -274,22 +305,22 @@ private:
     }
 
     // Shares out what is free, or missing, along one line. Returns the length that its children then take.
-    float stretch_line(Node* from, Node* to, int main, float target, bool least_asked) {
+    float stretch_line(Node* from, Node* to, int main, float target, bool open, bool least_asked) {
         float wanted = 0;
         for (Node* child = from; child != to; ++child) {
-            if (child->element->style.absolute) continue;
+            if (child->part != Part::flow) continue;
             child->size[main] = within(child->base, child->floor, child->most[main]);
             wanted += child->size[main] + child->margin[main];
         }
         const bool growing = wanted < target;
-        if (std::abs(wanted - target) < 0.001f) return wanted;
+        if (std::abs(wanted - target) < 0.001f || (open && !growing)) return wanted;
 
         auto factor = [&](const Node& child) {
             const Style& style = child.element->style;
             return growing ? style.grow : style.shrink * child.base;
         };
         for (Node* child = from; child != to; ++child) {
-            if (child->element->style.absolute) continue;
+            if (child->part != Part::flow) continue;
             child->frozen = factor(*child) == 0 ||
                             (growing ? child->base > child->size[main] : child->base < child->size[main]);
             if (!child->frozen && !growing) find_floor(*child, main, least_asked);
@@ -298,7 +329,7 @@ private:
         for (;;) {
             float free = target, factors = 0, grows = 0, excess = 0;
             for (Node* child = from; child != to; ++child) {
-                if (child->element->style.absolute) continue;
+                if (child->part != Part::flow) continue;
                 free -= child->margin[main] + (child->frozen ? child->size[main] : child->base);
                 if (child->frozen) continue;
                 factors += factor(*child);
@@ -307,21 +338,21 @@ private:
             if (factors == 0) break;
             free *= std::min(grows, 1.f);  // factors below 1 in all leave a part of the room free
             for (Node* child = from; child != to; ++child) {
-                if (child->element->style.absolute || child->frozen) continue;
+                if (child->part != Part::flow || child->frozen) continue;
                 const float share = child->base + free * factor(*child) / factors;
                 child->size[main] = within(share, std::max(0.f, child->floor), child->most[main]);
                 child->over = child->size[main] - share;
                 excess += child->over;
             }
             for (Node* child = from; child != to; ++child) {
-                if (child->element->style.absolute || child->frozen) continue;
+                if (child->part != Part::flow || child->frozen) continue;
                 child->frozen =
                     !(std::abs(excess) >= 0.001f) || (excess > 0 ? child->over > 0 : child->over < 0);
             }
         }
         float used = 0;
         for (Node* child = from; child != to; ++child)
-            if (!child->element->style.absolute) used += child->size[main] + child->margin[main];
+            if (child->part == Part::flow) used += child->size[main] + child->margin[main];
         return used;
     }
 
@@ -357,6 +388,10 @@ private:
 
 }  // namespace
 
-void lay_out(Element& root, float width, float height) { Flow(root).place({0, 0, width, height}); }
+void lay_out(Element& root, float width, float height) { lay_out(root, Box{0, 0, width, height}); }
+
+void lay_out(Element& root, Box place) { Flow(root).place(place); }
+
+Point own_size(Element& element, Point around, float room) { return Flow(element).own_size(around, room); }
 
 }  // namespace zelk::ui

@@ -41,6 +41,8 @@ public:
     void resize(float width, float height);
     // The state changed: the view runs for the next frame.
     void view_changed();
+    // The view runs for the next frame again, even if it asks each time that it runs.
+    void next_frame();
 
     // A frame is asked for by events, animations, and by the passing of time. `next_wake`: when to call
     // `advance` again though no event came (a tooltip that waits, a bar that fades); an animation asks for a

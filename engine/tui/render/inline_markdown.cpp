@@ -5,9 +5,9 @@
 #include <optional>
 #include <vector>
 
-#include "base/text/named_character.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/named_character.h"
 #include "base/text/utf8.h"
 #include "engine/tui/render/markdown_lines.h"
 #include "engine/tui/render/theme.h"

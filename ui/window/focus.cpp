@@ -1,0 +1,10 @@
+#include "ui/window/focus.h"
+
+namespace zelk::ui {
+
+Focus::Focus() {
+    static uint32_t last = 0;
+    id_ = ++last;
+}
+
+}  // namespace zelk::ui

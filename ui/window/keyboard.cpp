@@ -1,0 +1,130 @@
+#include <algorithm>
+
+#include "ui/window/keys.h"
+#include "ui/window/scene_inside.h"
+
+namespace zelk::ui {
+
+void Scene::Inside::tell_changes() {
+    const Dispatching keep(dispatching);
+    auto tell = [this](std::set<uint64_t>& told, auto listener, auto is_inside) {
+        std::set<uint64_t> inside;
+        for (size_t i = 0; i < spots.size(); ++i) {
+            const Spot& spot = spots[static_cast<int>(i)];
+            if (spot.element->more && spot.element->more->on.*listener && is_inside(static_cast<int>(i)))
+                inside.insert(spot.id);
+        }
+        if (inside == told) return;
+        std::swap(inside, told);
+        const std::set<uint64_t> now_inside = told;
+        for (uint64_t id : inside)
+            if (int spot = spots.find(id); !now_inside.contains(id) && spot >= 0)
+                if (const Extras* more = spots[spot].element->more.get(); more && more->on.*listener)
+                    (more->on.*listener)(false);
+        for (uint64_t id : now_inside)
+            if (!inside.contains(id)) (spots[spots.find(id)].element->more->on.*listener)(true);
+    };
+    tell(hover_told, &Listeners::hover, [this](int i) { return spots[i].hovered; });
+    std::vector<int> path = focused ? focus_path() : std::vector<int>();
+    tell(focus_told, &Listeners::focus, [&](int i) { return std::ranges::find(path, i) != path.end(); });
+}
+
+int Scene::Inside::focused_spot() const {
+    for (int i = 0; focused && i < static_cast<int>(spots.size()); ++i)
+        if (const Extras* more = spots[i].element->more.get(); more && more->focus == focused) return i;
+    return -1;
+}
+
+std::vector<int> Scene::Inside::focus_path() const { return spots.path(std::max(0, focused_spot()), true); }
+
+void Scene::Inside::set_focus(Focus focus) {
+    if (focus == focused) return;
+    focused = focus;
+    focused_in = frames;
+    changed();
+}
+
+bool Scene::Inside::act(std::string_view action) {
+    const Dispatching keep(dispatching);
+    auto taken = [&](const auto& actions) {
+        for (const auto& [name, listener] : actions) {
+            if (name != action) continue;
+            ActionEvent event{action};
+            listener(event);
+            if (!event.passed_on) return true;
+        }
+        return false;
+    };
+    for (int i : focus_path())
+        if (const Extras* more = spots[i].element->more.get(); more && taken(more->on.actions)) return true;
+    return taken(common.actions);
+}
+
+bool Scene::Inside::key(KeyEvent event) {
+    hide_tip();
+    const Dispatching keep(dispatching);
+    std::vector<int> path = focus_path();
+    std::vector<std::string_view> contexts;
+    for (size_t i = path.size(); i-- > 0;)
+        if (const Extras* more = spots[path[i]].element->more.get(); more && !more->key_context.empty())
+            contexts.push_back(more->key_context);
+    for (std::string_view action : actions_for(event, contexts, common.bindings))
+        if (act(std::string(action))) return true;
+
+    auto tell = [&](int i, auto listener) {
+        const Extras* more = spots[i].element->more.get();
+        if (more && more->on.*listener) (more->on.*listener)(event);
+        return event.stopped;
+    };
+    for (size_t i = path.size(); i-- > 0;)
+        if (tell(path[i], &Listeners::key_first)) return true;
+    for (int i : path)
+        if (tell(i, &Listeners::key)) return true;
+
+    const Modifiers& with = event.with;
+    if (with.control || with.alt || with.command) return false;
+    if (event.key == "tab") return focus_next(with.shift);
+    const Extras* more = spots[path[0]].element->more.get();
+    const std::shared_ptr<TextClient> client = more ? more->text_client.lock() : nullptr;
+    if (client) {
+        if (event.text.empty() || static_cast<unsigned char>(event.text[0]) < ' ' || event.text == "\x7f")
+            return false;
+        client->insert(event.text);
+        changed();
+        return true;
+    }
+    if (focused && (event.key == "enter" || event.key == "space") && more && more->on.click) {
+        const Box& box = spots[path[0]].box;
+        PointerEvent click;
+        click.inside = {box.width / 2, box.height / 2};
+        click.at = {box.x + click.inside.x, box.y + click.inside.y};
+        click.button = PointerEvent::left;
+        click.clicks = 1;
+        more->on.click(click);
+        return true;
+    }
+    return false;
+}
+
+bool Scene::Inside::focus_next(bool backwards) {
+    // A dialog over the whole window keeps the keyboard in it.
+    int from = 0;
+    for (int layer : layers)
+        if (const Extras* more = spots[layer].element->more.get();
+            more && more->overlay && more->overlay->over_window && more->overlay->blocks == Overlay::all)
+            from = layer;
+    std::vector<int> stops;
+    for (int i = from; i < static_cast<int>(spots.size()); ++i)
+        if (const Extras* more = spots[i].element->more.get();
+            more && more->focus && more->tab >= 0 && spots[i].unseen < 0)
+            stops.push_back(i);
+    if (stops.empty()) return false;
+    std::ranges::stable_sort(stops, {}, [this](int i) { return spots[i].element->more->tab; });
+    if (backwards) std::ranges::reverse(stops);
+    auto at = std::ranges::find(stops, focused, [this](int i) { return spots[i].element->more->focus; });
+    if (at == stops.end() || ++at == stops.end()) at = stops.begin();
+    set_focus(spots[*at].element->more->focus);
+    return true;
+}
+
+}  // namespace zelk::ui

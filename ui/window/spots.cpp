@@ -1,0 +1,155 @@
+#include "ui/window/spots.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "ui/window/lists.h"
+
+namespace zelk::ui {
+namespace {
+
+bool changes(const LookChange& look) {
+    return look.fill || look.border || look.text || look.opacity || look.visible || look.underline;
+}
+
+bool listens(const Element& element) {
+    if (const Text* text = element.shows<Text>(); text && text->on_click) return true;
+    if (!element.more) return false;
+    const Extras& more = *element.more;
+    const Listeners& on = more.on;
+    return on.click || on.press || on.release || on.move || on.press_first || on.drag || on.hover ||
+           on.wheel || on.drop || more.tooltip || more.scroll || more.focus || more.window_drag ||
+           !more.group.empty() || more.cursor != Cursor::inherited || changes(more.hover);
+}
+
+uint64_t mix(uint64_t seed, uint64_t value) {
+    seed = (seed ^ value) * 0x9e3779b97f4a7c15;
+    return seed ^ (seed >> 29);
+}
+
+}  // namespace
+
+uint64_t id_of(std::string_view key) { return std::hash<std::string_view>()(key); }
+
+Box intersect(const Box& a, const Box& b) {
+    const float left = std::max(a.x, b.x), top = std::max(a.y, b.y);
+    return {left, top, std::max(0.f, std::min(a.x + a.width, b.x + b.width) - left),
+            std::max(0.f, std::min(a.y + a.height, b.y + b.height) - top)};
+}
+
+void Spots::add(const Hanging& root, const TextStyle& text, Box window, const Moving& moving,
+                std::vector<Hanging>& hanging) {
+    const Overlay* overlay = root.element->more ? root.element->more->overlay.get() : nullptr;
+    Spot spot{.element = root.element,
+              .id = root.id,
+              .parent = root.parent,
+              .end = 0,
+              .box = {},
+              .seen = window,
+              .look = {},
+              .text = text,
+              .unseen = -1};
+    spot.overlay = overlay;
+    spot.passable = overlay && overlay->blocks == Overlay::nothing;
+    add(*root.element, spot, {}, moving, hanging);
+}
+
+void Spots::add(Element& element, Spot spot, Point shift, const Moving& moving,
+                std::vector<Hanging>& hanging) {
+    const int self = static_cast<int>(list_.size());
+    if (!element.key.empty()) spot.id = id_of(element.key);
+    spot.element = &element;
+    spot.look = element.look;
+    if (element.text_style != TextStyle()) spot.text = inherit(spot.text, element.text_style);
+    if (element.more && !element.more->animations.empty())
+        moving.animations.apply(spot.id, element.more->animations, spot.look, moving.now, moving.motion);
+    shift.x += spot.look.shift_x, shift.y += spot.look.shift_y;
+    spot.box = {element.box.x + shift.x, element.box.y + shift.y, element.box.width, element.box.height};
+    const Box around = spot.seen;
+    spot.seen = intersect(around, spot.box);
+    spot.solid = (!spot.passable && (spot.overlay || spot.look.fill.visible())) || listens(element);
+    if (!spot.look.visible && spot.unseen < 0) spot.unseen = self;
+    list_.push_back(spot);
+
+    if (!element.children.empty()) {
+        Spot child = spot;
+        child.parent = self;
+        child.overlay = false;
+        if (!element.style.clip) child.seen = around;
+        const uint64_t id = child.id;
+        const Box seen = child.seen;
+        size_t place = first_row(element);
+        for (Element& inner : element.children) {
+            ++place;
+            if (inner.more && inner.more->overlay) {
+                hanging.push_back({&inner, self, mix(id, place)});
+                continue;
+            }
+            child.id = mix(id, place);
+            child.seen = seen;
+            add(inner, child, shift, moving, hanging);
+        }
+    }
+    (*this)[self].end = static_cast<int>(list_.size());
+}
+
+// An element that shows only while the pointer is on it, or on its group, can be hit where it would show.
+bool Spots::shows(const Spot& spot, Point at) const {
+    for (int i = static_cast<int>(&spot - list_.data()); i >= 0 && spot.unseen >= 0; i = (*this)[i].parent) {
+        const Spot& around = (*this)[i];
+        if (!around.look.visible) {
+            const Extras* more = around.element->more.get();
+            const int group = group_of(i);
+            const bool appears = more && (more->hover.visible.value_or(false) ||
+                                          (group >= 0 && more->group_hover.visible.value_or(false) &&
+                                           (*this)[group].seen.contains(at)));
+            if (!appears) return false;
+        }
+        if (i == spot.unseen) break;
+    }
+    return true;
+}
+
+int Spots::hit(Point at, int below) const {
+    for (int i = below < 0 ? static_cast<int>(list_.size()) : below; i-- > 0;) {
+        const Spot& spot = (*this)[i];
+        if (spot.solid && spot.seen.contains(at) && shows(spot, at)) return i;
+    }
+    return below < 0 && !list_.empty() && list_[0].seen.contains(at) ? 0 : -1;
+}
+
+int Spots::find(uint64_t id) const {
+    const auto spot = std::ranges::find(list_, id, &Spot::id);
+    return spot == list_.end() ? -1 : static_cast<int>(spot - list_.begin());
+}
+
+int Spots::find(std::string_view key) const {
+    const int i = find(id_of(key));
+    return i >= 0 && (*this)[i].element->key == key ? i : -1;
+}
+
+int Spots::group_of(int spot) const {
+    const Extras* more = (*this)[spot].element->more.get();
+    if (!more || more->in_group.empty()) return -1;
+    for (int i = spot; i >= 0; i = (*this)[i].parent)
+        if (const Extras* around = (*this)[i].element->more.get(); around && around->group == more->in_group)
+            return i;
+    return -1;
+}
+
+std::vector<int> Spots::path(int spot, bool through_overlays) const {
+    std::vector<int> path;
+    for (int i = spot; i >= 0; i = (*this)[i].parent) {
+        path.push_back(i);
+        if ((*this)[i].overlay && !through_overlays) break;
+    }
+    return path;
+}
+
+bool Spots::inside(int spot, int outer) const {
+    for (; spot >= 0; spot = (*this)[spot].parent)
+        if (spot == outer) return true;
+    return false;
+}
+
+}  // namespace zelk::ui
