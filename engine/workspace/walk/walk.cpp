@@ -147,6 +147,7 @@ Result<WalkResult> Walk::run() {
             if (number > 0 && number == count - 1 && project_.in_repository()) project_.tracked();
             Worker& worker = workers_[number];
             if (number == 0 || open_root(worker)) work(worker);
+            if (number > 0) worker.root.reset();  // its number means something else to other threads
         });
     }
     if (stopped_ || cancel_.requested() || options_.deadline.passed()) return fail("Cancelled");

@@ -1,5 +1,6 @@
 #include "engine/workspace/walk/walk.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -135,7 +136,16 @@ TEST_F(WalkTest, IsTheSameForAnyNumberOfThreads) {
     EXPECT_EQ(walked(), files);
     EXPECT_FALSE(result_.truncated);
     files.resize(100);
+    auto open_ones = [] {
+        std::vector<int> open;
+        for (int fd = 0; fd < 100; ++fd)
+            if (::fcntl(fd, F_GETFD) >= 0) open.push_back(fd);
+        return open;
+    };
+    Fd ours(::fcntl(0, F_DUPFD_CLOEXEC, 3));
+    const std::vector<int> before = open_ones();
     EXPECT_EQ(walked("", {.max_files = 100}), files);
+    EXPECT_EQ(open_ones(), before) << "what others have open stays open";
     EXPECT_TRUE(result_.truncated);
     EXPECT_EQ(walked("", {.max_path_bytes = 4}).size(), 60u);
     EXPECT_EQ(result_.too_long, 120u);
