@@ -150,6 +150,25 @@ TEST_F(Interactive, CommandsChangeTheSession) {
     EXPECT_NE(model.requests().back().http.body.find("Hi."), std::string::npos);
 }
 
+TEST_F(Interactive, PromptsNameFilesAndShowImages) {
+    home.write("notes/my plan.txt", "x");
+    home.write("notes/other.txt", "x");
+    home.write("shot.png", "\x89PNG\r\n\x1a\n");
+    auto zelk = start();
+    zelk->type("read @plan");
+    ASSERT_TRUE(zelk->shows("  notes/my plan.txt")) << zelk->screen();
+    zelk->type("\r");
+    EXPECT_TRUE(zelk->shows("┃ read @\"notes/my plan.txt\"")) << zelk->screen();
+    zelk->type("and \x1b[200~" + home.path() + "/shot.png\x1b[201~");
+    EXPECT_TRUE(zelk->shows("and [Image 1]")) << zelk->screen();
+    model.add({.text = "Seen."});
+    zelk->type("\r");
+    EXPECT_TRUE(zelk->shows("Seen.")) << zelk->screen();
+    EXPECT_NE(model.requests().back().prompt.find("read @\"notes/my plan.txt\" and [Image #1]"),
+              std::string::npos)
+        << model.requests().back().prompt;
+}
+
 TEST_F(Interactive, LeavesTheTerminalAsItWas) {
     auto zelk = start();
     zelk->resize(120, 40);

@@ -29,6 +29,7 @@
 #include "engine/tui/composer/composer.h"
 #include "engine/tui/composer/prompt_images.h"
 #include "engine/tui/input/key_decoder.h"
+#include "engine/tui/menus/file_menu.h"
 #include "engine/tui/menus/menu.h"
 #include "engine/tui/menus/slash_palette.h"
 #include "engine/tui/render/theme.h"
@@ -266,7 +267,7 @@ private:
                 tab_.transcript().add_notice(std::move(notice));
             if (cards_.take_model_wish()) {
                 composer_.set_text("/model ");
-                palette_.update(composer_);
+                composer_changed();
             }
             return;
         }
@@ -289,7 +290,7 @@ private:
             if (!tab_.is_open() && !opening_) open(std::nullopt);  // none was chosen at the start
             return;
         }
-        if (palette_.key(key, composer_)) return;
+        if (palette_.key(key, composer_) || files_.key(key, composer_)) return;
         if (key.kind == Key::Kind::escape) return escape();
         clear_armed_until_ = cancel_armed_until_ = 0;
         if (key.kind == Key::Kind::enter && !key.shift && !key.alt) return enter();
@@ -300,7 +301,7 @@ private:
         if (key.is(Key::Kind::control, 'z')) return screen_->suspend();
         if (key.is(Key::Kind::control, 'l')) return screen_->repaint_all();
         composer_.key(key);
-        palette_.update(composer_);
+        composer_changed();
         if (std::string notice = composer_.take_notice(); !notice.empty())
             tab_.transcript().add_notice(std::move(notice));
         if (std::string copied = composer_.take_copied(); !copied.empty()) runner_.copy(std::move(copied));
@@ -320,7 +321,7 @@ private:
         }
         if (!composer_.empty()) {
             composer_.set_text("");
-            palette_.update(composer_);
+            composer_changed();
             return;
         }
         exit_armed_until_ = now + kExitWindowMs;
@@ -330,7 +331,10 @@ private:
     void escape() {
         const int64_t now = monotonic_ms();
         if (!composer_.empty()) {
-            if (now < clear_armed_until_) composer_.set_text("");
+            if (now < clear_armed_until_) {
+                composer_.set_text("");
+                composer_changed();
+            }
             clear_armed_until_ = now < clear_armed_until_ ? 0 : now + kClearWindowMs;
         } else if (tab_.running() && !tab_.stopping()) {
             if (now < cancel_armed_until_) tab_.cancel();
@@ -355,7 +359,7 @@ private:
         if (auto command = parse_command(line)) {
             composer_.set_text(line);
             (void)composer_.take();  // up brings commands back too
-            palette_.update(composer_);
+            composer_changed();
             return carry_out(*command);
         }
         // "/etc/hosts is missing" is a prompt, "/hlep" is not.
@@ -371,8 +375,13 @@ private:
             for_next_session_.push_back(std::move(*prompt));
         else
             tab_.submit(std::move(*prompt));
-        palette_.update(composer_);
+        composer_changed();
         tick();
+    }
+
+    void composer_changed() {
+        palette_.update(composer_);
+        files_.update(composer_);
     }
 
     static Notice command_error(std::string text) {
@@ -413,7 +422,7 @@ private:
                           const CommandEntry* entry = find_command(item.name);
                           if (!entry->takes_argument) return carry_out({entry, {}});
                           composer_.set_text(std::string(entry->name) + " ");
-                          palette_.update(composer_);
+                          composer_changed();
                       });
     }
 
@@ -458,13 +467,15 @@ private:
         Composer::View view = composer_.view(columns, std::clamp(size.rows / 3, 1, room), theme_);
         picture.cursor = Cursor{view.cursor.column, view.cursor.row + static_cast<int>(rows.size())};
         for (Line& row : view.rows) rows.push_back(std::move(row));
-        if (palette_.open()) {
+        const bool listing = palette_.open() || files_.open();
+        if (listing) {
             rows.push_back(rule_row(columns, theme_));
-            const int left = std::max(size.rows - static_cast<int>(rows.size()) - 2, 1);
-            for (Line& row : palette_.view(columns, std::min(8, left), theme_))
+            const int left = std::clamp(size.rows - static_cast<int>(rows.size()) - 2, 1, 8);
+            for (Line& row :
+                 palette_.open() ? palette_.view(columns, left, theme_) : files_.view(columns, left, theme_))
                 rows.push_back(std::move(row));
         }
-        rows.push_back(palette_.open() || !roomy ? rule_row(columns, theme_) : Line());
+        rows.push_back(listing || !roomy ? rule_row(columns, theme_) : Line());
         rows.push_back(footer(columns));
     }
 
@@ -559,6 +570,7 @@ private:
     Deadline next_tick_, cards_due_;
     Jobs jobs_;  // before all that they work on goes
     CommandRunner runner_{jobs_, *screen_, palette_};
+    FileMenu files_{jobs_, start_.workspace};
 };
 
 }  // namespace

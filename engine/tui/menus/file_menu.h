@@ -1,0 +1,55 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/tui/composer/mention.h"
+#include "engine/tui/input/key.h"
+#include "engine/tui/render/line.h"
+#include "engine/workspace/walk/file_search.h"
+
+namespace zelk::tui {
+
+class Composer;
+class Jobs;
+struct Theme;
+
+// The files that fit while somebody writes a name behind an @ in the composer. They are looked for beside the
+// loop: typing waits for nothing.
+class FileMenu {
+public:
+    FileMenu(Jobs& jobs, std::string workspace) : jobs_(jobs), workspace_(std::move(workspace)) {}
+
+    // After everything that may have changed the composer, its cursor too.
+    void update(const Composer& composer);
+    bool open() const { return query_ && !closed_ && (!quiet_ || !found_.empty()); }
+
+    // Gets keys before the composer: up and down choose, tab and enter put the name in, escape closes.
+    bool key(const Key& key, Composer& composer);
+
+    std::vector<Line> view(int columns, int rows, const Theme& theme) const;
+
+private:
+    void read_files();
+    void search();
+    void show(std::string_view typed, Result<std::vector<workspace::FoundFile>> found);
+    bool accept(Composer& composer, bool by_enter);
+
+    Jobs& jobs_;
+    std::string workspace_;
+    std::shared_ptr<const workspace::FileList> files_;
+    bool reading_{}, unreadable_{};
+    int64_t read_at_ms_{};
+
+    std::optional<MentionQuery> query_;
+    bool closed_{};                 // by the person, until something is typed
+    std::optional<Cancel> search_;  // runs
+    std::vector<workspace::FoundFile> found_;
+    bool answered_{};  // found_ is for the query
+    bool quiet_{};     // a folder that isn't there is no matter for a row of its own
+    size_t selected_{};
+    mutable size_t first_{};  // as last drawn
+};
+
+}  // namespace zelk::tui
