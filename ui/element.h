@@ -134,7 +134,14 @@ public:
 
     Element() = default;
     Element(Element&&) noexcept = default;
-    Element& operator=(Element&&) noexcept = default;
+    // A chain on a named element gives it back to itself: `button = std::move(button).fill(red);`
+    Element& operator=(Element&& other) noexcept {
+        if (this != &other) {
+            std::destroy_at(this);
+            std::construct_at(this, std::move(other));
+        }
+        return *this;
+    }
 
     void add(Element element) { children.push_back(std::move(element)); }
     Element&& child(Element element) && { return add(std::move(element)), std::move(*this); }
