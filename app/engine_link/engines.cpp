@@ -11,18 +11,34 @@
 
 namespace zelk::app {
 
+namespace {
+constexpr auto kLongestEnd = std::chrono::milliseconds(2000);
+}
+
 struct Engines::State {
     std::mutex mutex;
     std::condition_variable changed;
     std::vector<std::weak_ptr<EngineConnection>> live;
-    size_t processes = 0;  // that were started and are not gone
+    size_t ending = 0;
     bool stopped = false;
 
-    void end(EngineConnection* connection) {
-        delete connection;
-        std::lock_guard lock(mutex);
-        --processes;
-        changed.notify_all();
+    // What becomes of a connection that nobody holds any more.
+    static void end(const std::shared_ptr<State>& state, EngineConnection* gone) {
+        {
+            std::lock_guard lock(state->mutex);
+            ++state->ending;
+        }
+        auto end = [state, gone] {
+            delete gone;
+            std::lock_guard lock(state->mutex);
+            --state->ending;
+            state->changed.notify_all();
+        };
+        auto thread = Thread::start("engine-end", end);
+        if (thread)
+            thread->detach();
+        else
+            end();
     }
 };
 
@@ -35,23 +51,13 @@ Result<std::shared_ptr<EngineConnection>> Engines::start(const AppStore& store,
     {
         std::lock_guard lock(state_->mutex);
         if (state_->stopped) return fail("Cancelled");
-        ++state_->processes;
     }
     Command command = engine_command(store, {"acp"});
     command.cwd = home_folder();
     auto started = EngineConnection::start(std::move(command), std::move(events));
-    if (!started) {
-        state_->end(nullptr);
-        return std::unexpected(started.error());
-    }
+    if (!started) return std::unexpected(started.error());
     std::shared_ptr<EngineConnection> connection(
-        started->release(), [state = state_](EngineConnection* gone) {
-            auto ending = Thread::start("engine-end", [state, gone] { state->end(gone); });
-            if (ending)
-                ending->detach();
-            else
-                state->end(gone);
-        });
+        started->release(), [state = state_](EngineConnection* gone) { State::end(state, gone); });
     {
         std::lock_guard lock(state_->mutex);
         std::erase_if(state_->live, [](const auto& weak) { return weak.expired(); });
@@ -60,6 +66,12 @@ Result<std::shared_ptr<EngineConnection>> Engines::start(const AppStore& store,
     }
     TRY(initialize_engine(*connection, store, cancel));
     return connection;
+}
+
+void Engines::wait_for_endings(const Cancel& cancel) {
+    std::unique_lock lock(state_->mutex);
+    (void)wait_until(lock, state_->changed, Deadline::in(kLongestEnd), cancel,
+                     [&] { return state_->ending == 0; });
 }
 
 void Engines::stop_all() {
@@ -77,9 +89,7 @@ void Engines::stop_all() {
         if (thread) threads.push_back(*std::move(thread));
     }
     threads.clear();
-    // Those that somebody let go of are ended by their own threads; the rest belongs to who still holds it.
-    std::unique_lock lock(state_->mutex);
-    state_->changed.wait_for(lock, std::chrono::seconds(2), [&] { return state_->processes == 0; });
+    wait_for_endings(Cancel::never());
 }
 
 }  // namespace zelk::app

@@ -18,6 +18,8 @@ public:
     // stop_all.
     Result<std::shared_ptr<EngineConnection>> start(const AppStore& store, EngineConnection::Events events,
                                                     const Cancel& cancel);
+    // Until those that were let go of are gone: only then are their sessions free for another engine.
+    void wait_for_endings(const Cancel& cancel);
     void stop_all();  // side by side; answers when none is left
 
 private:

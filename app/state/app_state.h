@@ -75,6 +75,8 @@ struct App {
     std::unordered_map<std::string, std::string> thread_drafts;  // typed and not sent, by thread id
     std::vector<ConfigOption> config_options;  // what the pickers show while the thread has none of its own
 
+    bool provider_missing = false;  // no task can begin before a model provider is connected
+
     // One line about what went wrong, in the person's language. Shown for 8 seconds, or until it is clicked.
     std::string notice;
 

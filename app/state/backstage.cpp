@@ -2,10 +2,14 @@
 
 #include <utility>
 
+#include "app/state/engine_events.h"
+
 namespace zelk::app {
 
-// One drawing follows one batch, however fast an engine speaks.
-constexpr size_t kMostActsAtOnce = 64;
+// One drawing follows one batch, however fast an engine speaks: so many acts, or more in a short time, as
+// when a long conversation is opened.
+constexpr size_t kActsAtOnce = 64;
+constexpr int64_t kMostMsAtOnce = 8;
 
 void StageDoor::push(Act act) {
     {
@@ -17,21 +21,18 @@ void StageDoor::push(Act act) {
 }
 
 void StageDoor::run_some() {
-    std::deque<Act> acts;
-    {
-        std::lock_guard lock(mutex_);
-        if (waiting_.size() <= kMostActsAtOnce) {
-            acts.swap(waiting_);
-        } else {
-            auto end = waiting_.begin() + kMostActsAtOnce;
-            std::move(waiting_.begin(), end, std::back_inserter(acts));
+    const int64_t until = monotonic_ms() + kMostMsAtOnce;
+    bool more = true;
+    for (bool first = true; more && (first || monotonic_ms() < until); first = false) {
+        std::vector<Act> acts;
+        {
+            std::lock_guard lock(mutex_);
+            auto end = waiting_.begin() + static_cast<ptrdiff_t>(std::min(waiting_.size(), kActsAtOnce));
+            acts.assign(std::move_iterator(waiting_.begin()), std::move_iterator(end));
             waiting_.erase(waiting_.begin(), end);
         }
-    }
-    for (Act& act : acts)
-        if (app_) act(*app_);
-    bool more;
-    {
+        for (Act& act : acts)
+            if (app_) act(*app_);
         std::lock_guard lock(mutex_);
         more = posted_ = !waiting_.empty();
     }
@@ -46,6 +47,14 @@ Backstage::~Backstage() {
     door->close();
     stop_.request();
     jobs_.clear();  // waits for them
+}
+
+EngineConnection::Events Backstage::events() const {
+    return [door = door](EngineConnection& from, EngineEvent event) {
+        door->push([id = from.id(), event = std::move(event)](App& app) mutable {
+            handle_engine_event(app, id, std::move(event));
+        });
+    };
 }
 
 void Backstage::start(std::move_only_function<void()> work) {

@@ -4,7 +4,9 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <unordered_map>
+#include <vector>
 
 #include "app/engine_link/engines.h"
 #include "app/state/app.h"
@@ -45,8 +47,14 @@ struct Backstage {
     Engines engines;
 
     std::unordered_map<uint64_t, std::string> connection_threads;  // whose thread a connection serves
+    // What engines said before their session had a thread here.
+    std::unordered_map<uint64_t, std::vector<EngineEvent>> early_events;
     std::string pending_new_task_folder;  // an engine is being started for a new task there
     bool navigating = false;              // back or forward: such moves are not remembered
+    std::optional<Child> awake;           // keeps the machine from sleeping while turns run
+
+    // For Engines::start: what that engine says comes to the state.
+    EngineConnection::Events events() const;
 
     // Blocking work on a thread of its own; `done` gets its result on the UI thread. Work that waits takes
     // the token: it is asked to stop when the window goes.

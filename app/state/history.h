@@ -4,6 +4,8 @@
 // Back and forward, as in a browser.
 namespace zelk::app {
 
+constexpr int kProvidersPage = 6;
+
 void open_settings_page(App& app, int page);
 void close_settings(App& app);
 void navigate_back(App& app);

@@ -1,19 +1,25 @@
 #pragma once
+#include <string>
 #include <string_view>
 
 #include "app/state/app_state.h"
+#include "base/json/json.h"
 
-// From the composer to the engine and back: sending, queueing, stopping, and the answers to its questions.
+// A turn from its prompt to its end, and the questions that come up on the way.
 namespace zelk::app {
 
-// Sends the text with the composer's chips and attachments, or queues it behind the running turn. What can't
-// go now stays in the composer, and `notice` says why.
-void submit_composer_message(App& app, std::string_view text);
 void stop_current_task(App& app);  // the turn, what waits behind it, and every open question
 void remove_queued_prompt(App& app, size_t place);
 
 // The answer to the question that is shown; an empty id refuses without a choice.
 void answer_permission(App& app, std::string_view option_id);
 void answer_question_text(App& app, std::string_view text);  // in the person's own words
+
+// Shows the prompt and sends it. The thread is not running.
+void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt);
+// With the engine's answer to the prompt, or why there is none. The next queued prompt follows at once.
+void end_turn(App& app, ThreadState& thread, Result<json::Document> reply);
+
+std::string session_params(std::string_view id);  // of session/cancel
 
 }  // namespace zelk::app

@@ -1,0 +1,267 @@
+#include "app/sidebar/projects.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <unordered_map>
+
+#include "app/config/language.h"
+#include "app/config/letters.h"
+#include "app/sidebar/thread_title.h"
+#include "base/json/edit.h"
+#include "base/json/writer.h"
+#include "base/sync/deadline.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/sessions/store/index.h"
+
+namespace zelk::app {
+namespace {
+
+using Paths = std::vector<std::string>;
+
+bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+
+bool is_folder(const std::string& path) {
+    struct stat status{};
+    return ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+// The last part of a path that is a name; empty for "/", "..", and such.
+std::string_view last_name(std::string_view path) {
+    while (path.ends_with('/') || path.ends_with("/.")) path.remove_suffix(1);
+    std::string_view name = path.substr(path.rfind('/') + 1);
+    return name == "." || name == ".." ? std::string_view() : name;
+}
+
+Paths hidden_keys(const AppStore& store) {
+    Paths keys;
+    for (const std::string& path : store.list("hidden_projects"))
+        if (std::string key = project_key(path); !key.empty() && std::ranges::find(keys, key) == keys.end())
+            keys.push_back(std::move(key));
+    return keys;
+}
+
+void forget_project(AppStore& store, const std::string& key) {
+    Paths known = store.list("known_projects");
+    if (std::erase_if(known, [&](const std::string& path) { return project_key(path) == key; }) > 0)
+        (void)store.set_list("known_projects", known);
+    if (project_key(store.text("last_cwd")) == key) (void)store.set_pref("last_cwd", "null");
+}
+
+// What a session is, before it has its place in a project.
+struct Session {
+    SidebarThread thread;
+    std::string parent;
+};
+
+bool newer(const SidebarThread& a, const SidebarThread& b) { return a.updated_ms > b.updated_ms; }
+
+uint64_t newest(const SidebarProject& project) {
+    return project.threads.empty() ? 0 : project.threads.front().updated_ms;
+}
+
+std::vector<SidebarProject> group(const AppStore& store, std::vector<Session> sessions) {
+    std::unordered_map<std::string, std::vector<SidebarThread>> children;
+    std::vector<SidebarThread> threads;
+    for (Session& session : sessions) {
+        SidebarThread& thread = session.thread;
+        thread.updated_ms = time_in_ms(thread.updated_ms);
+        thread.title = resolve_thread_title(thread.id, thread.title, thread.updated_ms);
+        (session.parent.empty() ? threads : children[session.parent]).push_back(std::move(thread));
+    }
+    std::ranges::stable_sort(threads, newer);
+
+    const Paths hidden = hidden_keys(store);
+    std::set<std::string> seen(hidden.begin(), hidden.end());
+    std::map<std::string, size_t> places;
+    std::vector<SidebarProject> projects;
+    for (SidebarThread& thread : threads) {
+        if (auto own = children.find(thread.id); own != children.end()) {
+            thread.children = std::move(own->second);
+            std::ranges::stable_sort(thread.children, newer);
+        }
+        const std::string key = project_key(thread.folder);
+        if (std::ranges::find(hidden, key) != hidden.end()) continue;
+        auto [place, is_new] = places.try_emplace(key, projects.size());
+        if (is_new) projects.push_back({thread.folder, project_display_name(store, thread.folder), {}});
+        seen.insert(key);
+        projects[place->second].threads.push_back(std::move(thread));
+    }
+    for (const std::string& path : store.list("known_projects")) {
+        const std::string key = project_key(path);
+        if (key.empty() || !is_folder(path) || !seen.insert(key).second) continue;
+        projects.push_back({path, project_display_name(store, path), {}});
+    }
+    std::ranges::stable_sort(projects, [&](const SidebarProject& a, const SidebarProject& b) {
+        const bool a_pinned = store.is_project_pinned(a.path), b_pinned = store.is_project_pinned(b.path);
+        if (a_pinned != b_pinned) return a_pinned;
+        if (a.threads.empty() != b.threads.empty()) return b.threads.empty();
+        return newest(a) > newest(b);
+    });
+    return projects;
+}
+
+std::string read_string(const std::optional<std::string>& json) {
+    auto document = json::Document::parse(json.value_or(""));
+    return document ? std::string(document->root().text()) : std::string();
+}
+
+// Sessions that no person began.
+bool is_internal(std::string_view folder, std::string_view title) {
+    return folder.contains("/.zelk/internal") || title.starts_with("INSTANT ") ||
+           title.starts_with("You are Glide") || title.starts_with("You are Zelk");
+}
+
+}  // namespace
+
+std::string project_key(std::string_view path) {
+    std::string text(trim(path));
+    // Other systems' ways to write a path: it may come from a stored session.
+    if (text.size() >= 8 && (text.starts_with("\\\\?\\") || text.starts_with("//?/")) &&
+        equal_ignoring_case(std::string_view(text).substr(4, 3), "unc") && text[7] == text[3])
+        text = "//" + text.substr(8);
+    else if (text.starts_with("\\\\?\\") || text.starts_with("//?/"))
+        text.erase(0, 4);
+    std::ranges::replace(text, '\\', '/');
+    const bool is_network = text.starts_with("//");
+    std::string key(is_network ? "//" : "");
+    for (char c : text)
+        if (c != '/' || !key.ends_with('/')) key += c;
+    if (key.size() < 2) return key;
+
+    const bool is_drive = is_letter(key[0]) && key[1] == ':';
+    if (!is_drive && !is_network) {
+        if (key.ends_with('/')) key.pop_back();
+        return key;
+    }
+    const size_t least = is_network ? 2 : 1;
+    while (key.size() > least && (key.ends_with('/') || key.ends_with(' ')) &&
+           !(is_drive && key.size() == 3 && key[2] == '/'))
+        key.pop_back();
+    return lower_case(key);
+}
+
+std::string project_display_name(const AppStore& store, std::string_view path) {
+    auto names = json::Document::parse(store.pref("project_names"));
+    std::optional<std::string_view> given;
+    if (names) {
+        given = names->root()[path].string();
+        const std::string key = given ? std::string() : project_key(path);
+        for (const json::Member& name : names->root().members()) {
+            if (given) break;
+            if (project_key(name.key) == key) given = name.value.string();
+        }
+    }
+    if (given && !trim(*given).empty()) return std::string(*given);
+    std::string_view name = last_name(path);
+    return std::string(name.empty() ? path : name);
+}
+
+void rename_project(AppStore& store, std::string_view path, std::string_view name) {
+    auto names = json::Document::parse(store.pref("project_names"));
+    const std::string key = project_key(path);
+    std::string out;
+    json::Writer writer(out);
+    writer.begin_object();
+    if (names)
+        for (const json::Member& old : names->root().members())
+            if (project_key(old.key) != key) writer.key(old.key).raw(old.value.raw());
+    if (name = trim(name); !name.empty()) writer.member(path, name);
+    writer.end_object();
+    (void)store.set_pref("project_names", out);
+}
+
+void remember_project(AppStore& store, std::string_view folder) {
+    const std::string key = project_key(folder);
+    if (key.empty() || key == "/") return;
+    Paths known = store.list("known_projects");
+    if (std::ranges::none_of(known, [&](const std::string& path) { return project_key(path) == key; })) {
+        known.emplace(known.begin(), folder);
+        (void)store.set_list("known_projects", known);
+    }
+    (void)store.set_text("last_cwd", folder);
+}
+
+void hide_project(AppStore& store, std::string_view folder) {
+    const std::string key = project_key(folder);
+    if (key.empty()) return;
+    forget_project(store, key);
+    Paths hidden = hidden_keys(store);
+    std::erase(hidden, key);
+    hidden.push_back(key);
+    (void)store.set_list("hidden_projects", hidden);
+}
+
+void show_project(AppStore& store, std::string_view folder) {
+    Paths hidden = hidden_keys(store);
+    if (std::erase(hidden, project_key(folder)) > 0) (void)store.set_list("hidden_projects", hidden);
+}
+
+bool is_project_hidden(const AppStore& store, std::string_view folder) {
+    const std::string key = project_key(folder);
+    const Paths hidden = hidden_keys(store);
+    return !key.empty() && std::ranges::find(hidden, key) != hidden.end();
+}
+
+std::vector<SidebarProject> read_projects(AppStore& store) {
+    auto sessions = sessions::SessionStore::of_home();
+    auto index = sessions::load_index(*sessions);
+    if (!index) {
+        trace("app", "the session index can't be read: {}", index.error().name);
+        return last_projects(store);
+    }
+    sessions::refresh_index(*sessions, *index);  // what a killed engine had no time to write
+
+    std::vector<Session> found;
+    std::vector<ThreadRow> rows;
+    bool had_any = false;
+    for (const sessions::IndexEntry& entry : index->entries()) {
+        had_any |= entry.deleted;
+        const std::string title = read_string(entry.title_json);
+        const bool is_child = entry.role == sessions::SessionRole::child;
+        if (entry.deleted || is_internal(entry.workspace, title) || (is_child && !entry.parent)) continue;
+        if (!is_child)
+            rows.push_back({entry.id, entry.workspace, title, static_cast<int64_t>(entry.updated)});
+        found.push_back({{entry.id, title, entry.workspace, entry.updated, is_child ? "child" : "", {}},
+                         is_child ? *entry.parent : std::string()});
+    }
+    if (found.empty() && !had_any) return last_projects(store);  // the index is gone, not the sessions
+    if (auto saved = store.save_threads(std::move(rows)); !saved)
+        trace("app", "the list of threads is not saved: {}", saved.error().text);
+    return group(store, std::move(found));
+}
+
+std::vector<SidebarProject> last_projects(AppStore& store) {
+    std::vector<Session> sessions;
+    for (const ThreadRow& row : store.threads())
+        sessions.push_back({{row.id, row.title, row.folder, static_cast<uint64_t>(row.updated), {}, {}}, {}});
+    return group(store, std::move(sessions));
+}
+
+std::string relative_age(uint64_t time) {
+    const uint64_t then = time_in_ms(time), now = static_cast<uint64_t>(wall_ms());
+    if (then == 0) return {};
+    constexpr uint64_t kMinute = 60'000, kHour = 60 * kMinute, kDay = 24 * kHour, kMonth = 30 * kDay,
+                       kYear = 365 * kDay;
+    const uint64_t age = now > then ? now - then : 0;
+    auto in = [&](std::string_view text, uint64_t unit) {
+        return translate(text, {{"n", std::to_string(age / unit)}});
+    };
+    if (age < kMinute) return translate("now");
+    if (age < kHour) return in("{n}m", kMinute);
+    if (age < kDay) return in("{n}h", kHour);
+    if (age < kMonth) return in("{n}d", kDay);
+    return age < kYear ? std::to_string(age / kMonth) + "mo" : std::to_string(age / kYear) + "y";
+}
+
+uint64_t time_in_ms(uint64_t time) {
+    if (time < 1'000'000'000) return 0;
+    if (time < 10'000'000'000) return time * 1000;
+    if (time < 1'000'000'000'000'000) return time;
+    return time < 1'000'000'000'000'000'000 ? time / 1000 : time / 1'000'000;
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,49 @@
+#include "app/state/app.h"
+
+#include <sys/stat.h>
+
+#include "app/sidebar/projects.h"
+#include "app/state/backstage.h"
+#include "app/state/composer.h"
+#include "app/state/project_list.h"
+#include "app/state/threads.h"
+#include "base/files/home.h"
+
+namespace zelk::app {
+namespace {
+
+std::set<std::string> read_set(const AppStore& store, std::string_view key) {
+    const std::vector<std::string> list = store.list(key);
+    return {list.begin(), list.end()};
+}
+
+std::string first_folder(const App& app, const AppStore& store) {
+    std::string last = store.text("last_cwd");
+    struct stat status{};
+    if (!last.empty() && ::stat(last.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+        !is_project_hidden(store, last))
+        return last;
+    return app.projects.empty() ? home_folder() : app.projects.front().path;
+}
+
+}  // namespace
+
+void start_app(App& app, AppStore& store, WindowHost host) {
+    app.backstage = std::make_unique<Backstage>(app, store, std::move(host));
+    app.archived_threads = read_set(store, "archived_threads");
+    app.pinned_threads = read_set(store, "pinned_threads");
+    for (const std::string& path : store.list("collapsed_projects"))
+        if (std::string key = project_key(path); !key.empty()) app.collapsed_projects.insert(std::move(key));
+    app.projects = last_projects(store);  // at once; the index may know more
+    app.working_folder = first_folder(app, store);
+    set_composer_text(app, store.draft(app.working_folder));
+    app.notice = store.problem().empty() ? "" : "Settings and drafts can't be kept: " + store.problem();
+    prepare_new_task(app);
+    reload_projects(app);
+}
+
+void stop_app(App& app) {
+    if (app.backstage) app.backstage->engines.stop_all();
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,80 @@
+#include "app/state/composer.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "app/config/letters.h"
+#include "app/state/backstage.h"
+
+namespace zelk::app {
+namespace {
+
+// The last word when it begins with the mark.
+std::optional<std::string_view> marked_word(std::string_view text, char mark) {
+    const size_t at = text.rfind(mark);
+    if (at == text.npos || text.substr(at).contains(' ')) return std::nullopt;
+    if (at > 0 && text[at - 1] != ' ' && text[at - 1] != '\n') return std::nullopt;
+    return text.substr(at + 1);
+}
+
+void update_list(Composer& composer) {
+    std::string_view text = composer.text;
+    composer.list = Composer::List::none;
+    composer.list_query.clear();
+    if (text.starts_with('/') && !text.contains(' ')) {
+        composer.list = Composer::List::commands;
+        composer.list_query = lower_case(text.substr(1));
+    } else if (auto word = marked_word(text, '@')) {
+        composer.list = Composer::List::files;
+        composer.list_query = lower_case(*word);
+    }
+}
+
+void add_once(std::vector<std::string>& list, std::string item) {
+    if (std::ranges::find(list, item) == list.end()) list.push_back(std::move(item));
+}
+
+}  // namespace
+
+void composer_edited(App& app, std::string text) {
+    app.composer.text = std::move(text);
+    update_list(app.composer);
+    const ThreadState* thread = current_thread(app);
+    if (!thread || !thread->running) app.backstage->store.save_draft(app.working_folder, app.composer.text);
+}
+
+void set_composer_text(App& app, std::string text) {
+    app.composer.text = std::move(text);
+    ++app.composer.replaced;
+    update_list(app.composer);
+}
+
+void attach_file(App& app, std::string absolute_path) {
+    add_once(app.composer.attached_paths, std::move(absolute_path));
+}
+void remove_attachment(App& app, std::string_view path) { std::erase(app.composer.attached_paths, path); }
+void add_chip(App& app, std::string chip) { add_once(app.composer.chips, std::move(chip)); }
+void remove_chip(App& app, std::string_view chip) { std::erase(app.composer.chips, chip); }
+
+void insert_file_mention(App& app, std::string_view path) {
+    std::string text = app.composer.text.substr(0, app.composer.text.rfind('@'));
+    std::string_view name = path;
+    while (name.ends_with('/')) name.remove_suffix(1);
+    std::string full =
+        name.starts_with('/') ? std::string(name) : current_folder(app) + "/" + std::string(name);
+    struct stat status{};
+    if (::stat(full.c_str(), &status) == 0)
+        attach_file(app, std::move(full));
+    else
+        text.append("@").append(path).append(" ");
+    set_composer_text(app, std::move(text));
+    app.focus_composer = true;
+}
+
+const std::string& current_folder(const App& app) {
+    const ThreadState* thread = current_thread(app);
+    return thread ? thread->folder : app.working_folder;
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,130 @@
+#include "app/state/engine_events.h"
+
+#include <utility>
+
+#include "app/config/desktop.h"
+#include "app/config/language.h"
+#include "app/sidebar/thread_title.h"
+#include "app/state/backstage.h"
+#include "app/state/project_list.h"
+#include "app/state/transcript.h"
+#include "app/state/turn.h"
+#include "base/trace/trace.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr size_t kMostEarlyEvents = 4096;
+
+// The thread that lives on this connection, if the event's session is its own.
+ThreadState* thread_of(App& app, uint64_t connection, std::string_view session) {
+    std::string id(session);
+    if (id.empty()) {
+        auto bound = app.backstage->connection_threads.find(connection);
+        if (bound == app.backstage->connection_threads.end()) return nullptr;
+        id = bound->second;
+    }
+    auto found = app.threads.find(id);
+    if (found == app.threads.end()) return nullptr;
+    ThreadState& thread = found->second;
+    return thread.connection && thread.connection->id() == connection ? &thread : nullptr;
+}
+
+// A title that the engine found. One that says something is never replaced by one that doesn't.
+void take_title(ThreadState& thread, std::string_view given) {
+    std::string_view text = strip_context_blocks(given);
+    if (text.empty()) return;
+    std::string title = title_from_message(text);
+    if (title.empty() || is_placeholder_title(title)) return;
+    if (thread.title.empty() || is_generic_title(thread.title) || !is_generic_title(title))
+        thread.title = std::move(title);
+}
+
+void take_news(App& app, uint64_t connection, const json::Document& message) {
+    if (message["method"].text() != "session/update") return;
+    json::Value params = message["params"], update = params["update"];
+    ThreadState* thread = thread_of(app, connection, params["sessionId"].text());
+    if (!thread) return;
+    apply_update(*thread, update);
+    if (update["sessionUpdate"].text() == "session_info_update") {
+        const std::string before = thread->title;
+        take_title(*thread, update["title"].text());
+        if (thread->title != before) show_title(app, *thread);
+    }
+}
+
+void ask_permission(App& app, ThreadState& thread, json::Value params, std::string request_id) {
+    const ToolCallItem call = read_tool_call(params["toolCall"]);
+    thread.permissions.push_back(
+        {.title = call.title,
+         .kind = call.kind,
+         .subject = tool_call_subject(call),
+         .options = read_permission_options(params["options"]),
+         .is_question = params["_meta"]["zelk"]["question"].boolean().value_or(false),
+         .request_id = std::move(request_id),
+         .connection = thread.connection});
+    const Backstage& backstage = *app.backstage;
+    if (!backstage.host.is_active() && backstage.store.flag("notifications", true)) {
+        const bool is_question = thread.permissions.back().is_question;
+        show_notification(translate(is_question ? "Zelk has a question" : "Zelk needs your OK"),
+                          thread.title.empty() ? translate("Task") : thread.title);
+    }
+    if (backstage.store.flag("sound", true)) play_question_sound();
+    if (thread.id == app.current_thread_id) app.follow_transcript = true;
+}
+
+void answer_request(App& app, uint64_t connection, const json::Document& message) {
+    json::Value params = message["params"];
+    ThreadState* thread = thread_of(app, connection, {});
+    if (!thread) return;
+    std::string_view method = message["method"].text();
+    std::string request_id(message["id"].raw());
+    EngineConnection& engine = *thread->connection;
+    if (auto session = params["sessionId"].string(); session && *session != thread->id)
+        return engine.refuse(request_id);
+    if (method == "session/request_permission")
+        return ask_permission(app, *thread, params, std::move(request_id));
+    if (method == "libzelk/tool_call" && params["name"].text() == "todo") {
+        set_plan(*thread, read_plan_entries(params["input"]["items"]));
+        return engine.answer(request_id, R"({"content":"Checklist updated."})");
+    }
+    engine.refuse(request_id);
+}
+
+void take_leave(App& app, uint64_t connection, std::string reason) {
+    ThreadState* thread = thread_of(app, connection, {});
+    app.backstage->connection_threads.erase(connection);
+    app.backstage->early_events.erase(connection);
+    if (!thread) return;
+    thread->permissions.clear();  // nobody waits for an answer any more
+    if (!thread->running) return;
+    if (reason.empty()) reason = "Session disconnected. Send again to reconnect.";
+    end_turn(app, *thread, fail("EngineDisconnected", std::move(reason)));
+}
+
+}  // namespace
+
+void handle_engine_event(App& app, uint64_t connection, EngineEvent event) {
+    Backstage& backstage = *app.backstage;
+    if (event.kind == EngineEvent::Kind::exited) return take_leave(app, connection, std::move(event.reason));
+    if (!backstage.connection_threads.contains(connection)) {
+        auto& early = backstage.early_events[connection];
+        if (early.size() < kMostEarlyEvents) early.push_back(std::move(event));
+        return;
+    }
+    if (event.kind == EngineEvent::Kind::notification)
+        take_news(app, connection, event.message);
+    else
+        answer_request(app, connection, event.message);
+}
+
+void bind_engine(App& app, ThreadState& thread, std::shared_ptr<EngineConnection> engine) {
+    const uint64_t id = engine->id();
+    thread.connection = std::move(engine);
+    app.backstage->connection_threads[id] = thread.id;
+    auto early = app.backstage->early_events.extract(id);
+    if (!early) return;
+    for (EngineEvent& event : early.mapped()) handle_engine_event(app, id, std::move(event));
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,136 @@
+#include "app/state/open_session.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "app/sidebar/thread_title.h"
+#include "app/state/option_values.h"
+#include "app/state/transcript.h"
+#include "base/files/file.h"
+#include "base/files/home.h"
+#include "base/json/writer.h"
+#include "base/text/cut.h"
+#include "base/text/line_diff.h"
+#include "engine/sessions/store/store.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr uint64_t kMostLogBytes = 2 << 20;
+constexpr size_t kMostMessages = 80;
+
+constexpr std::string_view kSessionRest = R"("mcpServers":[],"_meta":{"zelk":{"profileMcpServers":true}})";
+
+// `effort: high` in the folder's own zelk.toon; the last line that says something counts.
+std::string folder_effort(const std::string& folder) {
+    std::string effort;
+    auto text = read_file(folder + "/zelk.toon", 1 << 20);
+    if (!text) return effort;
+    for (std::string_view line : split_lines(*text)) {
+        line = trim(line);
+        const size_t colon = line.find(':');
+        if (line.starts_with('#') || colon == line.npos) continue;
+        if (!equal_ignoring_case(trim(line.substr(0, colon)), "effort")) continue;
+        std::string_view value = trim(line.substr(colon + 1));
+        if (value.size() >= 2 && value.front() == value.back() &&
+            (value.front() == '"' || value.front() == '\''))
+            value = value.substr(1, value.size() - 2);
+        if (!value.empty()) effort = value;
+    }
+    return effort;
+}
+
+// What goes wrong leaves the option as the engine has it.
+void change_option(NewSession& session, const std::string& id, const std::string& value,
+                   const Cancel& cancel) {
+    auto reply =
+        session.engine->ask("session/set_config_option", set_option_params(session.id, id, value), cancel);
+    if (!reply) return;
+    auto options = read_config_options((*reply)["result"]["configOptions"]);
+    if (!options.empty()) {
+        session.options = std::move(options);
+    } else if (auto option = std::ranges::find(session.options, id, &ConfigOption::id);
+               option != session.options.end()) {
+        option->current_value = value;
+    }
+}
+
+struct Wish {
+    std::string option, value;
+    bool is_model;
+};
+
+std::vector<Wish> remembered_choices(const NewSession& session, const AppStore& store) {
+    std::vector<Wish> wishes;
+    for (const ConfigOption& option : session.options) {
+        if (option.category == "thought_level") continue;
+        const bool is_model = option.category == "model";
+        std::string value = store.text(is_model ? "last_model" : "last_cfg_" + option.id);
+        if (value == option.current_value) continue;
+        if (std::ranges::find(option.choices, value, &ConfigChoice::value) == option.choices.end()) continue;
+        wishes.push_back({option.id, std::move(value), is_model});
+    }
+    // The model first: the others depend on it.
+    std::ranges::stable_partition(wishes, &Wish::is_model);
+    return wishes;
+}
+
+}  // namespace
+
+Result<NewSession> open_new_session(std::shared_ptr<EngineConnection> engine, const AppStore& store,
+                                    const std::string& folder, const Cancel& cancel) {
+    NewSession session{.engine = std::move(engine)};
+    auto reply = TRY(session.engine->ask(
+        "session/new", fmt::format(R"({{"cwd":{},{}}})", json::quoted(folder), kSessionRest), cancel));
+    session.id = reply["result"]["sessionId"].text();
+    if (session.id.empty()) return fail("NoSession", "Could not open a new task");
+    session.options = read_config_options(reply["result"]["configOptions"]);
+    for (const Wish& wish : remembered_choices(session, store))
+        change_option(session, wish.option, wish.value, cancel);
+    if (std::string effort = folder_effort(folder); !effort.empty()) {
+        const ConfigOption* option = find_option(session.options, "thought_level");
+        std::string value = option ? match_loosely(*option, effort) : std::string();
+        if (!value.empty() && value != option->current_value) {
+            const std::string id = option->id;
+            change_option(session, id, value, cancel);
+        }
+    }
+    return session;
+}
+
+std::string load_session_params(std::string_view id, std::string_view folder) {
+    return fmt::format(R"({{"sessionId":{},"cwd":{},{}}})", json::quoted(id), json::quoted(folder),
+                       kSessionRest);
+}
+
+std::vector<TranscriptItem> read_last_messages(std::string_view id) {
+    std::vector<TranscriptItem> messages;
+    if (!sessions::is_session_id(id)) return messages;
+    Fd file(
+        ::open(state_path("sessions/v2/" + std::string(id) + "/log.jsonl").c_str(), O_RDONLY | O_CLOEXEC));
+    struct stat status{};
+    if (!file || ::fstat(file.get(), &status) != 0) return messages;
+    const auto size = static_cast<uint64_t>(status.st_size);
+    if (size > kMostLogBytes) ::lseek(file.get(), static_cast<off_t>(size - kMostLogBytes), SEEK_SET);
+    auto text = read_all(file.get(), 2 * kMostLogBytes);  // it may grow meanwhile
+    if (!text) return messages;
+    json::Document record;
+    for (std::string_view line : split_lines(*text)) {
+        if (!line.contains(R"("text")") || !record.read(line)) continue;
+        auto words = record["data"]["text"].string();
+        if (!words) continue;
+        if (record["type"].text() == "assistant")
+            messages.push_back(AgentMessage{.text = std::string(*words)});
+        else if (record["type"].text() == "user")
+            messages.push_back(UserMessage{.text = std::string(strip_context_blocks(*words))});
+    }
+    if (messages.size() > kMostMessages)
+        messages.erase(messages.begin(), messages.end() - static_cast<ptrdiff_t>(kMostMessages));
+    return messages;
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,28 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "app/engine_link/connection.h"
+#include "app/state/thread_state.h"
+#include "app/store/app_store.h"
+
+// Blocking conversations with an engine that has just started.
+namespace zelk::app {
+
+struct NewSession {
+    std::string id;
+    std::shared_ptr<EngineConnection> engine;
+    std::vector<ConfigOption> options;
+};
+// A new session in the folder, with the choices that the person made for earlier ones. The error's text is
+// for people.
+Result<NewSession> open_new_session(std::shared_ptr<EngineConnection> engine, const AppStore& store,
+                                    const std::string& folder, const Cancel& cancel);
+
+std::string load_session_params(std::string_view id, std::string_view folder);
+
+// The last messages of a stored session, for when no engine can open it.
+std::vector<TranscriptItem> read_last_messages(std::string_view id);
+
+}  // namespace zelk::app

@@ -1,0 +1,47 @@
+#include "app/state/option_values.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "app/config/letters.h"
+#include "base/json/writer.h"
+#include "base/text/cut.h"
+
+namespace zelk::app {
+
+std::string match_exactly(const ConfigOption& option, std::string_view wish) {
+    auto found = std::ranges::find_if(option.choices, [&](const ConfigChoice& choice) {
+        return equal_ignoring_case(choice.value, wish) || equal_ignoring_case(choice.name, wish);
+    });
+    return found == option.choices.end() || wish.empty() ? std::string() : found->value;
+}
+
+std::string match_loosely(const ConfigOption& option, std::string_view wish) {
+    std::string key = lower_case(wish);
+    if (key == "yes" || key == "true") key = "on";
+    if (key == "no" || key == "false") key = "off";
+    for (const ConfigChoice& choice : option.choices)
+        if (lower_case(choice.value) == key || lower_case(choice.name) == key) return choice.value;
+    for (const ConfigChoice& choice : option.choices) {
+        const std::string value = lower_case(choice.value), name = lower_case(choice.name);
+        if (value.ends_with("/" + key) || (key == "on" && value == "true") ||
+            (key == "off" && value == "false") || value.contains(key) || name.contains(key))
+            return choice.value;
+    }
+    return {};
+}
+
+const ConfigOption* find_fast_option(const std::vector<ConfigOption>& options) {
+    auto found = std::ranges::find_if(options, [](const ConfigOption& option) {
+        return option.id.contains("fast") || lower_case(option.name).contains("fast");
+    });
+    return found == options.end() ? nullptr : &*found;
+}
+
+std::string set_option_params(std::string_view session, std::string_view option, std::string_view value) {
+    return fmt::format(R"({{"sessionId":{},"configId":{},"value":{}}})", json::quoted(session),
+                       json::quoted(option), json::quoted(value));
+}
+
+}  // namespace zelk::app

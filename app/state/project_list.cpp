@@ -1,0 +1,142 @@
+#include "app/state/project_list.h"
+
+#include <algorithm>
+
+#include "app/config/language.h"
+#include "app/sidebar/projects.h"
+#include "app/sidebar/thread_title.h"
+#include "app/state/backstage.h"
+#include "app/state/threads.h"
+#include "app/state/turn.h"
+#include "base/error_words.h"
+#include "base/sync/deadline.h"
+#include "engine/sessions/store/store.h"
+
+namespace zelk::app {
+namespace {
+
+SidebarThread* find_row(App& app, std::string_view id) {
+    for (SidebarProject& project : app.projects)
+        for (SidebarThread& thread : project.threads)
+            if (thread.id == id) return &thread;
+    return nullptr;
+}
+
+void save_set(App& app, std::string_view key, const std::set<std::string>& set) {
+    (void)app.backstage->store.set_list(key, {set.begin(), set.end()});
+}
+
+void toggle(std::set<std::string>& set, std::string item) {
+    if (set.erase(item) == 0) set.insert(std::move(item));
+}
+
+void forget_places(std::vector<Place>& places, const std::string& id) {
+    std::erase_if(places, [&](const Place& place) { return place == Place(ThreadPlace{id}); });
+}
+
+}  // namespace
+
+void reload_projects(App& app) {
+    Backstage& backstage = *app.backstage;
+    backstage.run([&store = backstage.store](const Cancel&) { return read_projects(store); }, take_projects);
+}
+
+void take_projects(App& app, std::vector<SidebarProject> projects) {
+    if (!projects.empty()) app.projects = std::move(projects);
+    for (auto& [id, thread] : app.threads) {
+        if (thread.fresh) continue;
+        if (find_row(app, id))
+            show_title(app, thread);
+        else
+            add_to_projects(app, thread);  // it runs, and the index has not heard of it
+    }
+}
+
+void add_to_projects(App& app, const ThreadState& thread) {
+    AppStore& store = app.backstage->store;
+    remember_project(store, thread.folder);
+    SidebarThread row{.id = thread.id,
+                      .title = is_placeholder_title(thread.title) ? translate("New task") : thread.title,
+                      .folder = thread.folder,
+                      .updated_ms = static_cast<uint64_t>(wall_ms())};
+    const std::string key = project_key(thread.folder);
+    for (SidebarProject& project : app.projects) {
+        if (project_key(project.path) != key) continue;
+        project.threads.insert(project.threads.begin(), std::move(row));
+        return;
+    }
+    SidebarProject project{thread.folder, project_display_name(store, thread.folder), {}};
+    project.threads.push_back(std::move(row));
+    app.projects.insert(app.projects.begin(), std::move(project));
+}
+
+void show_title(App& app, const ThreadState& thread) {
+    SidebarThread* row = is_placeholder_title(thread.title) ? nullptr : find_row(app, thread.id);
+    if (row) row->title = thread.title;
+}
+
+const SidebarThread* find_sidebar_thread(const App& app, std::string_view id) {
+    return find_row(const_cast<App&>(app), id);
+}
+
+void toggle_thread_archived(App& app, std::string_view id) {
+    toggle(app.archived_threads, std::string(id));
+    save_set(app, "archived_threads", app.archived_threads);
+}
+
+void toggle_thread_pinned(App& app, std::string_view id) {
+    toggle(app.pinned_threads, std::string(id));
+    save_set(app, "pinned_threads", app.pinned_threads);
+}
+
+void toggle_project_collapsed(App& app, std::string_view folder) {
+    std::string key = project_key(folder);
+    if (key.empty()) return;
+    toggle(app.collapsed_projects, std::move(key));
+    save_set(app, "collapsed_projects", app.collapsed_projects);
+}
+
+void toggle_project_pinned(App& app, std::string_view folder) {
+    AppStore& store = app.backstage->store;
+    (void)store.set_project_pinned(folder, !store.is_project_pinned(folder));
+    reload_projects(app);
+}
+
+void remove_project(App& app, std::string_view folder) {
+    const std::string key = project_key(folder);
+    hide_project(app.backstage->store, folder);
+    std::erase_if(app.projects,
+                  [&](const SidebarProject& project) { return project_key(project.path) == key; });
+}
+
+void delete_thread(App& app, std::string id) {
+    if (auto thread = app.threads.find(id); thread != app.threads.end() && thread->second.connection)
+        thread->second.connection->notify("session/cancel", session_params(id));
+    close_thread(app, id);
+    if (app.archived_threads.erase(id) > 0) save_set(app, "archived_threads", app.archived_threads);
+    if (app.pinned_threads.erase(id) > 0) save_set(app, "pinned_threads", app.pinned_threads);
+    app.unread_threads.erase(id);
+    app.thread_drafts.erase(id);
+    forget_places(app.back_history, id);
+    forget_places(app.forward_history, id);
+    for (SidebarProject& project : app.projects)
+        std::erase_if(project.threads, [&](auto& row) { return row.id == id; });
+    if (app.current_thread_id == id) {
+        app.current_thread_id.clear();
+        open_new_task(app);
+    }
+    Backstage& backstage = *app.backstage;
+    backstage.run(
+        [&backstage, id](const Cancel& stop) {
+            backstage.engines.wait_for_endings(stop);  // its engine holds the session until then
+            return sessions::delete_session(*sessions::SessionStore::of_home(), id);
+        },
+        [](App& state, Result<void> deleted) {
+            if (deleted || deleted.error() == "NotFound") return;
+            state.notice = translate("The chat could not be deleted: {error}",
+                                     {{"error", error_reason(deleted.error().name)}});
+            reload_projects(state);
+        });
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,26 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "app/state/app_state.h"
+
+// The projects and threads of the sidebar, as they change.
+namespace zelk::app {
+
+void reload_projects(App& app);  // from the session index, behind the scenes
+void take_projects(App& app, std::vector<SidebarProject> projects);
+void add_to_projects(App& app, const ThreadState& thread);  // a new thread, as the first of its project
+void show_title(App& app, const ThreadState& thread);
+const SidebarThread* find_sidebar_thread(const App& app, std::string_view id);
+
+void toggle_thread_archived(App& app, std::string_view id);
+void toggle_thread_pinned(App& app, std::string_view id);
+void toggle_project_collapsed(App& app, std::string_view folder);
+void toggle_project_pinned(App& app, std::string_view folder);
+void remove_project(App& app, std::string_view folder);  // from the list; its threads are kept
+
+// Throws the thread away, with its stored session.
+void delete_thread(App& app, std::string id);
+
+}  // namespace zelk::app

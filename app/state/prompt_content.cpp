@@ -1,0 +1,152 @@
+#include "app/state/prompt_content.h"
+
+#include <fmt/format.h>
+
+#include <QBuffer>
+#include <QImageReader>
+#include <algorithm>
+#include <array>
+
+#include "base/error_words.h"
+#include "base/files/file.h"
+#include "base/files/image_type.h"
+#include "base/json/writer.h"
+#include "base/text/base64.h"
+#include "base/text/cut.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr size_t kMostFileBytes = 256 << 20;
+constexpr size_t kMostImageBytes = 3932160;  // that the engine takes
+
+struct Mode {
+    std::string_view chip, text;
+};
+constexpr std::array<Mode, 4> kModes{{
+    {"/plan",
+     "Mode: /plan — First create a clear, concise step-by-step plan (and track it with todo/attention if "
+     "helpful), then execute each step cleanly and verify."},
+    {"/goal",
+     "Mode: /goal — Work autonomously until the stated goal is completely achieved and verified. Diagnose "
+     "and "
+     "fix failures directly without unnecessary stops."},
+    {"/sites",
+     "Mode: /sites — Design, build, live-preview in the built-in Browser Preview, verify visually with zero "
+     "console errors, and prepare the site for publishing."},
+    {"/forge",
+     "Mode: /forge — Full SDLC execution: architecture, implementation, tests, edge cases, and verified "
+     "results."},
+}};
+
+std::string_view file_name(std::string_view path) {
+    std::string_view name = path.substr(path.rfind('/') + 1);
+    return name.empty() ? path : name;
+}
+
+struct ImageBytes {
+    std::string_view type;
+    std::string bytes;
+};
+
+// As a PNG. One that became too big for the engine goes as it is, where its kind is understood: photographs.
+Result<ImageBytes> read_image(const std::string& path) {
+    std::string_view name = file_name(path);
+    auto bytes = read_file(path, kMostFileBytes);
+    if (!bytes)
+        return fail("CantRead", fmt::format("Could not read {}: {}", name, error_reason(bytes.error().name)));
+    QByteArray raw = QByteArray::fromRawData(bytes->data(), static_cast<qsizetype>(bytes->size()));
+    QBuffer source(&raw);
+    QImageReader reader(&source);
+    reader.setDecideFormatFromContent(true);
+    const QImage image = reader.read();
+    QByteArray png;
+    QBuffer target(&png);
+    // A middling quality means little compression for this format: people wait for it.
+    if (image.isNull() || !image.save(&target, "PNG", 70))
+        return fail("CantDecode",
+                    fmt::format("Could not decode image {}: {}", name, reader.errorString().toStdString()));
+    if (static_cast<size_t>(png.size()) <= kMostImageBytes) return ImageBytes{"image/png", png.toStdString()};
+    std::string_view type = image_type(*bytes);
+    if (!type.empty() && bytes->size() <= kMostImageBytes) return ImageBytes{type, *std::move(bytes)};
+    return fail("TooLarge", fmt::format("{} is too large to send as an image (5 MiB limit).", name));
+}
+
+class Parts {
+public:
+    Parts() { writer_.begin_array(); }
+    void text(std::string_view words) {
+        writer_.begin_object().member("type", "text").member("text", words).end_object();
+    }
+    void image(const ImageBytes& image) {
+        writer_.begin_object().member("type", "image").member("mimeType", image.type);
+        writer_.member("data", base64(image.bytes)).end_object();
+    }
+    void file(std::string_view path, std::string_view words) {
+        writer_.begin_object().member("type", "resource").key("resource").begin_object();
+        writer_.member("uri", path).member("text", words).end_object().end_object();
+    }
+    std::string take() {
+        writer_.end_array();
+        return std::move(out_);
+    }
+
+private:
+    std::string out_;
+    json::Writer writer_{out_};
+};
+
+}  // namespace
+
+MediaKind media_kind(std::string_view path) {
+    std::string_view name = file_name(path);
+    const size_t dot = name.rfind('.');
+    if (dot == name.npos || dot == 0) return MediaKind::other;
+    const std::string ending = lower_ascii(name.substr(dot + 1));
+    for (std::string_view image : {"png", "jpg", "jpeg", "gif", "bmp", "webp"})
+        if (ending == image) return MediaKind::image;
+    for (std::string_view video : {"webm", "mp4", "m4v", "mov", "mkv", "avi", "ogv"})
+        if (ending == video) return MediaKind::video;
+    return MediaKind::other;
+}
+
+Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& composer) {
+    Parts parts;
+    for (const std::string& chip : composer.chips) {
+        if (auto mode = std::ranges::find(kModes, chip, &Mode::chip); mode != kModes.end())
+            parts.text(mode->text);
+        else if (chip.starts_with('$'))
+            parts.text(fmt::format(
+                "Apply skill `{0}` (from ~/.zelk/skills/{0}/SKILL.md if present) to this request.",
+                chip.substr(1)));
+    }
+    if (!text.empty()) parts.text(text);
+
+    std::string shown = join(composer.chips, " ");
+    if (!text.empty()) shown.append(shown.empty() ? "" : " ").append(text);
+    for (const std::string& path : composer.attached_paths) {
+        std::string_view name = file_name(path);
+        if (!shown.empty()) shown += '\n';
+        switch (media_kind(path)) {
+            case MediaKind::image:
+                parts.image(TRY(read_image(path)));
+                shown += fmt::format("![Image]({})", path);
+                break;
+            case MediaKind::video:
+                parts.file(path,
+                           fmt::format("Attached video: {} at {}. Inspect it as part of the request (for "
+                                       "example extract frames with ffmpeg).",
+                                       name, path));
+                shown += fmt::format("![Video]({})", path);
+                break;
+            case MediaKind::other:
+                parts.file(
+                    path,
+                    fmt::format("Attached file: {}. Please inspect this file as part of the request.", name));
+                shown += fmt::format("📎 {}", name);
+        }
+    }
+    return QueuedPrompt{std::move(shown), parts.take()};
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,16 @@
+#pragma once
+#include <string_view>
+
+#include "app/state/app_state.h"
+#include "base/error.h"
+
+namespace zelk::app {
+
+// What is sent for a text with the composer's chips and attachments, and what the transcript shows of it. The
+// error's text says which file can't go.
+Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& composer);
+
+enum class MediaKind { image, video, other };
+MediaKind media_kind(std::string_view path);  // by its ending
+
+}  // namespace zelk::app

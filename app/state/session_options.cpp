@@ -1,0 +1,140 @@
+#include "app/state/session_options.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "app/config/language.h"
+#include "app/config/letters.h"
+#include "app/state/backstage.h"
+#include "app/state/composer.h"
+#include "app/state/option_values.h"
+#include "app/state/transcript.h"
+#include "base/text/cut.h"
+#include "engine/config/write_settings.h"
+
+namespace zelk::app {
+namespace {
+
+ConfigOption* option_with_id(ThreadState& thread, std::string_view id) {
+    auto found = std::ranges::find(thread.config_options, id, &ConfigOption::id);
+    return found == thread.config_options.end() ? nullptr : &*found;
+}
+
+void show_options(App& app, const ThreadState& thread) {
+    if (thread.id == app.current_thread_id) app.config_options = thread.config_options;
+}
+
+void tell(App& app, const ThreadState& thread, const Error& error) {
+    if (thread.id != app.current_thread_id) return;
+    app.notice = error == "EngineDisconnected" ? translate("Session disconnected") : error.text;
+}
+
+void take_options(ThreadState& thread, const json::Document& reply) {
+    auto options = read_config_options(reply["result"]["configOptions"]);
+    if (!options.empty()) thread.config_options = std::move(options);
+}
+
+// New sessions everywhere begin with it, those of the command line too.
+void remember_model(App& app, const std::string& value) {
+    (void)app.backstage->store.set_text("last_model", value);
+    const size_t slash = value.find('/');
+    if (slash == value.npos) return;
+    config::UserChange user;
+    user.set("provider", value.substr(0, slash));
+    user.model = config::SavedModel{value.substr(0, slash), value.substr(slash + 1)};
+    app.backstage->run([user = std::move(user)](const Cancel&) { return config::write_settings(user); },
+                       [](App&, Result<config::SettingsWritten>) {});  // it holds for this task in any case
+}
+
+struct Change {
+    std::string option_id, value;
+    std::string before;      // of a model, which shows at once
+    bool is_default = true;  // new sessions begin with it
+};
+
+void take_reply(App& app, ThreadState& thread, const Change& made, EngineConnection::Reply reply) {
+    if (!reply) return tell(app, thread, reply.error());
+    if (ConfigOption* option = option_with_id(thread, made.option_id)) option->current_value = made.value;
+    take_options(thread, *reply);
+    show_options(app, thread);
+    const ConfigOption* option = option_with_id(thread, made.option_id);
+    if (!made.is_default || !option) return;
+    auto saved = app.backstage->store.set_text("last_cfg_" + made.option_id, option->current_value);
+    if (!saved) tell(app, thread, saved.error());
+}
+
+void take_model_reply(App& app, ThreadState& thread, const Change& made, EngineConnection::Reply reply) {
+    ConfigOption* option = option_with_id(thread, made.option_id);
+    if (!option || option->current_value != made.value) return;  // another one was chosen since
+    if (reply) {
+        take_options(thread, *reply);
+        remember_model(app, made.value);
+    } else {
+        option->current_value = made.before;
+        tell(app, thread, reply.error());
+    }
+    show_options(app, thread);
+}
+
+// The reply counts while the thread still lives on the same engine.
+void ask_for(App& app, const ThreadState& thread, Change change, decltype(take_reply)* take) {
+    std::string params = set_option_params(thread.id, change.option_id, change.value);
+    thread.connection->request(
+        "session/set_config_option", params,
+        [door = app.backstage->door, id = thread.id, connection = thread.connection->id(),
+         change = std::move(change), take](EngineConnection::Reply reply) {
+            door->push([=, reply = std::move(reply)](App& state) mutable {
+                auto found = state.threads.find(id);
+                if (found == state.threads.end() || !found->second.connection) return;
+                if (found->second.connection->id() == connection)
+                    take(state, found->second, change, std::move(reply));
+            });
+        });
+}
+
+}  // namespace
+
+void set_session_option(App& app, std::string_view option_id, std::string value) {
+    ThreadState* thread = current_thread(app);
+    ConfigOption* option = thread ? option_with_id(*thread, option_id) : nullptr;
+    if (!option || !thread->connection) return;
+    if (option->category == "model") return select_model(app, std::move(value));
+    // An effort shows at once; the rest waits for the engine.
+    const bool is_effort = option->category == "thought_level";
+    if (is_effort) option->current_value = value;
+    ask_for(app, *thread, {option->id, std::move(value), {}, !is_effort}, take_reply);
+}
+
+void select_model(App& app, std::string value) {
+    ThreadState* thread = current_thread(app);
+    if (!thread || !thread->connection) return;
+    auto option = std::ranges::find(thread->config_options, "model", &ConfigOption::category);
+    if (option == thread->config_options.end()) return;
+    Change change{option->id, value, std::exchange(option->current_value, value)};
+    show_options(app, *thread);
+    ask_for(app, *thread, std::move(change), take_model_reply);
+}
+
+bool run_settings_command(App& app, std::string_view text) {
+    const size_t blank = text.find(' ');
+    if (blank == text.npos || !text.starts_with('/')) return false;
+    std::string_view word = text.substr(1, blank - 1), wish = trim(text.substr(blank));
+    const bool is_mode = word == "mode" || word == "permissions";
+    const ConfigOption* option = is_mode            ? find_option(shown_options(app), "mode")
+                                 : word == "model"  ? find_option(shown_options(app), "model")
+                                 : word == "effort" ? find_option(shown_options(app), "thought_level")
+                                 : word == "fast"   ? find_fast_option(shown_options(app))
+                                                    : nullptr;
+    if (!option) return false;
+    std::string value = is_mode ? match_exactly(*option, wish) : match_loosely(*option, wish);
+    const std::string id = option->id, name = lower_case(option->name);
+    set_composer_text(app, "");
+    if (value.empty())
+        app.notice = translate("No {setting} matches \"{value}\"", {{"setting", name}, {"value", wish}});
+    else
+        set_session_option(app, id, std::move(value));
+    return true;
+}
+
+}  // namespace zelk::app

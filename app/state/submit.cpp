@@ -1,0 +1,82 @@
+#include "app/state/submit.h"
+
+#include "app/config/language.h"
+#include "app/config/secret_text.h"
+#include "app/sidebar/thread_title.h"
+#include "app/state/backstage.h"
+#include "app/state/composer.h"
+#include "app/state/history.h"
+#include "app/state/project_list.h"
+#include "app/state/prompt_content.h"
+#include "app/state/session_options.h"
+#include "app/state/threads.h"
+#include "app/state/turn.h"
+#include "base/text/cut.h"
+
+namespace zelk::app {
+namespace {
+
+void clear_composer(App& app) {
+    Composer& composer = app.composer;
+    composer.chips.clear();
+    composer.attached_paths.clear();
+    app.thread_drafts.erase(app.current_thread_id);
+    app.backstage->store.save_draft(app.working_folder, "");
+    set_composer_text(app, "");
+}
+
+void begin_first_or_next_turn(App& app, ThreadState& thread, std::string_view text, QueuedPrompt prompt) {
+    const bool was_fresh = std::exchange(thread.fresh, false);
+    if (is_generic_title(thread.title)) {
+        thread.title = looks_like_secret(text) ? translate("Private task") : title_from_message(text);
+        if (!was_fresh) show_title(app, thread);
+    }
+    if (was_fresh) add_to_projects(app, thread);
+    begin_turn(app, thread, std::move(prompt));
+    use_thread(app, thread.id);
+    app.follow_transcript = true;
+    if (was_fresh) prepare_new_task(app);
+}
+
+}  // namespace
+
+void submit_composer_message(App& app, std::string_view given) {
+    const std::string text(trim(given));  // the composer's own text may be what was given
+    if (text.empty() && app.composer.attached_paths.empty()) return;
+    if (app.provider_missing && app.current_thread_id.empty()) {
+        app.notice.clear();
+        open_settings_page(app, kProvidersPage);
+        return prepare_new_task(app);  // it may have come from elsewhere meanwhile
+    }
+    ThreadState* thread = current_thread(app);
+    if (!thread) {
+        if (app.notice.empty())
+            app.notice = translate("Getting your workspace ready. Send again in a moment.");
+        if (app.current_thread_id.empty())
+            prepare_new_task(app);
+        else if (app.opening_thread_id.empty())
+            select_thread(app, std::string(app.current_thread_id));  // its engine could not be started
+        return;
+    }
+    if (text.starts_with('/') && run_settings_command(app, text)) return;
+    if (!thread->running && !thread->connection->alive()) {
+        app.notice = translate("Reconnecting. Send again in a moment.");
+        return reconnect(app);
+    }
+    if (!thread->loaded && !thread->fresh) {
+        app.notice = translate("Reopen this task to retry loading before sending.");
+        return;
+    }
+    auto prompt = prompt_content(text, app.composer);
+    if (!prompt) {
+        app.notice = prompt.error().text;
+        return;
+    }
+    clear_composer(app);
+    if (thread->running)
+        thread->queued_prompts.push_back(*std::move(prompt));
+    else
+        begin_first_or_next_turn(app, *thread, text, *std::move(prompt));
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,296 @@
+#include "app/state/threads.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "app/config/language.h"
+#include "app/sidebar/projects.h"
+#include "app/state/backstage.h"
+#include "app/state/composer.h"
+#include "app/state/engine_events.h"
+#include "app/state/history.h"
+#include "app/state/open_session.h"
+#include "app/state/project_list.h"
+#include "app/state/transcript.h"
+#include "app/state/turn.h"
+#include "base/error_words.h"
+#include "base/files/file.h"
+#include "base/json/json.h"
+#include "engine/sessions/store/fork.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr size_t kKeptThreads = 4;
+
+bool is_unused(const ThreadState& thread) { return thread.fresh && thread.items.empty() && !thread.running; }
+
+void keep_composer_text(App& app) {
+    if (app.current_thread_id.empty()) return;
+    if (app.composer.text.empty())
+        app.thread_drafts.erase(app.current_thread_id);
+    else
+        app.thread_drafts[app.current_thread_id] = app.composer.text;
+}
+
+void discard_unused(App& app) {
+    for (auto thread = app.threads.begin(); thread != app.threads.end();) {
+        if (!is_unused(thread->second)) {
+            ++thread;
+            continue;
+        }
+        if (thread->first == app.current_thread_id) app.current_thread_id.clear();
+        thread = app.threads.erase(thread);
+    }
+}
+
+void take_new_session(App& app, const std::string& folder, Result<NewSession> session) {
+    std::string& pending = app.backstage->pending_new_task_folder;
+    if (pending == folder) pending.clear();
+    if (folder != app.working_folder) return;
+    if (!session) {
+        const Error& error = session.error();
+        if (!app.current_thread_id.empty() || error == "Cancelled") return;
+        app.provider_missing = error.text.contains("SORVANE_API_KEY");
+        if (!app.provider_missing) app.notice = error.text.empty() ? error_notice(error.name) : error.text;
+        return;
+    }
+    if (app.current_thread_id.empty()) app.config_options = session->options;
+    discard_unused(app);
+    ThreadState& thread = app.threads[session->id];
+    thread.id = session->id;
+    thread.folder = folder;
+    thread.config_options = std::move(session->options);
+    thread.fresh = true;
+    bind_engine(app, thread, std::move(session->engine));
+    app.provider_missing = false;
+    if (!app.current_thread_id.empty()) return;
+    app.current_thread_id = thread.id;
+    app.notice.clear();  // "getting your workspace ready"
+}
+
+void finish_loading(App& app, ThreadState& thread, EngineConnection::Reply reply,
+                    std::vector<TranscriptItem> stored) {
+    finish_thoughts(thread);
+    thread.loaded = reply.has_value();
+    if (!reply) {
+        if (thread.items.empty())
+            for (TranscriptItem& item : stored) add_item(thread, std::move(item));
+        add_item(thread,
+                 ErrorNotice{reply.error().text + " · " + translate("Read only. Reopen the task to retry.")});
+        return;
+    }
+    if (auto options = read_config_options((*reply)["result"]["configOptions"]); !options.empty())
+        thread.config_options = std::move(options);
+    // How long its turns took, as the end of each noted it.
+    auto turns = json::Document::parse(app.backstage->store.pref("turns:" + thread.id));
+    for (size_t i = 0, turn = 0; turns && i < thread.items.size(); ++i)
+        if (std::holds_alternative<UserMessage>(thread.items[i]))
+            if (auto secs = turns->root()[std::to_string(turn++)].unsigned_())
+                thread.turn_durations[i] = *secs;
+    // What waited when the last engine died goes on now.
+    if (thread.queued_prompts.empty() || thread.running) return;
+    QueuedPrompt next = std::move(thread.queued_prompts.front());
+    thread.queued_prompts.pop_front();
+    begin_turn(app, thread, std::move(next));
+}
+
+void load_thread(App& app, const SidebarThread& row, std::deque<QueuedPrompt> queued,
+                 Result<std::shared_ptr<EngineConnection>> engine) {
+    if (app.opening_thread_id != row.id || app.threads.contains(row.id)) return;  // the person moved on
+    app.opening_thread_id.clear();
+    if (!engine) {
+        app.notice = engine.error().text.empty() ? error_notice(engine.error().name) : engine.error().text;
+        return;
+    }
+    ThreadState& thread = app.threads[row.id];
+    thread.id = row.id;
+    thread.folder = row.folder;
+    thread.title = row.title;
+    thread.queued_prompts = std::move(queued);
+    bind_engine(app, thread, *engine);
+    app.unread_threads.erase(row.id);
+    use_thread(app, row.id);
+    (*engine)->request(
+        "session/load", load_session_params(row.id, row.folder),
+        [door = app.backstage->door, id = row.id,
+         connection = (*engine)->id()](EngineConnection::Reply reply) {
+            // On the connection's thread: what is read here holds up nobody.
+            auto stored = reply ? std::vector<TranscriptItem>() : read_last_messages(id);
+            door->push([=, reply = std::move(reply), stored = std::move(stored)](App& state) mutable {
+                auto found = state.threads.find(id);
+                if (found == state.threads.end() || found->second.connection->id() != connection) return;
+                finish_loading(state, found->second, std::move(reply), std::move(stored));
+                if (id == state.current_thread_id) state.follow_transcript = true;
+            });
+        });
+}
+
+void start_loading(App& app, const SidebarThread& row, std::deque<QueuedPrompt> queued = {}) {
+    if (app.opening_thread_id == row.id) return;
+    app.opening_thread_id = row.id;
+    Backstage& backstage = *app.backstage;
+    backstage.run(
+        [&backstage](const Cancel& stop) {
+            backstage.engines.wait_for_endings(stop);  // one of them may still hold this session
+            return backstage.engines.start(backstage.store, backstage.events(), stop);
+        },
+        [row, queued = std::move(queued)](App& state,
+                                          Result<std::shared_ptr<EngineConnection>> engine) mutable {
+            load_thread(state, row, std::move(queued), std::move(engine));
+        });
+}
+
+// What a dead or refused one can't show any more is worth a new engine.
+bool must_reload(const ThreadState& thread) {
+    if (thread.running) return false;
+    if (!thread.connection || !thread.connection->alive()) return true;
+    return !thread.loaded && !thread.fresh && !thread.items.empty() &&
+           std::holds_alternative<ErrorNotice>(thread.items.back());
+}
+
+}  // namespace
+
+void open_new_task(App& app) {
+    push_place(app);
+    keep_composer_text(app);
+    app.settings_page = -1;
+    auto ready = std::ranges::find_if(app.threads, [&](const auto& entry) {
+        return is_unused(entry.second) && entry.second.folder == app.working_folder &&
+               entry.second.connection->alive();
+    });
+    app.opening_thread_id.clear();
+    app.current_thread_id = ready == app.threads.end() ? "" : ready->first;
+    prepare_new_task(app);
+    set_composer_text(app, app.backstage->store.draft(app.working_folder));
+    app.focus_composer = true;
+}
+
+void select_thread(App& app, const SidebarThread& chosen) {
+    const SidebarThread row = chosen;  // it may lie in a list that changes here
+    push_place(app);
+    app.unread_threads.erase(row.id);
+    keep_composer_text(app);
+    app.settings_page = -1;
+    app.working_folder = row.folder;
+    app.current_thread_id = row.id;
+    auto draft = app.thread_drafts.find(row.id);
+    set_composer_text(app, draft == app.thread_drafts.end() ? "" : draft->second);
+    app.follow_transcript = true;
+
+    auto open = app.threads.find(row.id);
+    if (open != app.threads.end() && !must_reload(open->second)) {
+        app.opening_thread_id.clear();
+        return use_thread(app, row.id);
+    }
+    std::deque<QueuedPrompt> queued;
+    if (open != app.threads.end()) {
+        queued = std::move(open->second.queued_prompts);
+        app.threads.erase(open);
+    }
+    start_loading(app, row, std::move(queued));
+}
+
+void select_thread(App& app, std::string_view id) {
+    if (const SidebarThread* thread = find_sidebar_thread(app, id)) select_thread(app, *thread);
+}
+
+void reconnect(App& app) {
+    ThreadState* thread = current_thread(app);
+    if (!thread) return;
+    if (is_unused(*thread)) return renew_new_task(app);
+    if (!find_sidebar_thread(app, thread->id)) add_to_projects(app, *thread);
+    select_thread(app, thread->id);
+}
+
+void fork_thread(App& app, std::string id) {
+    const SidebarThread* row = find_sidebar_thread(app, id);
+    sessions::ForkRequest request{.source = id,
+                                  .workspace = row ? row->folder : app.working_folder,
+                                  .host = sessions::SessionHost::acp};
+    struct Forked {
+        std::string id;
+        std::vector<SidebarProject> projects;
+    };
+    app.backstage->run(
+        [&store = app.backstage->store, request](const Cancel&) -> Result<Forked> {
+            auto copy = TRY(sessions::fork_session(sessions::SessionStore::of_home(), request));
+            std::string made = copy->id();
+            TRY(copy->close());
+            return Forked{std::move(made), read_projects(store)};
+        },
+        [](App& state, Result<Forked> forked) {
+            if (forked) take_projects(state, std::move(forked->projects));
+            if (forked && find_sidebar_thread(state, forked->id)) return select_thread(state, forked->id);
+            state.notice = translate("Could not fork this chat");
+        });
+}
+
+void open_project_folder(App& app, std::string folder) {
+    AppStore& store = app.backstage->store;
+    show_project(store, folder);
+    remember_project(store, folder);
+    const std::string key = project_key(folder);
+    auto known = std::ranges::find_if(
+        app.projects, [&](const SidebarProject& project) { return project_key(project.path) == key; });
+    if (known == app.projects.end())
+        app.projects.insert(app.projects.begin(), {folder, project_display_name(store, folder), {}});
+    app.working_folder = std::move(folder);
+    open_new_task(app);
+}
+
+void create_project_folder(App& app, std::string folder) {
+    make_folders_above(folder + "/x", 0777);
+    struct stat status{};
+    if (::stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode))
+        return open_project_folder(app, std::move(folder));
+    app.notice = error_notice(error_from_errno(errno ? errno : ENOTDIR).name);
+}
+
+void prepare_new_task(App& app) {
+    const ThreadState* thread = current_thread(app);
+    const std::string folder = app.working_folder;
+    if (thread && is_unused(*thread) && thread->folder == folder && thread->connection->alive()) return;
+    Backstage& backstage = *app.backstage;
+    if (folder.empty() || backstage.pending_new_task_folder == folder) return;
+    backstage.pending_new_task_folder = folder;
+    backstage.run(
+        [&backstage, folder](const Cancel& stop) -> Result<NewSession> {
+            auto engine = TRY(backstage.engines.start(backstage.store, backstage.events(), stop));
+            return open_new_session(std::move(engine), backstage.store, folder, stop);
+        },
+        [folder](App& state, Result<NewSession> session) {
+            take_new_session(state, folder, std::move(session));
+        });
+}
+
+void renew_new_task(App& app) {
+    discard_unused(app);
+    app.backstage->pending_new_task_folder.clear();
+    prepare_new_task(app);
+}
+
+void use_thread(App& app, const std::string& id) {
+    std::vector<std::string>& recent = app.recent_threads;
+    std::erase(recent, id);
+    recent.push_back(id);
+    if (recent.size() <= kKeptThreads) return;
+    std::vector<std::string> old(recent.begin(), recent.end() - kKeptThreads);
+    for (const std::string& each : old) {
+        auto thread = app.threads.find(each);
+        if (thread == app.threads.end() || each == app.current_thread_id) continue;
+        const ThreadState& state = thread->second;
+        if (!state.running && !state.fresh && state.permissions.empty() && state.queued_prompts.empty())
+            close_thread(app, each);
+    }
+}
+
+void close_thread(App& app, const std::string& id) {
+    const std::string gone = id;  // it may be the map's own
+    app.threads.erase(gone);
+    std::erase(app.recent_threads, gone);
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,165 @@
+#include "app/state/turn.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "app/config/desktop.h"
+#include "app/config/language.h"
+#include "app/config/letters.h"
+#include "app/config/secret_text.h"
+#include "app/sidebar/thread_title.h"
+#include "app/state/backstage.h"
+#include "app/state/project_list.h"
+#include "app/state/transcript.h"
+#include "base/json/edit.h"
+#include "base/json/writer.h"
+#include "base/sync/deadline.h"
+#include "base/text/cut.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr uint64_t kLongTurnSecs = 120;  // people look elsewhere meanwhile
+
+constexpr std::string_view kNoChoice = R"({"outcome":{"outcome":"cancelled"}})";
+
+void answer(const PermissionRequest& request, std::string_view result) {
+    if (request.connection) request.connection->answer(request.request_id, result);
+}
+
+void update_keep_awake(App& app) {
+    Backstage& backstage = *app.backstage;
+    const bool busy =
+        std::ranges::any_of(app.threads, [](const auto& entry) { return entry.second.running; });
+    if (!busy || !backstage.store.flag("keep_awake", true)) {
+        backstage.awake.reset();
+    } else if (!backstage.awake) {
+        if (auto child = keep_awake()) backstage.awake = *std::move(child);
+    }
+}
+
+// For the next time that the thread is opened: its turns by their number, with their seconds.
+void record_duration(AppStore& store, const ThreadState& thread, uint64_t secs) {
+    const std::string key = "turns:" + thread.id;
+    std::string known = store.pref(key);
+    auto turns = json::Editor::open(known.starts_with('{') ? known : "{}");
+    if (!turns) return;
+    const std::string turn = std::to_string(count_user_messages(thread, thread.turn_start_index));
+    if (turns->set({turn}, std::to_string(secs))) (void)store.set_pref(key, turns->text());
+}
+
+template <typename Message>
+std::string first_text(const ThreadState& thread) {
+    for (const TranscriptItem& item : thread.items)
+        if (auto* message = std::get_if<Message>(&item); message && !trim(message->text).empty())
+            return message->text;
+    return {};
+}
+
+// A better name, now that there is an answer to look at.
+void improve_title(App& app, ThreadState& thread) {
+    if (!is_generic_title(thread.title) && count_characters(thread.title) >= 5) return;
+    const std::string asked = first_text<UserMessage>(thread);
+    if (asked.empty() || looks_like_secret(asked)) return;
+    std::string title = title_from_exchange(asked, first_text<AgentMessage>(thread));
+    if (is_placeholder_title(title) || title == thread.title) return;
+    thread.title = std::move(title);
+    show_title(app, thread);
+}
+
+void tell_the_person(App& app, const ThreadState& thread, bool completed, uint64_t secs) {
+    const Backstage& backstage = *app.backstage;
+    const bool is_watching = backstage.host.is_active();
+    if (thread.id != app.current_thread_id || !is_watching) app.unread_threads.insert(thread.id);
+    if ((!is_watching || secs >= kLongTurnSecs) && backstage.store.flag("notifications", true))
+        show_notification(translate(completed ? "Task finished" : "Task stopped"),
+                          thread.title.empty() ? translate("Task") : thread.title);
+    if (completed && backstage.store.flag("sound", true)) play_completion_sound();
+}
+
+}  // namespace
+
+void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
+    finish_thoughts(thread);
+    add_item(thread, UserMessage{.text = std::move(prompt.text)});
+    thread.running = true;
+    thread.turn_start_index = thread.items.size() - 1;
+    thread.turn_started_ms = monotonic_ms();
+    update_keep_awake(app);
+    thread.connection->request(
+        "session/prompt",
+        fmt::format(R"({{"sessionId":{},"prompt":{}}})", json::quoted(thread.id), prompt.content),
+        [door = app.backstage->door, id = thread.id,
+         connection = thread.connection->id()](EngineConnection::Reply reply) {
+            door->push([id, connection, reply = std::move(reply)](App& state) mutable {
+                auto found = state.threads.find(id);
+                // It may have been closed or reconnected, or its engine's end was the turn's.
+                if (found == state.threads.end() || !found->second.running) return;
+                if (!found->second.connection || found->second.connection->id() != connection) return;
+                end_turn(state, found->second, std::move(reply));
+            });
+        });
+}
+
+void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
+    std::string_view reason = reply ? (*reply)["result"]["stopReason"].text() : std::string_view();
+    const bool completed = reply && reason != "refusal" && reason != "refused";
+    const auto secs =
+        static_cast<uint64_t>(std::max<int64_t>(monotonic_ms() - thread.turn_started_ms, 0)) / 1000;
+
+    thread.running = false;
+    thread.recovery_message.clear();
+    finish_thoughts(thread);
+    thread.turn_durations[thread.turn_start_index] = std::max<uint64_t>(secs, 1);
+    record_duration(app.backstage->store, thread, std::max<uint64_t>(secs, 1));
+    improve_title(app, thread);
+    if (!reply) add_item(thread, ErrorNotice{reply.error().text});
+    tell_the_person(app, thread, completed, secs);
+    if (thread.id == app.current_thread_id) app.focus_composer = true;
+
+    // What waits for an engine that is gone stays, and goes with the next message.
+    if (!thread.queued_prompts.empty() && thread.connection->alive()) {
+        QueuedPrompt next = std::move(thread.queued_prompts.front());
+        thread.queued_prompts.pop_front();
+        begin_turn(app, thread, std::move(next));
+    }
+    update_keep_awake(app);
+}
+
+std::string session_params(std::string_view id) {
+    return fmt::format(R"({{"sessionId":{}}})", json::quoted(id));
+}
+
+void stop_current_task(App& app) {
+    ThreadState* thread = current_thread(app);
+    if (!thread || !thread->connection) return;
+    thread->queued_prompts.clear();
+    thread->connection->notify("session/cancel", session_params(thread->id));
+    for (const PermissionRequest& request : std::exchange(thread->permissions, {}))
+        answer(request, kNoChoice);
+}
+
+void remove_queued_prompt(App& app, size_t place) {
+    ThreadState* thread = current_thread(app);
+    if (thread && place < thread->queued_prompts.size())
+        thread->queued_prompts.erase(thread->queued_prompts.begin() + static_cast<ptrdiff_t>(place));
+}
+
+void answer_permission(App& app, std::string_view option_id) {
+    ThreadState* thread = current_thread(app);
+    if (!thread || thread->permissions.empty()) return;
+    PermissionRequest request = std::move(thread->permissions.front());
+    thread->permissions.pop_front();
+    answer(request, option_id.empty() ? std::string(kNoChoice)
+                                      : fmt::format(R"({{"outcome":{{"outcome":"selected","optionId":{}}}}})",
+                                                    json::quoted(option_id)));
+}
+
+void answer_question_text(App& app, std::string_view text) {
+    text = trim(text);
+    if (!text.empty()) answer_permission(app, "__text__:" + std::string(text));
+}
+
+}  // namespace zelk::app
