@@ -63,7 +63,7 @@ void submit_composer_message(App& app, std::string_view given) {
         app.notice = translate("Reconnecting. Send again in a moment.");
         return reconnect(app);
     }
-    if (!thread->loaded && !thread->fresh) {
+    if (!thread->loaded) {
         app.notice = translate("Reopen this task to retry loading before sending.");
         return;
     }

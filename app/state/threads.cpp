@@ -63,7 +63,7 @@ void take_new_session(App& app, const std::string& folder, Result<NewSession> se
     thread.id = session->id;
     thread.folder = folder;
     thread.config_options = std::move(session->options);
-    thread.fresh = true;
+    thread.loaded = thread.fresh = true;
     bind_engine(app, thread, std::move(session->engine));
     app.provider_missing = false;
     if (!app.current_thread_id.empty()) return;
@@ -147,7 +147,7 @@ void start_loading(App& app, const SidebarThread& row, std::deque<QueuedPrompt> 
 bool must_reload(const ThreadState& thread) {
     if (thread.running) return false;
     if (!thread.connection || !thread.connection->alive()) return true;
-    return !thread.loaded && !thread.fresh && !thread.items.empty() &&
+    return !thread.loaded && !thread.items.empty() &&
            std::holds_alternative<ErrorNotice>(thread.items.back());
 }
 
