@@ -66,7 +66,7 @@ TEST(Program, RefusesWhatItCantDo) {
               "zelk: --add-dir and --no-additional-dirs are only supported for interactive, resume, ask, "
               "ACP, PR, "
               "and issue launches"},
-             {{"--gui"}, {}, 1, "zelk: the window isn't part of this build"},
+             {{"--gui"}, {}, 1, "zelk: no display to open a window on"},
              {{"--version"}, {"ZELK_HOME=///"}, 1, "zelk: ZELK_HOME can't be the root folder"},
              {{"--version"}, {"ZELK_HOME=here"}, 1, "zelk: ZELK_HOME must be an absolute path"},
              {{"--version"},

@@ -15,18 +15,20 @@
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
+#include "base/process/crash_record.h"
 #include "base/process/live_children.h"
 #include "base/process/parent.h"
 #include "base/sync/thread.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
-#include "engine/cli/crash_record.h"
 #include "engine/cli/dispatch.h"
 #include "engine/cli/failure.h"
 #include "engine/cli/internal_modes.h"
 #include "engine/cli/language.h"
+#include "engine/cli/window.h"
 #include "engine/tui/app/app.h"
+#include "engine/tui/screen/taken_terminal.h"
 
 extern char** environ;
 
@@ -75,7 +77,6 @@ void harden(int argc, char** argv) {
     }
     signal(SIGPIPE, SIG_IGN);
     signal(SIGCHLD, SIG_DFL);  // who started us may have ignored it, and then no child could be waited for
-    end_children_on_signals();
 }
 
 // The terminal's token is ours alone: it leaves the environment before any child can get it.
@@ -153,11 +154,9 @@ bool is_missing_part(const Words& words) {
     return !words.empty() && std::ranges::find(kNames, words[0]) != std::end(kNames);
 }
 
-int run(Words words, std::string_view program) {
+int run(Words words, std::string_view program, Secret token) {
     if (is_internal_form(words)) return not_in_this_build(words[0]);
-    Secret token = take_korv_token();
     if (words.size() > 1 && words[0] == "--gui") words.erase(words.begin());
-    if (wants_window(program, words)) refuse("the window isn't part of this build");
     std::optional<std::string> language = take_language(words);
     if (auto home = check_state_folder(); !home) refuse(home.error().text);
     const bool measured = std::getenv("ZELK_BENCH") != nullptr;
@@ -186,10 +185,15 @@ int run(Words words, std::string_view program) {
 void run_program(int argc, char** argv) {
     run_internal_form(argc, argv);
     end_with_parent();
-    record_crashes();
     harden(argc, argv);
+    Secret token = take_korv_token();
+    std::string_view program = argc > 0 ? argv[0] : "";
+    Words words(argv + std::min(argc, 1), argv + argc);
+    if (wants_window(program, words)) _exit(run_window(argc, argv));
+    record_crashes(tui::TakenTerminal::release);
+    end_children_on_signals();
     start_trace();
-    end(run(Words(argv + std::min(argc, 1), argv + argc), argc > 0 ? argv[0] : ""));
+    end(run(std::move(words), program, std::move(token)));
 }
 
 }  // namespace zelk::cli

@@ -1,4 +1,4 @@
-#include "engine/cli/crash_record.h"
+#include "base/process/crash_record.h"
 
 #include <execinfo.h>
 #include <fcntl.h>
@@ -14,12 +14,12 @@
 #include "base/files/home.h"
 #include "base/sync/deadline.h"
 #include "base/version.h"
-#include "engine/tui/screen/taken_terminal.h"
 
-namespace zelk::cli {
+namespace zelk {
 namespace {
 
 std::terminate_handler before;
+void (*first)();
 
 std::string message() {
     try {
@@ -56,7 +56,7 @@ void write_record() {
 }
 
 [[noreturn]] void on_terminate() {
-    tui::TakenTerminal::release();  // so that what is said now can be read
+    if (first) first();
     write_record();
     if (before) before();
     std::abort();
@@ -64,6 +64,9 @@ void write_record() {
 
 }  // namespace
 
-void record_crashes() { before = std::set_terminate(on_terminate); }
+void record_crashes(void (*run_first)()) {
+    first = run_first;
+    before = std::set_terminate(on_terminate);
+}
 
-}  // namespace zelk::cli
+}  // namespace zelk

@@ -1,4 +1,4 @@
-#include "engine/cli/crash_record.h"
+#include "base/process/crash_record.h"
 
 #include <gtest/gtest.h>
 #include <signal.h>
@@ -11,7 +11,7 @@
 
 #include "tests/temp_folder.h"
 
-namespace zelk::cli {
+namespace zelk {
 namespace {
 
 TEST(CrashRecord, TellsWhatNobodyCaught) {
@@ -34,4 +34,4 @@ TEST(CrashRecord, TellsWhatNobodyCaught) {
 }
 
 }  // namespace
-}  // namespace zelk::cli
+}  // namespace zelk
