@@ -16,7 +16,7 @@ bool Context::motion() const { return common().motion; }
 
 void Context::next_frame() const {
     if (auto window = window_.lock()) {
-        window->scene().view_changed();
+        window->scene().next_frame();
         loop::wake();
     }
 }

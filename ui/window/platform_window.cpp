@@ -98,11 +98,9 @@ public:
         if (options.own_frame) flags |= Qt::FramelessWindowHint;
         if (!options.takes_focus) flags |= Qt::WindowDoesNotAcceptFocus;
         surface_->setFlags(flags);
-        if (options.transparent) {
-            QSurfaceFormat format;
-            format.setAlphaBufferSize(8);
-            surface_->setFormat(format);
-        }
+        QSurfaceFormat format;
+        format.setAlphaBufferSize(options.transparent ? 8 : 0);  // unsaid, it may become transparent
+        surface_->setFormat(format);
         surface_->setTitle(QString::fromStdString(options.title));
         const QSize size(std::lround(width()), std::lround(height()));
         surface_->resize(size);
