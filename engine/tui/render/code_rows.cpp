@@ -32,6 +32,19 @@ const Style& look(CodeKind kind, const Theme& theme) {
     return theme.text;
 }
 
+Line coloured(std::string_view safe, const std::vector<CodeSpan>& spans, const Theme& theme,
+              const Style& plain) {
+    Line line;
+    size_t at = 0;
+    for (const CodeSpan& span : spans) {
+        append(line, safe.substr(at, span.start - at), plain);
+        append(line, safe.substr(span.start, span.size), over(plain, look(span.kind, theme)));
+        at = span.start + span.size;
+    }
+    append(line, safe.substr(at), plain);
+    return line;
+}
+
 std::string rule(int columns) {
     std::string line;
     for (int i = 0; i < columns; ++i) line += "─";
@@ -45,18 +58,7 @@ Style quiet(const Style& style) { return style == Style{} ? Style{.dim = true} :
 Line coloured_code(std::string_view code, const CodeLanguage* language, const Theme& theme,
                    const Style& plain) {
     const std::string safe = printable(code, Keep::lines_and_tabs);
-    Line line;
-    size_t at = 0;
-    if (language) {
-        for (const CodeSpan& span : code_spans(safe, *language)) {
-            append(line, std::string_view(safe).substr(at, span.start - at), plain);
-            append(line, std::string_view(safe).substr(span.start, span.size),
-                   over(plain, look(span.kind, theme)));
-            at = span.start + span.size;
-        }
-    }
-    append(line, std::string_view(safe).substr(at), plain);
-    return line;
+    return coloured(safe, language ? code_spans(safe, *language) : std::vector<CodeSpan>(), theme, plain);
 }
 
 std::vector<Line> split_rows(const Line& text) {
@@ -102,33 +104,60 @@ measured:
     rows.push_back(std::move(row));
 }
 
-void code_rows(std::string_view code, std::string_view language, int columns, const Theme& theme,
-               std::vector<Line>& rows) {
-    if (columns <= 0) return;
+void CodeRows::lay_out(std::string_view code, std::string_view language, int margin, int columns,
+                       const Theme& theme, std::vector<Line>& rows) {
+    if (columns <= 0) return rows.clear();
     const CodeLanguage* known = language.empty() ? detect_code_language(code) : find_code_language(language);
-    std::string label = one_line(language.empty() && known ? known->name : language, 40);
-    const std::vector<Line> lines = split_rows(coloured_code(code, known, theme));
-
-    int widest = 0;
-    for (const Line& line : lines) {
-        int width = line_width(line);
-        for (const Span& span : line) width += 4 * static_cast<int>(std::ranges::count(span.text, '\t'));
-        widest = std::max(widest, width);
-    }
+    if (!code.starts_with(finished_) || known != language_ || columns != columns_ || rows.empty()) *this = {};
+    language_ = known;
+    columns_ = columns;
     const bool framed = columns >= 6;
-    if (!label.empty() && framed) widest = std::max(widest, std::min(display_width(label), columns - 4) + 4);
-    const int frame = framed ? std::clamp(widest, 6, columns) : columns;
-    const Style edge = quiet(theme.rule);
-    if (framed) {
-        std::string upper = rule(frame);
-        if (!label.empty()) {
-            label = fit_columns(label, frame - 4);
-            upper = "─ " + label + " " + rule(frame - 3 - display_width(label));
-        }
-        rows.push_back({{std::move(upper), edge, {}}});
+    const size_t first = framed ? 1 : 0;
+    rows.resize(first + finished_rows_);
+
+    const std::string_view rest = code.substr(finished_.size());
+    const std::string safe = printable(rest, Keep::lines_and_tabs);
+    const std::vector<CodeSpan> spans = known ? code_spans(safe, *known) : std::vector<CodeSpan>();
+    const std::vector<Line> lines = split_rows(coloured(safe, spans, theme, {}));
+    // Colouring can start again after a line that ends outside of every span.
+    size_t ended = 0, feeds = 0, at = 0;
+    for (auto span = spans.begin(); (at = safe.find('\n', at)) != std::string::npos; ++at) {
+        while (span != spans.end() && span->start + span->size <= at) ++span;
+        ++feeds;
+        if (span == spans.end() || span->start > at) ended = feeds;
     }
-    for (const Line& line : lines) wrap_code_line(line, frame, rows);
-    if (framed) rows.push_back({{rule(frame), edge, {}}});
+
+    const std::string blanks(static_cast<size_t>(margin), ' ');
+    int widest = widest_;
+    for (size_t i = 0; i < lines.size(); ++i) {
+        int width = line_width(lines[i]);
+        for (const Span& span : lines[i]) width += 4 * static_cast<int>(std::ranges::count(span.text, '\t'));
+        widest = std::max(widest, width);
+        const size_t start = rows.size();
+        wrap_code_line(lines[i], columns, rows);
+        indent_rows(rows, start, blanks);
+        if (i + 1 != ended) continue;
+        widest_ = widest;
+        finished_rows_ = rows.size() - first;
+    }
+    size_t size = 0;
+    for (; ended > 0; --ended) size = rest.find('\n', size) + 1;
+    finished_ += rest.substr(0, size);
+    if (!framed) return;
+
+    std::string label = one_line(language.empty() && known ? known->name : language, 40);
+    if (!label.empty()) widest = std::max(widest, std::min(display_width(label), columns - 4) + 4);
+    const int frame = std::clamp(widest, 6, columns);
+    const Style edge = quiet(theme.rule);
+    std::string upper = rule(frame);
+    if (!label.empty()) {
+        label = fit_columns(label, frame - 4);
+        upper = "─ " + label + " " + rule(frame - 3 - display_width(label));
+    }
+    rows[0] = {{std::move(upper), edge, {}}};
+    rows.push_back({{rule(frame), edge, {}}});
+    indent_rows(rows, rows.size() - 1, blanks);
+    rows[0].insert(rows[0].begin(), Span{blanks, {}, {}});
 }
 
 }  // namespace zelk::tui

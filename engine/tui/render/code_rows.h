@@ -1,4 +1,5 @@
 #pragma once
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -14,9 +15,19 @@ Line coloured_code(std::string_view code, const CodeLanguage* language, const Th
                    const Style& plain = {});
 
 // A code block between two rules, the upper one with the language that the fence named. Without one, the code
-// may give its language away.
-void code_rows(std::string_view code, std::string_view language, int columns, const Theme& theme,
-               std::vector<Line>& rows);
+// may give its language away. While a block grows, the rows of its finished lines are kept.
+class CodeRows {
+public:
+    // `rows` is what the last call left there, empty at first. Each starts with `margin` blanks.
+    void lay_out(std::string_view code, std::string_view language, int margin, int columns,
+                 const Theme& theme, std::vector<Line>& rows);
+
+private:
+    std::string finished_;  // lines that no further text changes
+    size_t finished_rows_ = 0;
+    int widest_ = 0, columns_ = 0;
+    const CodeLanguage* language_ = nullptr;
+};
 
 // One line of code: cut where the row ends, the others below its indentation.
 void wrap_code_line(const Line& line, int columns, std::vector<Line>& rows);

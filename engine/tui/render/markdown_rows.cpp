@@ -29,6 +29,8 @@ std::string_view without_break(std::string_view line) {
     return line;
 }
 
+int margin_of(int columns) { return std::clamp(columns - 1, 0, 2); }
+
 class TextRows {
 public:
     TextRows(const MarkdownBlock& block, int columns, const Theme& theme, bool open, std::vector<Line>& rows)
@@ -145,11 +147,17 @@ void footnote_rows(const MarkdownBlock& block, int columns, const Theme& theme, 
 
 void markdown_rows(const MarkdownBlock& block, int columns, const Theme& theme, bool open,
                    std::vector<Line>& rows) {
-    const int margin = std::clamp(columns - 1, 0, 2), width = columns - margin;
+    const int margin = margin_of(columns), width = columns - margin;
     const size_t start = rows.size();
     switch (block.kind) {
         case MarkdownBlock::Kind::text: TextRows(block, width, theme, open, rows).write(); break;
-        case MarkdownBlock::Kind::code: code_rows(block.text, block.language, width, theme, rows); break;
+        case MarkdownBlock::Kind::code: {
+            CodeRows code;
+            std::vector<Line> its;
+            growing_code_rows(block, columns, theme, code, its);
+            std::ranges::move(its, std::back_inserter(rows));
+            return;
+        }
         case MarkdownBlock::Kind::table:
             table_rows(block.text, width, theme, block.footnotes.get(), rows);
             break;
@@ -160,14 +168,13 @@ void markdown_rows(const MarkdownBlock& block, int columns, const Theme& theme, 
             rows.push_back({{std::move(rule), quiet(theme.rule), {}}});
         }
     }
-    const std::string blanks(static_cast<size_t>(margin), ' ');
-    for (size_t i = start; i < rows.size(); ++i) {
-        if (rows[i].empty()) continue;
-        if (rows[i][0].style == Style{} && rows[i][0].link.empty())
-            rows[i][0].text.insert(0, blanks);
-        else
-            rows[i].insert(rows[i].begin(), Span{blanks, {}, {}});
-    }
+    indent_rows(rows, start, std::string(static_cast<size_t>(margin), ' '));
+}
+
+void growing_code_rows(const MarkdownBlock& block, int columns, const Theme& theme, CodeRows& code,
+                       std::vector<Line>& rows) {
+    const int margin = margin_of(columns);
+    code.lay_out(block.text, block.language, margin, columns - margin, theme, rows);
 }
 
 }  // namespace zelk::tui

@@ -114,6 +114,17 @@ void append(Line& line, std::string_view text, const Style& style, std::string_v
         line.push_back({std::string(text), style, std::string(link)});
 }
 
+void indent_rows(std::vector<Line>& rows, size_t from, std::string_view blanks) {
+    for (; from < rows.size(); ++from) {
+        Line& row = rows[from];
+        if (row.empty()) continue;
+        if (row[0].style == Style{} && row[0].link.empty())
+            row[0].text.insert(0, blanks);
+        else
+            row.insert(row.begin(), Span{std::string(blanks), {}, {}});
+    }
+}
+
 int line_width(const Line& line) {
     int columns = 0;
     for (const Span& span : line) columns += display_width(span.text);

@@ -15,6 +15,9 @@ struct Wrapping {
 // Rows end at line feeds, else at blanks, else inside of words. Tabs become blanks.
 void wrap(const Line& text, const Wrapping& how, std::vector<Line>& rows);
 
+// Puts the blanks before the text of all rows from there on.
+void indent_rows(std::vector<Line>& rows, size_t from, std::string_view blanks);
+
 int line_width(const Line& line);
 // The line in at most `columns` columns, with "…" where it was cut.
 Line fit_line(Line line, int columns);

@@ -8,6 +8,7 @@
 #include "engine/policy/redaction/key_values.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/errors.h"
+#include "engine/tui/render/markdown_rows.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/transcript/stored_turns.h"
 #include "engine/tui/transcript/text_flow.h"
@@ -60,6 +61,7 @@ struct Transcript::State {
     MarkdownReader reader;
     TextFlow flow;
     std::vector<Block> tail;
+    CodeRows open_code;  // where it ends in a code block
     bool answering = false, answer_began = false, tail_changed = false, flows = false;
     bool error_told = false;  // of the running turn
     std::string answer, last_answer;
@@ -98,6 +100,7 @@ struct Transcript::State {
         return card && is_read(**card) ? card->get() : nullptr;
     }
     void lay_out(size_t index);
+    void lay_out_tail();
 
     void show_answer(std::string_view text) {
         if (text.empty()) return;
@@ -255,21 +258,36 @@ void Transcript::State::lay_out(size_t index) {
     if (!reads.empty()) read_rows(reads, columns, theme, block.rows);
 }
 
+void Transcript::State::lay_out_tail() {
+    for (Block& block : tail) {
+        const auto& text = std::get<MarkdownBlock>(block.content);
+        if (text.kind == MarkdownBlock::Kind::code && &block == &tail.back()) {
+            growing_code_rows(text, columns, theme, open_code, block.rows);
+        } else {
+            block.lay_out(columns, theme, false, &block == &tail.back());
+            open_code = {};
+        }
+    }
+}
+
 // Finds the rows that the screen may want: all that were there and what is new, or after a new layout those
 // at the end.
 void Transcript::State::settle() {
     if (std::exchange(tail_changed, false)) {
+        std::vector<Line> rows = tail.empty() ? std::vector<Line>() : std::move(tail.back().rows);
         tail.clear();
         bool continues = answer_began;
         for (MarkdownBlock& block : reader.rest())
             tail.push_back(
                 {.content = std::move(block), .continues = std::exchange(continues, true), .rows = {}});
-        for (Block& block : tail) block.lay_out(columns, theme, false, &block == &tail.back());
+        if (!tail.empty()) tail.back().rows = std::move(rows);
+        lay_out_tail();
         changed = std::min(changed, blocks.size());
     }
     if (std::exchange(new_layout, false)) {
         for (Block& block : blocks) block.laid_out = false;
-        for (Block& block : tail) block.lay_out(columns, theme, false, &block == &tail.back());
+        open_code = {};
+        lay_out_tail();
         size_t rows = 0;
         for (first = blocks.size(); first > 0 && rows < kTailRows; --first) {
             Block& block = blocks[first - 1];

@@ -119,7 +119,7 @@ TEST(Transcript, ShowsATurnAtAnyWidth) {
 // What a stream shows on its way never depends on where it was cut.
 TEST(Transcript, EndsTheSameHoweverAnAnswerArrives) {
     constexpr std::string_view kText =
-        "A title\n=====\n\nSome *text* with `code`\nand more.\n\n```cpp\nint x;\n\n```\n| a | b "
+        "A title\n=====\n\nSome *text* with `code`\nand more.\n\n```cpp\nint x; /* a\n  b */\n\n```\n| a | b "
         "|\n|---|--:|\n| 1 | 2 "
         "|\n\n- x\n  - y\n\n> quoted\nlazily\n\n***\nend[^n]\n\n[^n]: a note\n";
     std::string whole;
@@ -129,8 +129,14 @@ TEST(Transcript, EndsTheSameHoweverAnAnswerArrives) {
         for (size_t at = 0; at < kText.size(); at += step) {
             transcript.apply(
                 SessionText{.kind = SessionText::Kind::answer, .text = std::string(kText.substr(at, step))});
-            for (size_t i = 0; i < transcript.size(); ++i)
+            Transcript at_once;
+            at_once.apply(SessionText{.kind = SessionText::Kind::answer,
+                                      .text = std::string(kText.substr(0, at + step))});
+            ASSERT_EQ(transcript.size(), at_once.size());
+            for (size_t i = 0; i < transcript.size(); ++i) {
+                ASSERT_EQ(transcript.row(i), at_once.row(i)) << at;
                 ASSERT_LE(display_width(text_of(transcript.row(i))), 80);
+            }
         }
         transcript.apply(SessionText{.kind = SessionText::Kind::answer_ended});
         if (whole.empty()) whole = screen(transcript);
@@ -141,10 +147,11 @@ TEST(Transcript, EndsTheSameHoweverAnAnswerArrives) {
   Some text with code
   and more.
 
-  ─ cpp ─
-  int x;
+  ─ cpp ─────
+  int x; /* a
+    b */
 
-  ───────
+  ───────────
 
   ┌───┬───┐
   │ a │ b │
