@@ -155,6 +155,12 @@ Result<LoadedSession> OpenSession::load() {
     return loaded;
 }
 
+Result<History> OpenSession::load_last_turns() {
+    std::lock_guard lock(state_->mutex);
+    const DurableSession& session = *state_->session;
+    return sessions::load_last_turns(session.store(), session.id(), session.state());
+}
+
 Result<uint64_t> OpenSession::begin_turn(const UserContent& prompt, bool extends) {
     std::lock_guard lock(state_->mutex);
     if (extends && !state_->broken_off) TRY(state_->load_conversation());

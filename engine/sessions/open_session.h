@@ -43,6 +43,8 @@ public:
     static Result<std::unique_ptr<OpenSession>> create_or_open(const SessionSelector&);
     const std::string& id() const;
     Result<LoadedSession> load();
+    // What load() will have at the end of its history, where that is long: to be shown meanwhile. Else none.
+    Result<History> load_last_turns();
 
     // Its number; supersedes an open one. `extends`: the turn goes on with the one that load() found broken
     // off. That one leaves the history; this one has its steps as well.

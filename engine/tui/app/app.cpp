@@ -22,6 +22,7 @@
 #include "engine/conversation/image.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/sessions/list/pages.h"
+#include "engine/tools/registry.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/cards.h"
 #include "engine/tui/app/jobs.h"
@@ -67,10 +68,14 @@ std::optional<Selector> selector_of(const Start& start) {
                     .host = Surface::interactive};
 }
 
-Result<agent::PreparedSession> open_session(const Start& start, const std::optional<Selector>& saved,
+// `saved`: the one to go on with; none for a new session.
+Result<agent::PreparedSession> open_session(const Start& start, std::shared_ptr<sessions::OpenSession> saved,
                                             const Cancel& cancel) {
     std::optional<agent::StoredSession> stored;
-    if (saved) stored = TRY(agent::open_stored_session(*saved));
+    if (saved) {
+        auto loaded = TRY(saved->load());
+        stored = {std::move(saved), std::move(loaded)};
+    }
     auto prepared = agent::prepare_session(start.settings,
                                            {.workspace = start.workspace,
                                             .surface = Surface::interactive,
@@ -167,7 +172,25 @@ private:
     // Makes a session ready beside the loop: a saved one, or a new one. The one that shows stays until then.
     void open(std::optional<Selector> saved) {
         opening_ = true;
-        auto started = jobs_.start("open", [this, saved](const Cancel& cancel) -> Jobs::Done {
+        if (!saved) return prepare(nullptr);
+        auto started = jobs_.start("open", [this, saved](const Cancel&) -> Jobs::Done {
+            auto store = sessions::OpenSession::create_or_open(*saved);
+            if (!store) return [this, error = store.error()] { fail_with(error); };
+            auto last = (*store)->load_last_turns().value_or(History());
+            std::shared_ptr<sessions::OpenSession> shared = std::move(*store);
+            return [this, shared, last, tools = tools::built_in_tools(start_.workspace)] {
+                if (!tab_.is_open() && !last.empty()) {
+                    tab_.transcript().set_tools(tools, start_.workspace);
+                    tab_.transcript().load(last);
+                }
+                prepare(shared);
+            };
+        });
+        if (!started) fail_with(started.error());
+    }
+
+    void prepare(std::shared_ptr<sessions::OpenSession> saved) {
+        auto started = jobs_.start("prepare", [this, saved](const Cancel& cancel) -> Jobs::Done {
             auto prepared =
                 std::make_shared<Result<agent::PreparedSession>>(open_session(start_, saved, cancel));
             return [this, fresh = !saved, prepared] { opened(std::move(*prepared), fresh); };

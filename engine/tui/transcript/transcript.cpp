@@ -44,6 +44,16 @@ std::string failure_words(const agent::TurnEnd& end) {
     return end.error ? words_of(*end.error) : "Failed";
 }
 
+bool ends_with(const History& history, const History& end) {
+    auto prompt = [](const HistoryEntry& entry) {
+        auto* turn = std::get_if<Turn>(&entry);
+        return turn ? std::string_view(turn->user.text) : std::string_view();
+    };
+    return !end.empty() && history.size() >= end.size() &&
+           std::equal(end.rbegin(), end.rend(), history.rbegin(),
+                      [&](const auto& a, const auto& b) { return a == b || prompt(*a) == prompt(*b); });
+}
+
 const Line kBlank;
 
 }  // namespace
@@ -336,8 +346,13 @@ void Transcript::clear() {
 }
 
 void Transcript::load(const History& history) {
-    clear();
     State& state = *state_;
+    if (ends_with(history, state.history)) {
+        state.earlier += history.size() - state.history.size();
+        state.history = history;
+        return;
+    }
+    clear();
     state.history = history;
     state.earlier = history.size();
     for (size_t bytes = 0; state.earlier > 0 && bytes < kTailBytes;)

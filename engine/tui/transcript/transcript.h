@@ -23,6 +23,7 @@ public:
     // How stored calls are worded; without it they go by their tool's name.
     void set_tools(std::shared_ptr<const std::vector<tools::Tool>> tools, std::string workspace_root);
 
+    // Where the end of that history shows already, only what is before it is taken in.
     void load(const History& history);
     void apply(const agent::SessionEvent& event);
     void add_notice(Notice notice);

@@ -229,7 +229,10 @@ TEST(Transcript, TenThousandTurnsAreThereAtOnce) {
         .user = {.text = "Do it"}, .assistant = {.text = "# Done\n\nIt `works` now.\n\n- one\n- two\n"}});
     Transcript transcript;
     const int64_t start = monotonic_ms();
+    transcript.load(History(2000, turn));  // its end, before all of it was read
+    const uint64_t generation = transcript.generation();
     transcript.load(History(10000, turn));
+    EXPECT_EQ(transcript.generation(), generation);
     EXPECT_GT(transcript.size(), 100u);
     transcript.set_layout(40, built_in_theme(true));
     EXPECT_EQ(text_of(transcript.row(transcript.size() - 1)), "  • two");
@@ -240,6 +243,7 @@ TEST(Transcript, TenThousandTurnsAreThereAtOnce) {
     EXPECT_EQ(text_of(all.rows(5).back()), "  It works now.");
     all.to_start();
     EXPECT_EQ(text_of(all.rows(5).front()), "┃ Do it");
+    EXPECT_GT(transcript.parts(), 10000u);
     all.move(1000);
     EXPECT_EQ(all.rows(5).size(), 5u);
     EXPECT_LT(monotonic_ms() - start, 2000);  // generous: a checked build on a busy machine
