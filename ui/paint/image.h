@@ -29,6 +29,7 @@ public:
     int height() const;
     explicit operator bool() const { return pixels_ != nullptr; }
     const Pixels* pixels() const { return pixels_.get(); }
+    long shared_by() const { return pixels_.use_count(); }
 
 private:
     std::shared_ptr<const Pixels> pixels_;

@@ -38,6 +38,7 @@ public:
     struct Line {
         size_t begin = 0, end = 0;  // without the line end
         float top = 0, height = 0, width = 0, baseline = 0;
+        float left = 0;  // of its letters, where they are centred or at the end
     };
     float width = 0, height = 0;
     std::vector<Line> lines;  // never empty
@@ -65,7 +66,8 @@ TextStyle inherit(const TextStyle& outer, const TextStyle& inner);
 // The number of a family, for `TextStyle::font`. kSans, kMono and kSerif can be given another family.
 Font font_named(std::string_view family);
 void set_font_family(Font font, std::string_view family);
-// Adds a font file's content; answers the family's name, empty if it isn't a font.
+// Adds a font file's content, which must stay where it is; answers the family's name, empty if it isn't a
+// font.
 std::string add_font(std::string_view file_content);
 
 }  // namespace zelk::ui

@@ -1,0 +1,73 @@
+#include <benchmark/benchmark.h>
+
+#include <QImage>
+
+#include "ui/paint/painter.h"
+#include "ui/paint/raster_qt.h"
+
+namespace zelk::ui {
+namespace {
+
+const TextStyle kPlain{.colour = kWhite, .size = 13, .font = kSans, .weight = Weight::normal};
+
+Canvas full_window() {
+    Canvas canvas;
+    canvas.fill({0, 0, 1280, 820}, rgb(0x17181b));
+    for (int i = 0; i < 2000; i++) {
+        Box box{static_cast<float>(i % 20) * 64, static_cast<float>(i / 20) * 8.2f, 60, 22};
+        canvas.fill(box, rgb(0xffffff, 0.06f), 6);
+        if (i % 2 == 0)
+            canvas.write(shape("Label " + std::to_string(i), kPlain), {box.x + 4, box.y + 2});
+        else if (i % 5 == 0)
+            canvas.add(Canvas::Border{box, 6, {1, 1, 1, 1}, rgb(0xffffff, 0.2f)});
+    }
+    return canvas;
+}
+
+void BM_PaintFullWindow(benchmark::State& state) {
+    Canvas canvas = full_window();
+    QImage image(1280, 820, QImage::Format_ARGB32_Premultiplied);
+    for (auto _ : state) paint(canvas, image, 1, {{0, 0, 1280, 820}});
+}
+BENCHMARK(BM_PaintFullWindow)->Unit(benchmark::kMillisecond);
+
+void BM_FindChanges(benchmark::State& state) {
+    Canvas before = full_window(), now = full_window();
+    now.fill({100, 100, 1.5f, 18}, kWhite);
+    for (auto _ : state) benchmark::DoNotOptimize(changes(before, now));
+}
+BENCHMARK(BM_FindChanges)->Unit(benchmark::kMicrosecond);
+
+std::string long_text() {
+    std::string text;
+    for (int i = 0; text.size() < 240'000; i++) {
+        text += "Paragraph " + std::to_string(i) + " says in plain words what was done and why: ";
+        for (int k = 0; k < 30 + i % 20; k++) text += "some more words (" + std::to_string(k) + "), ";
+        text += "and ends.\n";
+    }
+    return text;
+}
+
+void BM_ShapeLongText(benchmark::State& state) {
+    Text text{.text = long_text()};
+    for (auto _ : state) {
+        state.PauseTiming();
+        text.text.insert(text.text.begin(), 'x');
+        for (size_t at = text.text.find('\n'); at != std::string::npos; at = text.text.find('\n', at + 2))
+            text.text[at + 1]++;
+        state.ResumeTiming();
+        benchmark::DoNotOptimize(shape(text, kPlain, 700));
+    }
+}
+BENCHMARK(BM_ShapeLongText)->Unit(benchmark::kMillisecond)->Iterations(20);
+
+// What a window's edge does that is dragged: the same text in another width.
+void BM_WrapLongText(benchmark::State& state) {
+    Text text{.text = long_text()};
+    float width = 500;
+    for (auto _ : state) benchmark::DoNotOptimize(shape(text, kPlain, width += 0.5f));
+}
+BENCHMARK(BM_WrapLongText)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace zelk::ui
