@@ -7,6 +7,7 @@
 #include "ui/input/text_client.h"
 #include "ui/paint/painter.h"
 #include "ui/state/loop.h"
+#include "ui/window/keys.h"
 
 namespace zelk::ui {
 namespace {
@@ -21,28 +22,6 @@ void write_text(const Element& element, std::string& text) {
         text += own->text;
     }
     for (const Element& child : element.children) write_text(child, text);
-}
-
-// "ctrl-shift-p" as the event of that key; the last word may be "-" itself.
-KeyEvent key_event(std::string_view name) {
-    KeyEvent event;
-    while (true) {
-        size_t end = name.find('-', 1);
-        if (end == std::string_view::npos || end + 1 == name.size()) break;
-        std::string_view word = name.substr(0, end);
-        if (word == "ctrl") event.with.control = true;
-        if (word == "shift") event.with.shift = true;
-        if (word == "alt") event.with.alt = true;
-        if (word == "cmd") event.with.command = true;
-        name.remove_prefix(end + 1);
-    }
-    event.key = name;
-    if (event.with.control || event.with.alt || event.with.command) return event;
-    if (name == "space") event.text = " ";
-    if (utf8_step(name).size == name.size()) event.text = name;
-    if (event.with.shift && name.size() == 1 && name[0] >= 'a' && name[0] <= 'z')
-        event.text = static_cast<char>(name[0] - 'a' + 'A');
-    return event;
 }
 
 }  // namespace
@@ -156,7 +135,7 @@ void SceneWindow::wheel(Point at, Point lines, Point pixels) {
 
 void SceneWindow::key(std::string_view name) {
     handle();
-    now().key(key_event(name));
+    now().key(key_named(name));
     handle();
 }
 
