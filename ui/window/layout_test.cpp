@@ -131,6 +131,18 @@ TEST(Layout, Aligns) {
     });
 }
 
+TEST(Layout, WhatScrollsHasAllTheRoomItWants) {
+    check({
+        {"nothing shrinks along the way", column().scroll_y(Scroll()).child(box(9, 80)).child(box(9, 80)),
+         "0,0 9x80 | 0,80 9x80"},
+        {"a page in a row takes its own height, or that of the view",
+         row().scroll_y(Scroll()).child(column().child(box(9, 150))).child(column()),
+         "0,0 9x150 [0,0 9x150] | 9,0 0x150"},
+        {"lines of code aren't broken",
+         column().scroll_x(Scroll()).child(text("ab cd ef gh ij kl mn op qr st uv")), "0,0 320x20"},
+    });
+}
+
 TEST(Layout, PlacesAbsoluteElements) {
     check({
         {"by near and far edges, inside the border and outside the flow",

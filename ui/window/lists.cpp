@@ -82,15 +82,18 @@ std::map<size_t, Element> measured_rows(const Frame& list, ListMeasure& kept, si
     bool from_end = place.follows_end;
     size_t first = last = 0;
     for (int round = 0; count > 0 && round < 5; ++round) {
+        size_t anchor = heights.row_at(offset - list.before);
+        double at = heights.top_of(anchor) + list.before - offset;  // its top, from the view's
         const bool brings = heights.wanted < count;
         if (brings) {
-            const double top = heights.top_of(heights.wanted) + list.before;
-            const double bottom = top + measure(heights.wanted);
-            offset = std::min(std::max(offset, bottom - list.view), top);
+            const double height = measure(heights.wanted);
+            const double top = heights.top_of(heights.wanted) + list.before - offset;
+            if (top < 0 || top + height > list.view) {
+                anchor = heights.wanted;
+                at = top < 0 ? 0 : std::max(0.0, list.view - height);
+            }
         }
-        const size_t anchor = from_end ? count - 1 : heights.row_at(offset - list.before);
-        double at = heights.top_of(anchor) + list.before - offset;
-        if (from_end) at = list.view - (list.all - list.before) - measure(anchor);
+        if (from_end) anchor = count - 1, at = list.view - (list.all - list.before) - measure(anchor);
 
         double y = at;
         for (last = anchor; last < count && (y < list.view + spare || last == anchor); ++last)

@@ -2,78 +2,389 @@
 
 #include <gtest/gtest.h>
 
+#include "ui/application.h"
 #include "ui/window/keys.h"
+#include "ui/window/overlays.h"
 
 namespace zelk::ui {
 namespace {
 
 using std::chrono::milliseconds;
 
-// A scene without a window around it: time and events are handed in.
+// Windows of 400 by 300 pixels, in memory.
 class SceneTest : public testing::Test {
 protected:
-    void show(std::function<Element()> view) {
-        scene_ = std::make_unique<Scene>([view = std::move(view)](const Context&) { return view(); },
-                                         std::weak_ptr<Window>(), common_);
-        scene_->resize(400, 300);
-        pass(milliseconds(0));
+    Window& open(View view) {
+        window_ = application_->open({.width = 400, .height = 300}, std::move(view));
+        window_->tree();  // the first frame
+        return *window_;
     }
-    void pass(milliseconds time) {
-        now_ += time;
-        scene_->advance(now_);
-        for (int i = 0; i < 3 && scene_->needs_frame(); ++i) scene_->frame();
+    void click(Point at) {
+        window_->press(at);
+        window_->release(at);
     }
-    void press(Point at, int clicks = 1) {
-        PointerEvent event;
-        event.at = at, event.button = PointerEvent::left, event.clicks = clicks;
-        scene_->press(event);
-        pass(milliseconds(0));
-    }
-    void move(Point at) {
-        PointerEvent event;
-        event.at = at;
-        scene_->move(event);
-        pass(milliseconds(0));
-    }
-    void release(Point at) {
-        PointerEvent event;
-        event.at = at, event.button = PointerEvent::left;
-        scene_->release(event);
-        pass(milliseconds(0));
-    }
-    void click(Point at) { press(at), release(at); }
-    void key(std::string_view name) {
-        scene_->key(key_named(name));
-        pass(milliseconds(0));
+    float top(std::string_view id) const {
+        return std::round(window_->box_of(id).value_or(Box{0, -9999, 0, 0}).y);
     }
 
-    Common common_;
-    Moment now_ = Moment() + std::chrono::hours(1);
-    std::unique_ptr<Scene> scene_;
+    std::unique_ptr<Application> application_ = *Application::start({.headless = true});
+    std::shared_ptr<Window> window_;
+    std::string log_;
+    std::function<void(PointerEvent&)> says(std::string word) {
+        return [this, word](PointerEvent&) { log_ += word + " "; };
+    }
 };
 
 TEST_F(SceneTest, ClicksReachWhatLiesOnTop) {
-    std::string log;
-    auto says = [&log](std::string word) { return [&log, word](PointerEvent&) { log += word + " "; }; };
-    show([&] {
+    open([&](const Context&) {
         return column()
             .on_click(says("page"))
             .child(row()
                        .id("card")
                        .size(100, 50)
                        .on_click(says("card"))
-                       .child(row().size(20, 20).on_click(
-                           [&](PointerEvent& event) { log += "button ", event.stop(); })))
+                       .child(row().size(20, 20).on_click([this](PointerEvent& event) {
+                           log_ += "button ";
+                           event.stop();
+                       })))
             .child(row().absolute(0, 0).size(100, 50))  // nothing to see, nothing to hit
-            .child(row().absolute(60, 0).size(40, 50).fill(kWhite));
+            .child(row().id("lid").absolute(60, 0).size(40, 50).fill(kWhite));
     });
-    click({10, 10});
-    click({40, 10});
-    click({70, 10});
-    click({10, 200});
-    press({10, 10}), release({40, 10});  // a click begins and ends on the same element
-    EXPECT_EQ(log, "button card page page page card page ");
-    EXPECT_TRUE(scene_->place_on("card"));
+    for (Point at : {Point{10, 10}, {40, 10}, {70, 10}, {10, 200}}) click(at);
+    EXPECT_EQ(log_, "button card page page page ");
+    log_.clear();
+    window_->press({10, 10});
+    window_->release({40, 10});  // a click begins and ends on the same element
+    EXPECT_EQ(log_, "card page ");
+    EXPECT_TRUE(window_->click("card"));
+}
+
+TEST_F(SceneTest, APopoverClosesByItsButtonAndByPressesOutside) {
+    bool open_now = false;
+    open([&](const Context&) {
+        return column().child(row()
+                                  .id("chip")
+                                  .size(80, 20)
+                                  .on_click([&](PointerEvent&) { open_now = !open_now, redraw(); })
+                                  .when(open_now, [&] {
+                                      return column()
+                                          .id("menu")
+                                          .overlay({})
+                                          .size(150, 100)
+                                          .on_press_outside(
+                                              [&](PointerEvent&) { open_now = false, redraw(); })
+                                          .child(row().id("choice").height(20).on_click(says("chosen")));
+                                  }));
+    });
+    window_->click("chip");
+    ASSERT_TRUE(window_->box_of("menu"));
+    EXPECT_EQ(*window_->box_of("menu"), (Box{8, 20, 150, 100}));
+    window_->click("choice");
+    EXPECT_EQ(log_, "chosen ");
+    EXPECT_TRUE(open_now) << "a click in the menu reached the button below it";
+    window_->click("chip");
+    EXPECT_FALSE(open_now);
+    window_->click("chip");
+    click({300, 200});
+    EXPECT_FALSE(open_now);
+}
+
+TEST_F(SceneTest, PointersHoverRestAndDrag) {
+    int views = 0;
+    open([&](const Context&) {
+        ++views;
+        Element list = column();
+        for (size_t i = 0; i < 2; ++i)
+            list.add(
+                row()
+                    .id("row", i)
+                    .height(40)
+                    .group("row")
+                    .on_hover([this, i](bool inside) { log_ += (inside ? "+" : "-") + std::to_string(i); })
+                    .tooltip([] { return text("More about it").id("tip"); })
+                    .child(icon("close", 20)
+                               .id("close", i)
+                               .fill(kWhite)
+                               .animate({.change = [](Look& look, float) { look.visible = false; }})
+                               .group_hover("row", {.visible = true})
+                               .on_click(says("closed"))));
+        return std::move(list).child(row()
+                                         .size(20, 20)
+                                         .cursor(Cursor::column_resize)
+                                         .on_drag(
+                                             [this](PointerEvent& event) {
+                                                 log_ +=
+                                                     std::to_string(static_cast<int>(event.inside.x)) + " ";
+                                                 redraw();  // the tree is another one with every move
+                                             },
+                                             says("end")));
+    });
+    const int before = views;
+    window_->move({200, 10});
+    window_->move({200, 50});
+    EXPECT_EQ(log_, "+0-0+1");
+    EXPECT_FALSE(window_->find("tip"));
+    window_->pass_time(milliseconds(600));
+    EXPECT_TRUE(window_->find("tip"));
+    EXPECT_EQ(views, before) << "hover needs no view";
+    log_.clear();
+    click({10, 50});  // shows only while the pointer is in its row
+    EXPECT_FALSE(window_->find("tip"));
+    EXPECT_EQ(log_, "closed ");
+
+    window_->move({10, 90});
+    log_.clear();
+    window_->press({10, 90});
+    window_->move({350, 200});
+    window_->release({350, 200});
+    EXPECT_EQ(log_, "350 end ");
+}
+
+TEST_F(SceneTest, KeysFollowTheFocus) {
+    Focus outer, inner, other;
+    bool inner_drawn = true;
+    const Binding bindings[] = {{"enter", "input::Submit", "Input"},
+                                {"enter", "picker::Pick", "Picker > Input"},
+                                {"ctrl-k", "page::Search", ""}};
+    application_->bind(bindings);
+    application_->on_action("page::Search", [this](ActionEvent&) { log_ += "search "; });
+    auto acts = [this](std::string word, bool passes = false) {
+        return [this, word, passes](ActionEvent& event) {
+            log_ += word + " ";
+            if (passes) event.pass_on();
+        };
+    };
+    open([&](const Context&) {
+        return column()
+            .key_context("Picker")
+            .on_action("picker::Pick", acts("pick", true))
+            .on_key_first([this](KeyEvent& event) { log_ += "first:" + event.name() + " "; })
+            .on_key([this](KeyEvent& event) { log_ += "last:" + event.name() + " "; })
+            .child(row().size(50, 50).focus(outer, 1))
+            .child(row().size(50, 50).focus(other, 0))
+            .when(inner_drawn, [&] {
+                return row()
+                    .size(50, 50)
+                    .focus(inner, 0)
+                    .key_context("Input")
+                    .on_focus([this](bool inside) { log_ += inside ? "in " : "out "; })
+                    .on_action("input::Submit", acts("submit"));
+            });
+    });
+    window_->key("ctrl-k");
+    click({10, 110});
+    EXPECT_EQ(window_->focused(), inner);
+    window_->key("enter");  // the picker's turn comes first, and it passes on
+    window_->key("shift-a");
+    EXPECT_EQ(log_, "search in pick submit first:shift-a last:shift-a ");
+
+    for (Focus next : {outer, other, inner, outer}) {
+        window_->key("tab");
+        EXPECT_EQ(window_->focused(), next);
+    }
+    window_->key("shift-tab");
+    EXPECT_EQ(window_->focused(), inner);
+    inner_drawn = false;
+    redraw();
+    window_->tree();
+    EXPECT_EQ(window_->focused(), Focus::none());
+}
+
+TEST(Keys, BindingsHaveTheirTurnByDepthAndAge) {
+    const Binding bindings[] = {{"up", "text::Home", "Text"},
+                                {"up", "picker::Up", "Picker > Text"},
+                                {"shift-ctrl-left", "text::Word", "Text"},
+                                {"up", "page::Up", ""},
+                                {"ctrl--", "page::Smaller", ""}};
+    struct Case {
+        std::string_view key;
+        std::vector<std::string_view> contexts, actions;
+    };
+    for (const Case& c : {Case{"up", {"Text"}, {"text::Home", "page::Up"}},
+                          Case{"up", {"Picker", "Pane", "Text"}, {"picker::Up", "text::Home", "page::Up"}},
+                          Case{"up", {"Text", "Picker"}, {"text::Home", "page::Up"}},
+                          Case{"ctrl-shift-left", {"Text"}, {"text::Word"}},
+                          Case{"ctrl--", {}, {"page::Smaller"}}, Case{"ctrl-up", {"Text"}, {}}})
+        EXPECT_EQ(actions_for(key_named(c.key), c.contexts, bindings), c.actions) << c.key;
+}
+
+TEST_F(SceneTest, TheWheelGlidesAndStopsAtTheEnds) {
+    Scroll outer, inner;
+    float grown = 0;
+    open([&](const Context&) {
+        Element page = column().id("page").scroll_y(outer).child(
+            column().height(100).rigid().scroll_y(inner).child(row().id("inside").height(130)));
+        for (size_t i = 0; i < 10; ++i) page.add(row().id("row", i).height(50 + (i == 9 ? grown : 0)));
+        return page;
+    });
+    EXPECT_EQ(outer.largest().y, 300);
+    window_->wheel({10, 250}, {0, -1});
+    window_->pass_time(milliseconds(16));
+    EXPECT_GT(outer.offset().y, 5);
+    EXPECT_LT(outer.offset().y, 30);
+    window_->wheel({10, 250}, {0, -2});  // adds to the way that is left
+    window_->pass_time(milliseconds(400));
+    EXPECT_EQ(outer.offset().y, 126);
+    EXPECT_EQ(top("row/1"), 100 + 50 - 126);
+    window_->wheel({10, 250}, {}, {0, 500});  // a touchpad's way is its own
+    EXPECT_EQ(outer.offset().y, 0);
+
+    // What can't scroll further leaves the wheel to what is around it.
+    for (int i = 0; i < 2; ++i) {
+        window_->wheel({10, 50}, {0, -1});
+        window_->pass_time(milliseconds(400));
+    }
+    EXPECT_EQ(inner.offset().y, 30);
+    EXPECT_EQ(outer.offset().y, 42);
+
+    outer.to_element("row/9");
+    window_->tree();
+    EXPECT_EQ(top("row/9"), 250);
+    outer.to_end();
+    grown = 100;
+    redraw();
+    window_->tree();
+    EXPECT_EQ(outer.offset().y, 400) << "it stays at the end while that moves away";
+    window_->wheel({10, 250}, {}, {0, 10});
+    grown = 200;
+    redraw();
+    window_->tree();
+    EXPECT_EQ(outer.offset().y, 390) << "somebody scrolled away";
+}
+
+TEST_F(SceneTest, LongListsBuildOnlyWhatShows) {
+    Scroll scroll;
+    size_t built = 0;
+    open([&](const Context&) {
+        return rows(scroll, 100'000, 30,
+                    [&](size_t i) {
+                        ++built;
+                        return row().id("row", i);
+                    })
+            .full();
+    });
+    EXPECT_LT(built, 40u);
+    EXPECT_EQ(scroll.largest().y, 100'000 * 30 - 300);
+    scroll.to({0, 1'500'000});
+    window_->tree();
+    EXPECT_EQ(*window_->box_of("row/50001"), (Box{0, 30, 400, 30}));
+    EXPECT_FALSE(window_->find("row/0"));
+    window_->wheel({10, 10}, {}, {0, -600});
+    EXPECT_EQ(top("row/50021"), 30);
+}
+
+TEST_F(SceneTest, MeasuredRowsKeepTheirPlace) {
+    std::vector<float> heights(1000, 70);
+    Rows list(heights.size(), 20);
+    open([&](const Context&) {
+        return rows(list, [&](size_t i) { return row().id("row", i).child(row().height(heights[i])); })
+            .full();
+    });
+    EXPECT_EQ(top("row/1"), 70);
+    list.show(500);
+    window_->tree();
+    EXPECT_EQ(top("row/500"), 230) << "as little as needed";
+    const float before = top("row/499");
+
+    heights.insert(heights.begin() + 10, 5, 40.f);  // far above
+    list.replace(10, 10, 5);
+    heights[500] = 200;  // just above
+    list.replace(500, 501, 1);
+    redraw();
+    window_->tree();
+    EXPECT_EQ(top("row/504"), before);
+
+    window_->wheel({10, 10}, {}, {0, 100'000});
+    EXPECT_EQ(top("row/0"), 0);
+    list.scroll().to_end();
+    window_->tree();
+    EXPECT_EQ(top("row/1004"), 230);
+    heights.push_back(100);
+    list.replace(1005, 1005, 1);
+    redraw();
+    window_->tree();
+    EXPECT_EQ(top("row/1005"), 200) << "new rows at the end show while it is followed";
+}
+
+TEST(Overlays, StayInTheWindow) {
+    struct Case {
+        std::string_view why;
+        Overlay overlay;
+        Box anchor;
+        Point size, at;
+    };
+    const Overlay below{.shift = {0, 4}}, right{.of = Overlay::top_right, .own = Overlay::top_left};
+    for (const Case& c :
+         {Case{"below", below, {50, 50, 80, 20}, {100, 60}, {50, 74}},
+          {"above where there is no room below", below, {50, 250, 80, 20}, {100, 60}, {50, 186}},
+          {"its right edge on the anchor's", below, {300, 50, 80, 20}, {100, 60}, {280, 74}},
+          {"on the left", right, {300, 50, 80, 20}, {100, 60}, {200, 50}},
+          {"8 pixels from the edge", below, {0, 50, 20, 20}, {100, 60}, {8, 74}},
+          {"no side has the room", below, {50, 120, 80, 20}, {100, 200}, {50, 92}},
+          {"the whole window", {.own = Overlay::centre}, {0, 0, 400, 300}, {400, 300}, {0, 0}}}) {
+        const Point at = place_of(c.overlay, c.anchor, c.size, {400, 300});
+        EXPECT_EQ(at.x, c.at.x) << c.why;
+        EXPECT_EQ(at.y, c.at.y) << c.why;
+    }
+}
+
+TEST_F(SceneTest, StateLivesAsLongAsItsElement) {
+    struct Counted {
+        std::shared_ptr<int> alive = std::make_shared<int>(0);
+    };
+    std::weak_ptr<int> seen;
+    bool drawn = true;
+    int views = 0;
+    open([&](const Context& cx) {
+        ++views;
+        if (!drawn) return row();
+        Counted& counted = cx.state<Counted>("thing");
+        ++*counted.alive;
+        seen = counted.alive;
+        redraw();  // a view that always writes gets one more frame, not an endless row of them
+        return row().id("thing");
+    });
+    window_->tree();
+    EXPECT_EQ(views, 2);
+    EXPECT_EQ(*seen.lock(), 2);
+    drawn = false;
+    redraw();
+    window_->tree();
+    EXPECT_TRUE(seen.expired());
+}
+
+TEST_F(SceneTest, AnimationsNeedNoView) {
+    int views = 0;
+    float progress = -1;
+    open([&](const Context&) {
+        ++views;
+        return row()
+            .id("box")
+            .size(50, 50)
+            .on_click(says("hit"))
+            .animate({.name = "slide", .seconds = 0.2f, .change = [&](Look& look, float p) {
+                          progress = p;
+                          look.shift_x = 100 * p;
+                      }});
+    });
+    const int before = views;
+    EXPECT_EQ(progress, 0);
+    window_->pass_time(milliseconds(100));
+    EXPECT_FLOAT_EQ(progress, 0.5f);
+    redraw();
+    window_->tree();
+    EXPECT_FLOAT_EQ(progress, 0.5f) << "it goes on while the element is built anew";
+    window_->pass_time(milliseconds(150));
+    EXPECT_EQ(progress, 1);
+    EXPECT_EQ(views, before + 1);
+    click({120, 20});
+    EXPECT_EQ(log_, "hit ");
+
+    application_->set_motion(false);
+    open([&](const Context&) {
+        return row().animate({.repeats = true, .change = [&](Look&, float p) { progress = p + 1; }});
+    });
+    EXPECT_EQ(progress, 2);
 }
 
 }  // namespace
