@@ -12,6 +12,7 @@ struct Theme {
     Colour text, text_soft, text_secondary, text_muted, text_faint;
     Colour accent_soft, accent, accent_strong, on_accent;
     Colour red;
+    Colour green() const { return rgb(dark ? 0x6fcf97 : 0x1f7a45); }  // what went well, what was added
     bool operator==(const Theme&) const = default;
 };
 

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "ui/state/cx.h"
 #include "ui/widgets/motion.h"
 
 namespace zelk::ui {
@@ -27,6 +28,19 @@ Element breathing_dot(std::string name, float size, float seconds, float phase, 
 }
 
 }  // namespace
+
+Element&& Element::tooltip(std::string words) && {
+    return std::move(*this).tooltip([words = std::move(words)] {
+        const Theme theme = Context().theme();
+        return row()
+            .padding(9, 5)
+            .radius(8)
+            .fill(theme.surface_high)
+            .border(1, theme.tint_soft)
+            .shadow({.y = 4, .blur = 14, .colour = kBlack.faded(theme.dark ? 0.4f : 0.12f)})
+            .child(ui::text(words).text_size(12, 17).colour(theme.text_secondary));
+    });
+}
 
 Element text_button(std::string id, std::string label, bool primary, const Theme& theme) {
     Element button = row()

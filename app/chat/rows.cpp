@@ -1,0 +1,307 @@
+#include "app/chat/rows.h"
+
+#include <algorithm>
+
+#include "app/chat/tool_card.h"
+#include "app/chat/tool_words.h"
+#include "app/config/language.h"
+#include "app/config/opener.h"
+#include "app/markdown/references.h"
+#include "app/markdown/render.h"
+#include "app/state/composer.h"
+#include "app/state/submit.h"
+#include "base/text/cut.h"
+#include "ui/application.h"
+#include "ui/widgets/motion.h"
+#include "ui/widgets/widgets.h"
+
+namespace zelk::app {
+namespace {
+
+using ui::Element, ui::Theme;
+
+constexpr float kTextSize = 14;
+constexpr std::string_view kFollowUps = "[[followups:";
+
+std::string_view without_end_space(std::string_view text) {
+    return text.substr(0, text.find_last_not_of(" \t\r\n") + 1);
+}
+
+// The prompts' media stand in the text as images of "file://" addresses, a line each.
+struct SplitMessage {
+    std::string text;
+    std::vector<std::string> files;
+};
+SplitMessage split_message(std::string_view message) {
+    SplitMessage out;
+    for (std::string_view line : split(message, '\n')) {
+        size_t middle = line.find("](file://");
+        if (line.starts_with("![") && line.ends_with(')') && middle != std::string_view::npos)
+            if (auto path = file_url_to_path(line.substr(middle + 2, line.size() - middle - 3))) {
+                out.files.push_back(*path);
+                continue;
+            }
+        out.text.append(out.text.empty() ? "" : "\n").append(line);
+    }
+    return out;
+}
+
+Element document(MainWindow& window, const Cx& cx, std::string_view text, std::string name,
+                 const std::string& folder) {
+    MarkdownLook look{.theme = cx.theme(), .size = kTextSize, .name = std::move(name), .folder = folder};
+    look.translate = [](std::string_view words) { return translate(words); };
+    look.open = open_with_system;
+    return show_markdown(window.chat.read(text), look);
+}
+
+// Buttons under a message: always there, or coming into sight with the pointer, in the space between
+// messages.
+Element actions(const std::string& group, bool always, bool right) {
+    Element all = ui::row().gap(2);
+    if (always) return std::move(all).margin(ui::Edges{-7, 0, 0, 0});
+    all.look.visible = false;
+    all = std::move(all).group_hover(group, {.visible = true});
+    return right ? std::move(all).absolute({}, {}, 0, -28) : std::move(all).absolute(-7, {}, {}, -28);
+}
+
+Element copy_button(std::string id, std::string text, const Theme& theme) {
+    return ui::icon_button(id, "copy", 14, theme)
+        .tooltip(translate("Copy"))
+        .on_click([text = std::move(text)](auto&) { ui::Application::current().copy(text); });
+}
+
+Element file_pill(const std::string& path, const Theme& theme) {
+    return ui::row()
+        .height(28)
+        .padding(10, 0)
+        .gap(6)
+        .align(ui::Align::center)
+        .radius(9)
+        .fill(theme.tint_faint)
+        .text_size(12.5f)
+        .colour(theme.text_soft)
+        .child(ui::icon("file", 13, theme.text_muted))
+        .child(ui::text(std::string(std::string_view(path).substr(path.rfind('/') + 1))).ellipsis());
+}
+
+Element user_message(MainWindow& window, Cx& cx, const UserMessage& message, size_t item) {
+    const Theme& theme = cx.theme();
+    const std::string n = std::to_string(item);
+    SplitMessage parts = split_message(message.text);
+    Element all = ui::column().id("u-" + n).group("u-" + n).gap(6).align(ui::Align::end);
+    if (!parts.files.empty()) {
+        Element files = ui::row().gap(6).wrap().justify(ui::Justify::end);
+        for (const std::string& path : parts.files) files.add(file_pill(path, theme));
+        all.add(std::move(files));
+    }
+    if (!trim(parts.text).empty())
+        all.add(ui::column()
+                    .max_width(ui::percent(82))
+                    .padding(16, 10)
+                    .radius(18)
+                    .fill(theme.surface)
+                    .child(document(window, cx, parts.text, "u" + n, "")));
+    all.add(actions("u-" + n, false, true)
+                .child(ui::icon_button("ue-" + n, "edit-msg", 14, theme)
+                           .tooltip(translate("Edit"))
+                           .on_click(cx.listen([parts](MainWindow& in, Cx& now) {
+                               for (const std::string& path : parts.files) attach_file(in.app, path);
+                               std::string text;
+                               for (std::string_view line : split(parts.text, '\n'))
+                                   if (!line.starts_with('@') && !line.starts_with("📎 "))
+                                       text.append(text.empty() ? "" : " ").append(line);
+                               set_composer_text(in.app, std::move(text));
+                               in.app.focus_composer = true;
+                               now.notify();
+                           })))
+                .child(copy_button("uc-" + n, parts.text, theme)));
+    return all;
+}
+
+void send_again(MainWindow& window, Cx& cx, const std::string& text) {
+    submit_composer_message(window.app, text);
+    cx.notify();
+}
+
+Element agent_message(MainWindow& window, Cx& cx, const AgentMessage& message, size_t item,
+                      const RowPlace& place) {
+    const Theme& theme = cx.theme();
+    const std::string n = std::to_string(item);
+    const bool last = place.group + 1 == place.groups.size();
+    bool ended = last && !place.thread.running;
+    if (!last) {
+        const TranscriptGroup& next = place.groups[place.group + 1];
+        ended = std::holds_alternative<UserMessage>(place.thread.items[next.items[0]]);
+    }
+    FollowUps parts = split_follow_ups(message.text);
+    Element all = ui::column().id("a-" + n).group("a-" + n).gap(8);
+    all.add(document(window, cx, parts.body, "a" + n, place.thread.folder));
+    if (!ended) return all;
+    if (last && place.last_prompt && !parts.prompts.empty()) {
+        Element chips = ui::row().gap(6).wrap();
+        for (size_t i = 0; i < parts.prompts.size(); ++i)
+            chips.add(ui::row()
+                          .id("fu-" + n, i)
+                          .padding(10, 5)
+                          .radius(9)
+                          .fill(theme.tint_faint)
+                          .text_size(12.5f)
+                          .colour(theme.text_soft)
+                          .cursor(ui::Cursor::hand)
+                          .hover({.fill = theme.tint_soft, .text = theme.text})
+                          .on_click(cx.listen([prompt = parts.prompts[i]](MainWindow& in, Cx& now) {
+                              send_again(in, now, prompt);
+                          }))
+                          .child(ui::text(parts.prompts[i])));
+        all.add(std::move(chips));
+    }
+    Element buttons = actions("a-" + n, last, false);
+    buttons.add(copy_button("ac-" + n, std::string(parts.body), theme));
+    if (last && place.last_prompt)
+        buttons.add(ui::icon_button("ar-" + n, "retry", 14, theme)
+                        .tooltip(translate("Retry"))
+                        .on_click(cx.listen([prompt = *place.last_prompt](MainWindow& in, Cx& now) {
+                            send_again(in, now, prompt);
+                        })));
+    return std::move(all).child(std::move(buttons));
+}
+
+Element thought(MainWindow& window, Cx& cx, const Thought& thought, size_t item, const ThreadState& thread) {
+    const Theme& theme = cx.theme();
+    const std::string n = std::to_string(item), key = "th-" + thread.id + "-" + n;
+    const bool open = window.chat.is_open(key);
+    Element header = fold_header("thg-" + n, key, cx);
+    if (thought.finished) {
+        std::string label = thought.elapsed_secs == 0
+                                ? translate("Thought for a moment")
+                                : translate("Thought for {n}", {{"n", duration_text(thought.elapsed_secs)}});
+        header.add(ui::icon("thought", 14, theme.text_faint));
+        header.add(ui::text(std::move(label)).text_size(13, 21).colour(theme.text_muted));
+    } else {
+        header.add(ui::pulse(ui::icon("thought", 14, theme.text_muted), "thic-" + n, 0.45f));
+        header.add(ui::shimmer_text("shm-" + n, translate("Thinking"), 13, theme));
+    }
+    header.add(ui::icon(open ? "chevron-down" : "chevron-right", 11, theme.text_faint));
+    Element all = ui::column().gap(4).child(std::move(header));
+    if (open && !thought.text.empty())
+        all.add(detail_panel(theme).child(ui::text(thought.text).text_size(13, 20).colour(theme.text_soft)));
+    return all;
+}
+
+Element plan(const PlanItem& plan, const Theme& theme) {
+    auto done = std::ranges::count(plan.entries, "completed", &PlanEntry::status);
+    std::string count = translate("{done} of {total}", {{"done", std::to_string(done)},
+                                                        {"total", std::to_string(plan.entries.size())}});
+    Element panel = detail_panel(theme).gap(2);
+    for (const PlanEntry& entry : plan.entries) {
+        const bool completed = entry.status == "completed", active = entry.status == "in_progress";
+        ui::Text words{.text = entry.content};
+        if (completed) words.runs.push_back({.begin = 0, .end = words.text.size(), .strike = true});
+        Element mark =
+            completed || active
+                ? ui::row().size(6, 6).radius(ui::kRound).fill(completed ? theme.text_faint : theme.text)
+                : ui::icon("circle", 12, theme.text_faint);
+        panel.add(ui::row()
+                      .gap(9)
+                      .child(ui::row().size(14, 21).rigid().centred().child(std::move(mark)))
+                      .child(ui::text(std::move(words))
+                                 .text_size(13.5f, 21)
+                                 .colour(completed ? theme.text_faint
+                                         : active  ? theme.text
+                                                   : theme.text_muted)));
+    }
+    return ui::column()
+        .gap(4)
+        .child(
+            ui::row()
+                .gap(6)
+                .align(ui::Align::center)
+                .child(ui::icon("todo", 14, theme.text_faint))
+                .child(
+                    ui::text(translate("To-dos") + "  " + count).text_size(13, 21).colour(theme.text_muted)))
+        .child(std::move(panel));
+}
+
+Element notice(std::string_view icon, float size, std::string text, float text_size, ui::Colour colour) {
+    return ui::row()
+        .gap(7)
+        .child(ui::row()
+                   .height(text_size + 7)
+                   .rigid()
+                   .align(ui::Align::center)
+                   .child(ui::icon(icon, size, colour)))
+        .child(ui::text(std::move(text)).text_size(text_size, text_size + 7).colour(colour));
+}
+
+}  // namespace
+
+Element detail_panel(const Theme& theme) {
+    return ui::column()
+        .margin(ui::Edges{6, 2, 0, 4})
+        .padding(ui::Edges{16, 0, 0, 0})
+        .border(ui::Edges{1, 0, 0, 0}, theme.tint_soft);
+}
+
+Element fold_header(std::string id, std::string key, Cx& cx) {
+    return ui::row()
+        .id(std::move(id))
+        .gap(6)
+        .align(ui::Align::center)
+        .align_self(ui::Align::start)
+        .max_width(ui::percent(100))
+        .min_width(0)
+        .clip()
+        .cursor(ui::Cursor::hand)
+        .on_click(cx.listen([key = std::move(key)](MainWindow& window, Cx& now) {
+            window.chat.toggle(key);
+            now.notify();
+        }));
+}
+
+FollowUps split_follow_ups(std::string_view message) {
+    size_t at = message.find(kFollowUps);
+    if (at == std::string_view::npos) {
+        // A marker that is still arriving doesn't show.
+        size_t line = message.rfind('\n') + 1;
+        std::string_view last = message.substr(line);
+        last.remove_prefix(std::min(last.find_first_not_of(" \t"), last.size()));
+        if (last.empty() || !kFollowUps.starts_with(last)) return {message, {}};
+        return {without_end_space(message.substr(0, line)), {}};
+    }
+    FollowUps out{without_end_space(message.substr(0, at)), {}};
+    std::string_view block = message.substr(at + kFollowUps.size());
+    for (std::string_view piece : split(block.substr(0, block.find("]]")), '|')) {
+        piece = trim(trim(piece), "\"");
+        if (!piece.empty() && piece.size() < 80 && !equal_ignoring_case(piece, "none") &&
+            out.prompts.size() < 3)
+            out.prompts.emplace_back(piece);
+    }
+    return out;
+}
+
+ChatRow transcript_row(MainWindow& window, Cx& cx, const RowPlace& place) {
+    const TranscriptGroup& group = place.groups[place.group];
+    if (group.kind != TranscriptGroup::single)
+        return {ChatRow::tool, tool_run(window, cx, place.thread, group)};
+    const Theme& theme = cx.theme();
+    const size_t item = group.items[0];
+    const TranscriptItem& shown = place.thread.items[item];
+    if (const auto* message = std::get_if<UserMessage>(&shown))
+        return {ChatRow::user, user_message(window, cx, *message, item)};
+    if (const auto* message = std::get_if<AgentMessage>(&shown))
+        return {ChatRow::agent, agent_message(window, cx, *message, item, place)};
+    if (const auto* thinking = std::get_if<Thought>(&shown))
+        return {ChatRow::tool, thought(window, cx, *thinking, item, place.thread)};
+    if (const auto* list = std::get_if<PlanItem>(&shown)) return {ChatRow::plan, plan(*list, theme)};
+    if (const auto* error = std::get_if<ErrorNotice>(&shown))
+        return {ChatRow::agent, notice("alert", 14, translate(error->text), 13, theme.red)};
+    if (const auto* said = std::get_if<Notice>(&shown)) {
+        bool serious = said->severity == "error" || said->severity == "warning";
+        std::string text = said->detail.empty() ? said->title : said->title + "  " + said->detail;
+        return {ChatRow::tool,
+                notice(serious ? "alert" : "info", 13, std::move(text), 12.5f, theme.text_faint)};
+    }
+    return {ChatRow::tool, tool_card(window, cx, std::get<ToolCallItem>(shown))};
+}
+
+}  // namespace zelk::app

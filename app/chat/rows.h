@@ -1,0 +1,37 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "app/chat/turn_groups.h"
+#include "app/window/main_window.h"
+#include "ui/element.h"
+
+namespace zelk::app {
+
+// A row of the conversation, and what it is: the space above it depends on that.
+struct ChatRow {
+    enum Kind : uint8_t { none, user, agent, plan, tool } kind = none;
+    ui::Element element;
+};
+
+struct RowPlace {
+    const ThreadState& thread;
+    const std::vector<TranscriptGroup>& groups;
+    size_t group = 0;
+    std::string* last_prompt = nullptr;  // of the last user message so far: what "retry" sends again
+};
+ChatRow transcript_row(MainWindow& window, Cx& cx, const RowPlace& place);
+
+// The rule and the indent of everything that folds open.
+ui::Element detail_panel(const ui::Theme& theme);
+// A line that folds something open or shut under this key.
+ui::Element fold_header(std::string id, std::string key, Cx& cx);
+
+struct FollowUps {
+    std::string_view body;             // the message without the block
+    std::vector<std::string> prompts;  // at most three
+};
+FollowUps split_follow_ups(std::string_view message);
+
+}  // namespace zelk::app

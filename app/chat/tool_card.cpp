@@ -1,0 +1,266 @@
+#include "app/chat/tool_card.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "app/chat/rows.h"
+#include "app/chat/tool_words.h"
+#include "app/config/language.h"
+#include "app/state/transcript.h"
+#include "base/json/json.h"
+#include "base/text/cut.h"
+#include "base/text/line_diff.h"
+#include "ui/widgets/motion.h"
+#include "ui/widgets/widgets.h"
+
+namespace zelk::app {
+namespace {
+
+using ui::Colour, ui::Element, ui::Theme;
+
+constexpr size_t kMostChangedLines = 60, kMostOutputLines = 40;
+
+// Added and removed lines only, in order.
+struct ChangedLine {
+    bool added;
+    std::string text;
+};
+std::vector<ChangedLine> changed_lines(const std::vector<DiffItem>& diffs) {
+    std::vector<ChangedLine> lines;
+    for (const DiffItem& diff : diffs) {
+        std::string before = diff.old_text.value_or("");
+        auto old_lines = split_lines(before), new_lines = split_lines(diff.new_text);
+        for (const LineEdit& edit : diff_lines(old_lines, new_lines))
+            if (edit.kind == LineEdit::inserted)
+                lines.push_back({true, std::string(new_lines[edit.new_index])});
+            else if (edit.kind == LineEdit::deleted)
+                lines.push_back({false, std::string(old_lines[edit.old_index])});
+    }
+    return lines;
+}
+
+Element pulsing_icon(std::string_view name, std::string id, float seconds, const Theme& theme) {
+    return ui::pulse(ui::icon(name, 14, theme.text), std::move(id), 0.38f, seconds);
+}
+
+Element chevron(bool open, const Theme& theme) {
+    return ui::icon(open ? "chevron-down" : "chevron-right", 11, theme.text_faint);
+}
+
+std::string first_line(std::string_view text) {
+    for (std::string_view line : split(text, '\n'))
+        if (!trim(line).empty()) return std::string(trim(line));
+    return {};
+}
+
+std::string subject_of(const ToolCallItem& call, const Delegation& delegation) {
+    if (!delegation.agent.empty()) return delegation.agent;
+    std::string subject = tool_call_subject(call);
+    if (!subject.empty()) return call.kind == "edit" ? path_tail_for_display(subject) : subject;
+    return call.diffs.empty() ? "" : path_tail_for_display(call.diffs[0].path);
+}
+
+std::string preview_of(std::string_view output) {
+    for (std::string_view line : split(output, '\n')) {
+        std::string_view words = trim(line);
+        if (!words.empty() && words[0] != '[' && words[0] != '{')
+            return truncate_with_dots(collapse_white_space(words), 48);
+    }
+    return {};
+}
+
+std::string result_of(std::string_view output) {
+    std::string_view text = trim(output);
+    if (auto answer = json::Document::parse(std::string(text)))
+        for (std::string_view key : {"result", "error"})
+            if (auto words = (*answer)[key].string()) return std::string(*words);
+    return std::string(text);
+}
+
+std::string more_lines(size_t n) { return translate("{n} more lines", {{"n", std::to_string(n)}}); }
+
+Element changes(const std::vector<ChangedLine>& lines, const Theme& theme) {
+    Element all = ui::column().mono().text_size(12, 19);
+    for (size_t i = 0; i < std::min(lines.size(), kMostChangedLines); ++i)
+        all.add(ui::row()
+                    .gap(8)
+                    .colour(lines[i].added ? theme.green() : theme.red)
+                    .child(ui::row().width(8).rigid().child(ui::text(lines[i].added ? "+" : "-")))
+                    .child(ui::text(lines[i].text).ellipsis()));
+    if (lines.size() > kMostChangedLines)
+        all.add(ui::text(more_lines(lines.size() - kMostChangedLines)).colour(theme.text_faint));
+    return all;
+}
+
+Element output(std::string_view text, const Theme& theme) {
+    while (!text.empty() && std::string_view(" \t\r\n").contains(text.back())) text.remove_suffix(1);
+    auto lines = split(text, '\n');
+    std::string shown;
+    for (size_t i = 0; i < std::min(lines.size(), kMostOutputLines); ++i)
+        shown.append(i ? "\n" : "").append(lines[i]);
+    if (lines.size() > kMostOutputLines) shown += "\n" + more_lines(lines.size() - kMostOutputLines);
+    return ui::text(std::move(shown)).mono().text_size(12, 19).colour(theme.text_muted);
+}
+
+Element delegated(const Delegation& delegation, const std::string& result, const Theme& theme) {
+    Element all = ui::column().gap(8).text_size(12.5f, 19);
+    if (!trim(delegation.message).empty())
+        all.add(
+            ui::row().padding(10, 7).radius(8).fill(theme.tint_faint).child(ui::text(delegation.message)));
+    if (!result.empty()) all.add(ui::text(result).colour(theme.text_soft));
+    return all;
+}
+
+}  // namespace
+
+Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
+    const Theme& theme = cx.theme();
+    const bool agent = is_agent_tool_call(call), failed = call.status == "failed";
+    const Delegation delegation = agent ? read_delegation(call) : Delegation{};
+    // Work that was handed on goes on after the call has ended.
+    const bool handed_on =
+        agent && !failed &&
+        (call.output_text.contains("works on it now") || call.output_text.contains("Sent to "));
+    const bool active = handed_on || is_live(call);
+    const std::vector<ChangedLine> lines = changed_lines(call.diffs);
+    const auto added = static_cast<size_t>(std::ranges::count_if(lines, &ChangedLine::added));
+    const bool has_body = !trim(call.output_text).empty() || !call.diffs.empty() || delegation.has_message;
+    const bool open = window.chat.is_open(call.id);
+
+    Element header = fold_header("tr-" + call.id, call.id, cx);
+    if (!has_body) header = std::move(header).cursor(ui::Cursor::arrow);
+    if (active) {
+        header.add(pulsing_icon(tool_call_icon(call), "tic-" + call.id, 0.95f, theme));
+        header.add(ui::shimmer_text("tsh-" + call.id, tool_call_label(call), 13, theme).rigid());
+    } else {
+        header.add(ui::icon(tool_call_icon(call), 14, failed ? theme.red : theme.text_faint));
+        header.add(ui::text(tool_call_label(call))
+                       .text_size(13, 21)
+                       .colour(failed ? theme.red : theme.text_muted)
+                       .rigid());
+    }
+    if (std::string subject = first_line(subject_of(call, delegation)); !subject.empty())
+        header.add(ui::text(truncate_with_dots(subject, 68))
+                       .ellipsis()
+                       .mono()
+                       .text_size(12, 21)
+                       .colour(theme.text_soft));
+    if (!delegation.model.empty())
+        header.add(ui::row()
+                       .padding(6, 1)
+                       .rigid()
+                       .radius(6)
+                       .fill(theme.tint_faint)
+                       .child(ui::text(delegation.model).text_size(11).colour(theme.text_muted)));
+    if (!active && !failed && call.kind != "edit" && call.diffs.empty())
+        if (std::string preview = preview_of(call.output_text); !preview.empty())
+            header.add(
+                ui::text(std::move(preview)).ellipsis().shrink(4).text_size(12, 21).colour(theme.text_faint));
+    if (!lines.empty())
+        header.add(ui::row()
+                       .gap(5)
+                       .rigid()
+                       .text_size(12, 21)
+                       .child(ui::text("+" + std::to_string(added)).colour(theme.green()))
+                       .child(ui::text("-" + std::to_string(lines.size() - added)).colour(theme.red)));
+    if (has_body) header.add(chevron(open, theme));
+
+    Element card = ui::column().gap(4).child(std::move(header));
+    if (!open || !has_body) return card;
+    Element body = detail_panel(theme);
+    if (agent)
+        body.add(delegated(delegation, result_of(call.output_text), theme));
+    else if (!lines.empty())
+        body.add(changes(lines, theme));
+    else
+        body.add(output(call.output_text, theme));
+    return std::move(card).child(std::move(body));
+}
+
+Element tool_run(MainWindow& window, Cx& cx, const ThreadState& thread, const TranscriptGroup& group) {
+    const Theme& theme = cx.theme();
+    std::vector<const ToolCallItem*> calls;
+    for (size_t item : group.items) calls.push_back(&std::get<ToolCallItem>(thread.items[item]));
+    const bool exploring = group.kind == TranscriptGroup::exploration;
+    if (!exploring && calls.size() == 1) return tool_card(window, cx, *calls[0]);
+
+    const ToolCallItem* live = nullptr;
+    for (const ToolCallItem* call : calls)
+        if (is_live(*call)) live = call;
+    const bool failed =
+        std::ranges::any_of(calls, [](const ToolCallItem* call) { return call->status == "failed"; });
+    const std::string& first = calls[0]->id;
+    const std::string key = (exploring ? "ex-" : "rn-") + first;
+    const bool open = window.chat.is_open(key);
+    const std::string_view icon = exploring ? "explore" : "terminal";
+
+    Element header = fold_header((exploring ? "exg-" : "rng-") + first, key, cx);
+    if (live) {
+        header.add(
+            pulsing_icon(icon, (exploring ? "exic-" : "rnic-") + first, exploring ? 1.05f : 0.95f, theme));
+        header.add(ui::shimmer_text((exploring ? "exs-" : "rns-") + first, tool_call_label(*live), 13, theme)
+                       .rigid());
+        std::string subject = tool_call_subject(*live);
+        subject = collapse_white_space(exploring ? path_tail_for_display(subject) : subject);
+        header.add(ui::text(truncate_with_dots(subject, exploring ? 80 : 68))
+                       .ellipsis()
+                       .mono()
+                       .text_size(12, 21)
+                       .colour(theme.text_soft));
+    } else {
+        const auto count = [](size_t n) { return std::to_string(n); };
+        std::string summary;
+        if (!exploring) {
+            summary = translate("Tool activity · {n} actions", {{"n", count(calls.size())}});
+            if (std::ranges::all_of(calls, [](const ToolCallItem* call) { return call->kind == "execute"; }))
+                summary = translate("Command activity · {n} commands", {{"n", count(calls.size())}});
+        } else {
+            auto reads = static_cast<size_t>(std::ranges::count(calls, "read", &ToolCallItem::kind));
+            size_t searches = calls.size() - reads;
+            std::string files =
+                reads == 1 ? translate("1 file") : translate("{n} files", {{"n", count(reads)}});
+            std::string looks =
+                searches == 1 ? translate("1 search") : translate("{n} searches", {{"n", count(searches)}});
+            if (searches == 0)
+                summary = reads == 1 ? translate("Read 1 file")
+                                     : translate("Read {n} files", {{"n", count(reads)}});
+            else if (reads == 0)
+                summary = searches == 1 ? translate("Searched 1 time")
+                                        : translate("Searched {n} times", {{"n", count(searches)}});
+            else
+                summary =
+                    translate("Explored {files} and {searches}", {{"files", files}, {"searches", looks}});
+        }
+        header.add(ui::icon(icon, 14, failed && !exploring ? theme.red : theme.text_faint));
+        header.add(ui::text(std::move(summary)).ellipsis().text_size(13, 21).colour(theme.text_muted));
+    }
+    header.add(chevron(open, theme));
+    Element run = ui::column().gap(4).child(std::move(header));
+    if (!open) return run;
+
+    Element panel = detail_panel(theme).gap(exploring ? 2 : 3);
+    for (const ToolCallItem* call : calls) {
+        if (!exploring) {
+            panel.add(tool_card(window, cx, *call));
+            continue;
+        }
+        const bool broken = call->status == "failed";
+        panel.add(ui::row()
+                      .gap(6)
+                      .align(ui::Align::center)
+                      .child(ui::icon(tool_call_icon(*call), 13, broken ? theme.red : theme.text_faint))
+                      .child(ui::text(tool_call_label(*call))
+                                 .text_size(13, 21)
+                                 .colour(broken ? theme.red : theme.text_muted)
+                                 .rigid())
+                      .child(ui::text(tool_call_subject(*call))
+                                 .ellipsis()
+                                 .mono()
+                                 .text_size(12, 21)
+                                 .colour(theme.text_soft)));
+    }
+    return std::move(run).child(std::move(panel));
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,14 @@
+#pragma once
+#include "app/chat/turn_groups.h"
+#include "app/window/main_window.h"
+#include "ui/element.h"
+
+namespace zelk::app {
+
+// One call: a line that sums it up, and, folded open, what it did.
+ui::Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call);
+
+// A run of calls in one line: files read and searches made, or commands.
+ui::Element tool_run(MainWindow& window, Cx& cx, const ThreadState& thread, const TranscriptGroup& group);
+
+}  // namespace zelk::app

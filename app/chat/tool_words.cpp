@@ -1,0 +1,99 @@
+#include "app/chat/tool_words.h"
+
+#include "app/config/language.h"
+#include "base/json/json.h"
+#include "base/text/cut.h"
+#include "base/text/utf8.h"
+
+namespace zelk::app {
+namespace {
+
+struct Words {
+    std::string_view kind, live, done, icon;
+};
+constexpr Words kWords[] = {
+    {"read", "Reading", "Read", "read"},        {"search", "Searching", "Searched", "search"},
+    {"move", "Moving", "Moved", "file"},        {"fetch", "Fetching", "Fetched", "globe"},
+    {"delete", "Deleting", "Deleted", "trash"}, {"edit", "Editing", "Edited", "file-edit"}};
+
+const Words* words_of(std::string_view kind) {
+    for (const Words& words : kWords)
+        if (words.kind == kind) return &words;
+    return nullptr;
+}
+
+std::string text_at(json::Value object, std::string_view key) {
+    return std::string(object[key].string().value_or(""));
+}
+
+}  // namespace
+
+bool is_live(const ToolCallItem& call) { return call.status == "in_progress" || call.status == "pending"; }
+
+Delegation read_delegation(const ToolCallItem& call) {
+    Delegation out;
+    auto input = json::Document::parse(call.raw_input);
+    if (!input) return out;
+    json::Value root = input->root(), request = root["request"];
+    out.agent = text_at(root, "agent");
+    if (out.agent.empty()) out.agent = text_at(request, "agent");
+    out.model = text_at(root, "model");
+    if (out.model.empty()) out.model = text_at(request, "model");
+    for (json::Value message : {root["message"], request["message"], root["prompt"], root["task"]})
+        if (auto text = message.string()) {
+            out.message = *text;
+            out.has_message = true;
+            break;
+        }
+    return out;
+}
+
+bool is_agent_tool_call(const ToolCallItem& call) {
+    if (call.name == "crew_delegate" || call.name == "team_ask") return true;
+    std::string title = lower_ascii(call.title);
+    if (title.contains("subagent") || title.starts_with("agent") || title.starts_with("task")) return true;
+    return call.raw_input.contains("\"agent\"") && !read_delegation(call).agent.empty();
+}
+
+std::string_view tool_call_icon(const ToolCallItem& call) {
+    if (call.kind == "execute") return "terminal";
+    if (is_agent_tool_call(call)) return "agent";
+    if (call.kind == "think") return "thought";
+    const Words* words = words_of(call.kind);
+    if (!words) return "task-run";
+    bool keeps = call.kind == "read" || call.kind == "edit" || call.kind == "search";
+    return is_live(call) && !keeps ? "task-run" : words->icon;
+}
+
+std::string tool_call_label(const ToolCallItem& call) {
+    const bool live = is_live(call);
+    if (is_agent_tool_call(call)) {
+        if (call.name == "team_ask") return translate(live ? "Consulting team" : "Team responded");
+        return translate(live ? "Running agent" : "Agent finished");
+    }
+    if (call.kind == "execute")
+        return translate(live                      ? "Running command"
+                         : call.status == "failed" ? "Command failed"
+                                                   : "Command finished");
+    if (const Words* words = words_of(call.kind)) return translate(live ? words->live : words->done);
+    return call.title.empty() ? translate("Tool finished") : call.title;
+}
+
+std::string truncate_with_dots(std::string_view text, size_t characters) {
+    size_t end = 0;
+    for (; characters > 0 && end < text.size(); --characters) end += utf8_step(text, end).size;
+    return std::string(text.substr(0, end)) + (end < text.size() ? "..." : "");
+}
+
+std::string path_tail_for_display(std::string_view text) {
+    std::string_view tail = text.substr(text.rfind('/') + 1);
+    return std::string(text.find_first_of(" *") != std::string_view::npos || tail.empty() ? text : tail);
+}
+
+std::string duration_text(uint64_t seconds) {
+    if (seconds < 60) return std::to_string(seconds) + "s";
+    std::string minutes = std::to_string(seconds / 60) + "m";
+    return seconds % 60 == 0 ? minutes : minutes + " " + std::to_string(seconds % 60) + "s";
+}
+
+}  // namespace zelk::app

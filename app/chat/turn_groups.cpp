@@ -1,0 +1,91 @@
+#include "app/chat/turn_groups.h"
+
+#include <algorithm>
+
+#include "app/chat/tool_words.h"
+#include "app/state/transcript.h"
+#include "base/text/cut.h"
+
+namespace zelk::app {
+namespace {
+
+template <typename T>
+const T* only(const ThreadState& thread, const TranscriptGroup& group) {
+    return group.kind == TranscriptGroup::single ? std::get_if<T>(&thread.items[group.items[0]]) : nullptr;
+}
+
+bool says_something(const ToolCallItem& call) {
+    return is_live(call) || call.status == "failed" || !call.diffs.empty() ||
+           !trim(call.output_text).empty() || !trim(tool_call_subject(call)).empty();
+}
+
+}  // namespace
+
+ShownPart shown_part(const ThreadState& thread, size_t turns) {
+    size_t seen = 0;
+    for (size_t i = thread.items.size(); i-- > 0;) {
+        if (!std::holds_alternative<UserMessage>(thread.items[i]) || ++seen < std::max<size_t>(turns, 1))
+            continue;
+        size_t hidden = count_user_messages(thread, i);
+        return hidden == 0 ? ShownPart{} : ShownPart{i, hidden};
+    }
+    return {};
+}
+
+std::vector<TranscriptGroup> group_items(const ThreadState& thread, size_t start) {
+    std::vector<TranscriptGroup> groups;
+    auto join = [&](TranscriptGroup::Kind kind, size_t item) {
+        if (kind != TranscriptGroup::single && !groups.empty() && groups.back().kind == kind)
+            groups.back().items.push_back(item);
+        else
+            groups.push_back({kind, {item}});
+    };
+    for (size_t i = start; i < thread.items.size(); ++i) {
+        const auto* call = std::get_if<ToolCallItem>(&thread.items[i]);
+        if (!call)
+            join(TranscriptGroup::single, i);
+        else if (!says_something(*call))
+            continue;
+        else if (call->kind == "read" || call->kind == "search")
+            join(TranscriptGroup::exploration, i);
+        else if (!is_agent_tool_call(*call) && (call->kind == "execute" || call->kind == "other") &&
+                 call->diffs.empty())
+            join(TranscriptGroup::commands, i);
+        else
+            join(TranscriptGroup::single, i);
+    }
+    return groups;
+}
+
+TurnMarks mark_turns(const ThreadState& thread, const std::vector<TranscriptGroup>& groups) {
+    TurnMarks marks;
+    auto is_user = [&](size_t i) { return only<UserMessage>(thread, groups[i]) != nullptr; };
+    size_t user = 0;
+    while (user < groups.size() && !is_user(user)) ++user;
+    while (user < groups.size()) {
+        size_t next = user + 1;
+        while (next < groups.size() && !is_user(next)) ++next;
+        if (next == groups.size() && thread.running) break;
+
+        const size_t user_item = groups[user].items[0];
+        auto known = thread.turn_durations.find(user_item);
+        size_t reply = next;  // its last message; `next` if it has none
+        for (size_t i = next; i-- > user + 1 && reply == next;)
+            if (only<AgentMessage>(thread, groups[i])) reply = i;
+        bool has_work = false;
+        uint64_t thinking = 0;
+        for (size_t i = user + 1; i < reply; ++i) {
+            has_work |= !only<AgentMessage>(thread, groups[i]);
+            if (const Thought* thought = only<Thought>(thread, groups[i])) thinking += thought->elapsed_secs;
+        }
+        if (has_work)
+            marks.summaries[user + 1] = {reply, user_item,
+                                         known != thread.turn_durations.end() ? known->second : thinking};
+        else if (known != thread.turn_durations.end() && reply < next)
+            marks.reply_durations[reply] = std::max<uint64_t>(known->second, 1);
+        user = next;
+    }
+    return marks;
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,19 @@
+#include "app/config/opener.h"
+
+#include "base/process/child.h"
+
+namespace zelk::app {
+
+void open_with_system(const std::string& target) {
+    // What it opens stays when we go, and nobody waits for it.
+    using Stream = Command::Stream;
+    auto opener = Child::start({.argv = {"xdg-open", target},
+                                .in = Stream::null,
+                                .out = Stream::null,
+                                .err = Stream::null,
+                                .new_session = true,
+                                .at_exit = AtExit::leave});
+    (void)opener;  // without such a program nothing opens
+}
+
+}  // namespace zelk::app
