@@ -1,5 +1,7 @@
 #include "ui/application.h"
 
+#include <unistd.h>
+
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMimeData>
@@ -201,8 +203,18 @@ void trace_qt(QtMsgType, const QMessageLogContext&, const QString& text) {
 
 }  // namespace
 
+// Without a message bus Qt would have one started, and wait for it before the first window.
+void expect_no_bus_where_none_is() {
+    if (qEnvironmentVariableIsSet("DBUS_SESSION_BUS_ADDRESS")) return;
+    if (QByteArray folder = qgetenv("XDG_RUNTIME_DIR");
+        !folder.isEmpty() && access(folder + "/bus", F_OK) == 0)
+        return;
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
+}
+
 Result<std::unique_ptr<Application>> Application::start(ApplicationOptions options) {
     qInstallMessageHandler(trace_qt);
+    expect_no_bus_where_none_is();
     if (!options.headless) TRY(choose_display());
     return std::make_unique<QtApplication>(std::move(options));
 }

@@ -1,6 +1,12 @@
 #pragma once
+#include <memory>
+#include <vector>
+
 #include "app/chat/chat_memory.h"
+#include "app/chat/composer_view.h"
+#include "app/sidebar/sidebar_view.h"
 #include "app/state/app_state.h"
+#include "app/store/app_store.h"
 #include "ui/state/cx.h"
 
 namespace zelk::app {
@@ -9,8 +15,12 @@ namespace zelk::app {
 // frame to the next (what is folded open, where a list stands, the text fields). Views are free functions of
 // it.
 struct MainWindow {
+    AppStore* store = nullptr;  // outlives the window
     App app;
     ChatMemory chat;
+    ComposerMemory composer;
+    SidebarMemory sidebar;
+    std::vector<ui::Subscription> subscriptions;
 };
 
 using Cx = ui::Cx<MainWindow>;
