@@ -1,0 +1,97 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "app/config/engine_files.h"
+#include "app/config/language.h"
+#include "app/config/theme.h"
+#include "app/engine_link/launch.h"
+#include "tests/temp_folder.h"
+
+namespace zelk::app {
+namespace {
+
+using test::TempEnvironment;
+
+TEST(Theme, FollowsWhatPeopleChose) {
+    test::TempFolder home;
+    auto store = AppStore::open(home.path());
+    EXPECT_EQ(build_theme(*store, false).panel, ui::rgb(0x111111));
+    (void)store->set_text("theme", "system");
+    EXPECT_EQ(build_theme(*store, false).panel, ui::rgb(0xf6f6f6));
+    (void)store->set_text("theme", "moss");
+    set_theme_colour(*store, ThemePart::accent, 0xffd60a);
+    const ui::Theme moss = build_theme(*store, true);
+    EXPECT_EQ(moss.bg, ui::rgb(0x0b120e));
+    EXPECT_EQ(moss.accent, ui::rgb(0xffd60a));
+    EXPECT_EQ(moss.on_accent, ui::rgb(0x0a0a0a));
+    set_theme_colour(*store, ThemePart::bg, 0xffffff);  // of a theme of their own from now on
+    EXPECT_EQ(theme_name(*store), "custom");
+    EXPECT_FALSE(build_theme(*store, true).dark);
+    EXPECT_EQ(build_theme(*store, true).text, ui::rgb(0x1b1a18));
+    EXPECT_EQ(parse_colour(" ##abc "), 0xaabbccu);
+    EXPECT_FALSE(parse_colour("#12345") || parse_colour("#12345x"));
+}
+
+TEST(Language, IsFoundInTheEnvironmentUnlessOneWasChosen) {
+    TempEnvironment list("LANGUAGE", "xx:de"), all("LC_ALL", nullptr), messages("LC_MESSAGES", nullptr),
+        lang("LANG", "fr_FR.UTF-8");
+    EXPECT_EQ(detect_interface_language(""), "fr");
+    EXPECT_EQ(detect_interface_language("system"), "fr");
+    EXPECT_EQ(detect_interface_language("PT-br"), "pt-BR");
+    for (auto [tag, code] : {std::pair{"zh_HK", "zh-TW"},
+                             {"zh_CN.UTF-8", "zh"},
+                             {"pt_PT", "pt-BR"},
+                             {"in_ID", "id"},
+                             {"en_US@euro", "en"},
+                             {"C", ""}})
+        EXPECT_EQ(normalize_locale_tag(tag), code) << tag;
+}
+
+TEST(Language, TranslatesWhatItKnows) {
+    set_interface_language("de", R"({"Welcome to Zelk":"Willkommen","{n} files":"{n} Dateien"})");
+    EXPECT_EQ(translate("{n} files", {{"n", "3"}}), "3 Dateien");
+    EXPECT_EQ(translate("Welcome to Zelk"), "Welcome to Zelk") << "the name may not get lost";
+    EXPECT_EQ(translate("Other"), "Other");
+    set_interface_language("en", "");
+    EXPECT_EQ(translate("{n} files", {{"n", "3"}}), "3 files");
+}
+
+TEST(ProviderKeys, AreKeptPrivateAndNeverLost) {
+    test::TempFolder home;
+    TempEnvironment state("ZELK_HOME", home.path().c_str());
+    EXPECT_TRUE(store_provider_key("one", " sk-1 "));
+    EXPECT_TRUE(store_provider_key("two", "sk-2"));
+    EXPECT_TRUE(remove_provider_key("one"));
+    EXPECT_EQ(read_provider_keys()["two"].text(), "sk-2");
+    EXPECT_FALSE(read_provider_keys()["one"]);
+    EXPECT_FALSE(store_provider_key("one", "  "));
+    home.write("keys.json", R"({"two": "sk-2",)");
+    EXPECT_FALSE(store_provider_key("one", "sk-1"));
+    EXPECT_EQ(home.read("keys.json"), R"({"two": "sk-2",)");
+}
+
+TEST(EngineCommand, CarriesWhatPeopleChose) {
+    test::TempFolder home;
+    TempEnvironment state("ZELK_HOME", home.path().c_str()), program("ZELK_BIN", "/opt/zelk"),
+        steps("ZELK_MAX_AGENT_STEPS", "40"), limit("ZELK_TURN_INPUT_LIMIT", nullptr);
+    home.write("settings.json", R"({"auto_compact_percent":95,"providers":{"one":{"auth":{"type":"bearer",)"
+                                R"("env":"ONE_KEY"}},"two":{"auth":{"type":"none"}}}})");
+    home.write("keys.json", R"({"one":"sk-1","two":"sk-2"})");
+    home.write("desktop.json", R"({"proxy":{"url":"http://127.0.0.1:8080","noProxy":""}})");
+    auto store = AppStore::open(home.path());
+    (void)store->set_text("run_budget", "quick");
+    (void)store->set_flag("prompt_caching", false);
+    const Command command = engine_command(*store, {"acp"});
+    EXPECT_EQ(command.argv, (std::vector<std::string>{"/opt/zelk", "acp"}));
+    auto has = [&](const std::string& entry) { return std::ranges::count(*command.environment, entry) == 1; };
+    for (const char* entry :
+         {"ZELK_TURN_INPUT_LIMIT=32000", "ZELK_MAX_AGENT_STEPS=40", "ONE_KEY=sk-1", "ZELK_PROMPT_CACHING=0",
+          "ZELK_CACHE_WARMING=0", "ZELK_AUTO_COMPACT_PERCENT=80", "https_proxy=http://127.0.0.1:8080"})
+        EXPECT_TRUE(has(entry)) << entry;
+    EXPECT_TRUE(has("ZELK_PARENT_PID=" + std::to_string(getpid())));
+}
+
+}  // namespace
+}  // namespace zelk::app

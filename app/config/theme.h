@@ -1,0 +1,37 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "app/store/app_store.h"
+#include "ui/theme.h"
+
+// The colours of the window: three of a theme give all the others.
+namespace zelk::app {
+
+struct ThemeColours {
+    uint32_t bg = 0, text = 0, accent = 0;  // 0xRRGGBB
+};
+struct ThemePreset {
+    std::string_view name, label;  // as the preference has it, and for people
+    ThemeColours colours;
+    bool is_dark;
+};
+std::span<const ThemePreset> theme_presets();
+
+// The chosen one: a preset's name, "system" or "custom".
+std::string theme_name(const AppStore& store);
+ui::Theme build_theme(const AppStore& store, bool desktop_is_dark);
+ui::Theme build_palette(bool is_dark, ThemeColours colours, bool blur);
+ui::Theme sidebar_theme(const AppStore& store, ui::Theme theme);  // legible over a translucent panel
+
+ThemeColours theme_colours(const AppStore& store);  // what the colour pickers show
+enum class ThemePart { bg, text, accent };
+void set_theme_colour(AppStore& store, ThemePart part, uint32_t colour);
+
+std::optional<uint32_t> parse_colour(std::string_view text);  // "#4f8cff", "abc"
+std::string background_image(const AppStore& store);          // its path; empty: none
+
+}  // namespace zelk::app
