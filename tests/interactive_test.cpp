@@ -85,11 +85,31 @@ TEST_F(Interactive, StopsACallThatWasRefusedOrInterrupted) {
     EXPECT_TRUE(zelk->shows("Next in line.")) << zelk->screen();
 }
 
-TEST_F(Interactive, SaysWhyTheProviderRefused) {
+TEST_F(Interactive, SaysWhyTheProviderRefusedAndAsksAgainWhenTold) {
     auto zelk = start();
     model.add({.status = 404, .body = R"({"error":{"message":"No model of that name","code":"gone"}})"});
     zelk->type("hello\r");
     EXPECT_TRUE(zelk->shows("No model of that name")) << zelk->screen();
+    model.add({.text = "There it is."});
+    answer(*zelk, "1");
+    EXPECT_TRUE(zelk->shows("There it is.")) << zelk->screen();
+}
+
+TEST_F(Interactive, BringsTheModelThePersonsAnswers) {
+    auto zelk = start();
+    model.add({.calls = {{"ask_user_question",
+                          R"({"questions":[)"
+                          R"({"question":"Which one?","options":[{"label":"Left"},{"label":"Right"}]},)"
+                          R"({"question":"And **then**?","options":[{"label":"On"},{"label":"Back"}]}]})"}}});
+    model.add({.text = "So be it."});
+    zelk->type("go\r");
+    answer(*zelk, "2");
+    ASSERT_TRUE(zelk->shows("And then?")) << zelk->screen();
+    zelk->type("up the hill\r");  // in their own words
+    EXPECT_TRUE(zelk->shows("So be it.")) << zelk->screen();
+    const std::string sent = model.requests().back().http.body;
+    EXPECT_NE(sent.find(R"(\"answer\":\"Right\")"), std::string::npos) << sent;
+    EXPECT_NE(sent.find(R"(\"answer\":\"up the hill\")"), std::string::npos) << sent;
 }
 
 TEST_F(Interactive, ACommandIsReadToItsEndBeforeItIsAllowed) {

@@ -30,7 +30,10 @@ public:
     }
     // Whether someone sees what the turn waits for (credits, a sign-in) and can help. Else it fails.
     virtual bool person_can_help() const { return false; }
-    virtual Result<Texts> ask(const std::vector<tools::UserQuestion>&, const Cancel&) { return {}; }
+    // One answer for each question; none when the person closed them.
+    virtual Result<Texts> ask(const std::vector<tools::UserQuestion>&, const Cancel&) {
+        return fail("NobodyToAsk");
+    }
     virtual Result<std::optional<ToolResult>> run_host_tool(const ToolCall&, const Cancel&) { return {}; }
 };
 struct AgentSession {  // what lasts from turn to turn

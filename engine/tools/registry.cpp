@@ -1,5 +1,6 @@
 #include "engine/tools/registry.h"
 
+#include "engine/tools/ask_user.h"
 #include "engine/tools/files/edit_tools.h"
 #include "engine/tools/files/read_file.h"
 #include "engine/tools/results/read_result.h"
@@ -18,6 +19,7 @@ std::shared_ptr<const std::vector<Tool>> built_in_tools(const std::string& /*wor
     tools->push_back(shell_tool());
     tools->push_back(read_tool_result_tool());
     tools->push_back(folder_tree_tool());
+    tools->push_back(ask_user_question_tool());
     return tools;
 }
 

@@ -130,7 +130,7 @@ void AskHost::tell_blocked(const policy::ApprovalRequest& request, std::string_v
 }
 
 Result<Texts> AskHost::ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) {
-    if (!can_ask_) return Texts{};
+    if (!can_ask_) return fail("NobodyToAsk");
     std::lock_guard lock(asking_);
     auto answers = ask_questions(output_, questions, cancel);
     output_.end_question();

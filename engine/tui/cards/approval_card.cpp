@@ -26,15 +26,6 @@ void move_into(std::vector<Line>& rows, std::vector<Line>&& more) {
     std::ranges::move(more, std::back_inserter(rows));
 }
 
-// The end of a text, with "…" where it was cut.
-std::string end_of(std::string text, int columns) {
-    if (display_width(text) <= columns) return text;
-    size_t from = 0;
-    while (from < text.size() && display_width(std::string_view(text).substr(from)) > columns - 1)
-        from += width_step(text, from).size;
-    return columns > 0 ? "…" + text.substr(from) : std::string();
-}
-
 Style bold(Style style) {
     style.bold = true;
     return style;
@@ -177,14 +168,14 @@ Line ApprovalCard::title_row(int columns, const Theme& theme) const {
 }
 
 // The question with its reasons. About a file they stand below the change.
-std::vector<Line> ApprovalCard::question_rows(int columns, const Theme& theme) const {
+std::vector<Line> ApprovalCard::question_rows(int columns, const Theme& theme, bool names_file) const {
     std::vector<Line> rows;
     const std::string question = approval_question(request_.action);
     if (change_) {
         const std::string path = printable(change_->preview ? change_->preview->path : change_->path);
         const int room = columns - 2 - 5 - display_width(question);
         Line row{{"  ", {}, {}}};
-        if (room >= 8) append(row, end_of(path, room) + "  ·  ", bold(theme.text));
+        if (names_file && room >= 8) append(row, end_of(path, room) + "  ·  ", bold(theme.text));
         append(row, question, bold(theme.text));
         rows.push_back(fit_line(std::move(row), columns));
         if (request_.reason.empty() && request_.notes.empty()) return rows;
@@ -249,7 +240,7 @@ Line ApprovalCard::hints(int columns, const Theme& theme, Attention attention) c
 
 ApprovalCard::View ApprovalCard::view(Size terminal, int max_rows, const Theme& theme, Attention attention) {
     const int columns = terminal.columns;
-    std::vector<Line> question = question_rows(columns, theme);
+    std::vector<Line> question = question_rows(columns, theme, true);
     const std::vector<Line>& request = request_rows(columns, theme);
     scrolls_ = false;
 
@@ -287,11 +278,11 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
     const bool controls = height >= (change_ ? kScreenWithReview : kScreenWithHead);
     std::vector<Line> head, foot;
     if (controls) {
-        std::vector<Line> question = question_rows(columns, theme);
+        std::vector<Line> question = question_rows(columns, theme, false);
         // Long reasons don't push the request away.
         question.resize(std::min<size_t>(question.size(), std::max(1, height / 4)));
         if (change_) {
-            foot = {dashed_rule(columns, theme), title_row(columns, theme)};
+            foot = {dashed_rule(columns, theme), change_title(*change_, columns, theme)};
             if (blanks) foot.emplace_back();
             move_into(foot, std::move(question));
         } else {

@@ -1,11 +1,18 @@
 #include "engine/tui/cards/approval_texts.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+
 #include "base/text/display.h"
+#include "base/text/width.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
 
 namespace zelk::tui {
 namespace {
+
+constexpr std::string_view kEllipsis = "…";
 
 using policy::Action;
 using policy::CommandAction;
@@ -110,6 +117,37 @@ std::vector<Line> approval_reasons(const policy::ApprovalRequest& request, const
         if (std::string reason = own_reason(request.action); !reason.empty())
             labelled(std::move(reason), theme.text);
     return lines;
+}
+
+Line change_title(const policy::FileMutation& change, int columns, const Theme& theme) {
+    const std::string_view verb = change.unchanged ? "Check" : change.edit ? "Edit" : "Write";
+    const auto& preview = change.preview;
+    const std::string path = printable(preview ? preview->path : change.path);
+    const size_t name = path.rfind('/') + 1;
+    Line title{{"  " + std::string(verb), theme.text, {}}}, counts;
+    if (preview && (preview->additions || preview->deletions))
+        counts = {{fmt::format(" +{}", preview->additions), theme.added_marker, {}},
+                  {fmt::format(" -{}", preview->deletions), theme.removed_marker, {}}};
+    // Where the room is short the counts go first, then the folders; never a part of the name.
+    for (const Line& more : {counts, Line()}) {
+        const int room = columns - 4 - static_cast<int>(verb.size()) - 1 - line_width(more);
+        const std::string shown = end_of(path, room);
+        if (shown != path && path.size() - (shown.size() - std::min(shown.size(), kEllipsis.size())) > name)
+            continue;
+        if (room <= 0) continue;
+        append(title, " " + shown, theme.text);
+        title.insert(title.end(), more.begin(), more.end());
+        break;
+    }
+    return fit_line(std::move(title), columns);
+}
+
+std::string end_of(std::string_view text, int columns) {
+    if (display_width(text) <= columns) return std::string(text);
+    size_t from = 0;
+    while (from < text.size() && display_width(text.substr(from)) > columns - 1)
+        from += width_step(text, from).size;
+    return columns > 0 ? std::string(kEllipsis).append(text.substr(from)) : std::string();
 }
 
 std::string shell_remark(const CommandAction& command) {

@@ -15,13 +15,14 @@
 namespace zelk::tui {
 namespace {
 
+constexpr std::string_view kMarker = "  ❯ ", kNoMarker = "    ";
 constexpr std::string_view kOwnAnswer = "Type your answer";
 
 bool is_empty(const Line& row) {
     return std::ranges::all_of(row, [](const Span& span) { return trim(span.text).empty(); });
 }
 
-// Markdown in a card: its rows without blank ones at both ends.
+// Markdown in a card: its rows without blank ones at both ends, and without the conversation's margin.
 std::vector<Line> markdown(std::string_view text, int columns, const Theme& theme) {
     MarkdownReader reader;
     reader.add(text);
@@ -29,10 +30,12 @@ std::vector<Line> markdown(std::string_view text, int columns, const Theme& them
     std::vector<Line> rows;
     for (const MarkdownBlock& block : reader.take()) {
         if (block.gap && !rows.empty()) rows.emplace_back();
-        markdown_rows(block, std::max(columns, 1), theme, false, rows);
+        markdown_rows(block, std::max(columns, 1) + 2, theme, false, rows);
     }
     while (!rows.empty() && is_empty(rows.back())) rows.pop_back();
     rows.erase(rows.begin(), std::ranges::find_if_not(rows, is_empty));
+    for (Line& row : rows)
+        if (!row.empty() && row.front().text.starts_with("  ")) row.front().text.erase(0, 2);
     return rows;
 }
 
@@ -127,9 +130,10 @@ bool QuestionCard::key(const Key& key) {
 // The person's own answer: while it is written it stands in place of its label, with a cursor.
 void QuestionCard::own_rows(int columns, const Theme& theme, bool selected, OptionRows& into) const {
     const Question& question = current();
-    const std::string label = fmt::format("    {}) ", question.asked.options.size() + 1);
+    const std::string label =
+        fmt::format("{}{}) ", selected ? kMarker : kNoMarker, question.asked.options.size() + 1);
     const Style& look = selected ? theme.selected_completion : theme.dim;
-    const int room = std::max(columns - static_cast<int>(label.size()), 1);
+    const int room = std::max(columns - display_width(label), 1);
     std::vector<Line> rows;
     if (!question.own.empty() && selected) {
         rows = question.own.rows(room, look);
@@ -147,7 +151,9 @@ void QuestionCard::own_rows(int columns, const Theme& theme, bool selected, Opti
         const bool has_cursor =
             std::ranges::any_of(rows[i], [](const Span& span) { return span.style.inverse; });
         if (selected && has_cursor) into.cursor_row = into.rows.size();
-        rows[i].insert(rows[i].begin(), Span{i ? std::string(label.size(), ' ') : label, look, {}});
+        rows[i].insert(
+            rows[i].begin(),
+            Span{i ? std::string(static_cast<size_t>(display_width(label)), ' ') : label, look, {}});
         into.rows.push_back(std::move(rows[i]));
     }
 }
@@ -166,13 +172,13 @@ QuestionCard::OptionRows QuestionCard::option_rows(int columns, const Theme& the
         }
         const auto& option = question.asked.options[i];
         const Style& look = selected ? theme.selected_completion : theme.dim;
-        const std::string number = fmt::format("    {}) ", i + 1);
-        const int prefix = static_cast<int>(number.size());
+        const std::string number = fmt::format("{}{}) ", selected ? kMarker : kNoMarker, i + 1);
+        const int prefix = display_width(number);
         int column = columns < 52 ? 0 : columns < 72 ? 30 : 38;
         if (option.description.empty() || prefix + 2 >= column) column = 0;
 
         std::vector<Line> labels, descriptions;
-        const std::string blanks(number.size(), ' ');
+        const std::string blanks(static_cast<size_t>(prefix), ' ');
         wrap({{printable(option.label), look, {}}},
              {.columns = std::max(column ? column - 2 : columns, prefix + 1),
               .first = {{number, look, {}}},

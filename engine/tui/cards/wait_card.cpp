@@ -29,6 +29,7 @@ void WaitCard::update(const agent::TurnState& state) {
     const size_t dot = text.find(" · ");
     trouble_ = text.substr(0, dot);
     detail_ = dot == text.npos ? std::string() : text.substr(dot + 4);
+    if (detail_ == "press Esc") detail_.clear();  // the keys stand below
 }
 
 bool WaitCard::key(const Key& key) {

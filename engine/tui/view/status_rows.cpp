@@ -57,7 +57,7 @@ Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Th
     constexpr std::string_view kHints[] = {"  enter retries now · esc esc to interrupt",
                                            "  enter retries now", "  esc esc to interrupt"};
     const int room = columns - line_width(row) - 1;
-    for (std::string_view hint : std::span(kHints).subspan(status.counts_down() ? 0 : 2))
+    for (std::string_view hint : std::span(kHints).subspan(status.counts_down() ? 0 : 3))
         if (display_width(hint) <= room) {
             append(row, hint, theme.dim);
             break;
