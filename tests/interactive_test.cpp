@@ -20,12 +20,13 @@ protected:
                        model.url("/v1") + R"("}}})");
     }
 
-    std::unique_ptr<Terminal> start(std::vector<std::string> words = {}) {
+    std::unique_ptr<Terminal> start(std::vector<std::string> words = {}, std::string_view typed = {}) {
         words.insert(words.begin(), std::getenv("ZELK_PROGRAM"));
         Terminal::Options options;
         options.cwd = home.path();
         options.environment = {"HOME=" + home.path(), "PATH=/usr/bin:/bin", "TERM=xterm-256color"};
         auto terminal = std::make_unique<Terminal>(std::move(words), options);
+        terminal->type(typed);
         EXPECT_TRUE(terminal->shows(" · tiny")) << terminal->screen();
         return terminal;
     }
@@ -187,6 +188,12 @@ TEST_F(Interactive, PromptsNameFilesAndShowImages) {
     EXPECT_NE(model.requests().back().prompt.find("read @\"notes/my plan.txt\" and [Image #1]"),
               std::string::npos)
         << model.requests().back().prompt;
+}
+
+TEST_F(Interactive, TakesWhatIsTypedWhileItStarts) {
+    model.add({.text = "Already here."});
+    auto zelk = start({}, "hello\r");
+    EXPECT_TRUE(zelk->shows("Already here.")) << zelk->screen();
 }
 
 TEST_F(Interactive, LeavesTheTerminalAsItWas) {

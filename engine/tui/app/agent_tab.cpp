@@ -14,13 +14,14 @@ void AgentTab::open(agent::PreparedSession prepared) {
     session_ = std::make_unique<agent::AgentSession>(std::move(prepared.session));
     worker_ = std::make_unique<TurnWorker>(*session_);
     session_id_ = session_->session_id;
+    title_ = prepared.loaded.title;
     provider_ = session_->provider;
     store_ = session_->store;
     permissions_ = session_->permissions;
     model_ = session_->model;
     mode_ = session_->mode;
     used_ = !session_->history.empty();
-    context_percent_.reset();
+    context_use_ = {};
     transcript_.set_tools(session_->tools, session_->workspace_root);
     if (used_) transcript_.load(session_->history);
     const auto* last = used_ ? std::get_if<Turn>(session_->history.back().get()) : nullptr;
@@ -60,8 +61,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
         status_.input_tokens = update->tokens.input_tokens;
         status_.output_tokens = update->tokens.output_tokens;
         if (update->context_tokens && update->context_window.value_or(0))
-            context_percent_ = static_cast<int>(
-                std::min<uint64_t>(*update->context_tokens * 100 / *update->context_window, 100));
+            context_use_ = {*update->context_tokens, *update->context_window};
     }
     if (auto* grant = std::get_if<policy::PermissionRule>(&event)) permissions_.grants.push_back(*grant);
     transcript_.apply(event);

@@ -57,7 +57,11 @@ public:
     const std::shared_ptr<sessions::OpenSession>& store() const { return store_; }
 
     const TurnStatus& status() const { return status_; }
-    std::optional<int> context_percent() const { return context_percent_; }
+    struct ContextUse {
+        uint64_t tokens{}, window{};  // 0: not known
+    };
+    ContextUse context_use() const { return context_use_; }
+    const std::string& title() const { return title_; }  // of the session; empty: it has none
     Transcript& transcript() { return transcript_; }
 
 private:
@@ -71,7 +75,7 @@ private:
     std::unique_ptr<agent::AgentSession> session_;
     std::unique_ptr<TurnWorker> worker_;
     // Copies: the session itself belongs to the turn's thread while one runs.
-    std::string session_id_;
+    std::string session_id_, title_;
     std::shared_ptr<providers::Provider> provider_;
     std::shared_ptr<sessions::OpenSession> store_;
     policy::Permissions permissions_;
@@ -79,7 +83,7 @@ private:
     ModelChoice model_;
     PermissionMode mode_{};
     TurnStatus status_;
-    std::optional<int> context_percent_;
+    ContextUse context_use_;
     UserContent broken_prompt_;
     bool forget_grants_{}, used_{}, broken_off_{};
 };

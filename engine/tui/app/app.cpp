@@ -36,6 +36,8 @@
 #include "engine/tui/render/theme.h"
 #include "engine/tui/screen/screen.h"
 #include "engine/tui/transcript/full_view.h"
+#include "engine/tui/view/footer.h"
+#include "engine/workspace/git/facts.h"
 
 namespace zelk::tui {
 namespace {
@@ -115,6 +117,7 @@ public:
             choose_session();
         else
             open(selector_of(start_));
+        look_up_branch();
         lay_out();
         while (!ending_) {
             if (screen_->wants_paint()) lay_out();
@@ -243,6 +246,15 @@ private:
         ending_ = true;
     }
 
+    void look_up_branch() {
+        if (!start_.settings.settings.status_line.workspace) return;
+        (void)jobs_.start("branch", [this, folder = start_.workspace](const Cancel&) -> Jobs::Done {
+            return [this, branch = workspace::collect_git_facts(folder).branch.value_or("")] {
+                branch_ = branch;
+            };
+        });
+    }
+
     // The saved sessions of this folder, to go on with one.
     void choose_session() {
         auto started = jobs_.start("sessions", [this](const Cancel&) -> Jobs::Done {
@@ -274,7 +286,10 @@ private:
     void take_events() {
         const bool ran = tab_.running();
         tab_.take_events();
-        if (ran && !tab_.running()) runner_.offer_copies(tab_);
+        if (ran && !tab_.running()) {
+            runner_.offer_copies(tab_);
+            look_up_branch();
+        }
         if (fresh_wanted_ && !tab_.running()) {
             fresh_wanted_ = false;
             open(std::nullopt);
@@ -534,8 +549,11 @@ private:
                            .effort = model.effort,
                            .fast = model.fast_mode,
                            .ultrafast = model.ultrafast_mode,
-                           .context_percent = segments.context ? tab_.context_percent() : std::nullopt,
-                           .folder = segments.workspace ? display_path(start_.workspace, home_folder()) : ""},
+                           .context_tokens = segments.context ? tab_.context_use().tokens : 0,
+                           .context_window = tab_.context_use().window,
+                           .folder = segments.workspace ? display_path(start_.workspace, home_folder()) : "",
+                           .branch = segments.workspace ? branch_ : "",
+                           .session_title = segments.session ? tab_.title() : ""},
                           columns, theme_);
     }
 
@@ -585,6 +603,7 @@ private:
     Cards cards_{tab_, composer_};
     std::optional<FullView> whole_;              // all of the conversation is
     std::vector<UserContent> for_next_session_;  // prompts that were sent while it opens
+    std::string branch_;                         // of the folder, as git has it
     std::optional<Error> failure_;
     bool dirty_ = true, ending_ = false;
     bool fresh_wanted_ = false, opening_ = false;

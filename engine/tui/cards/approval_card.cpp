@@ -50,6 +50,12 @@ void wrap_below(const Line& text, const std::string& first, const std::string& r
     }
 }
 
+std::vector<Line> indented(const Line& text, int columns) {
+    std::vector<Line> rows;
+    wrap(text, {.columns = columns, .first = {{"  ", {}, {}}}, .rest = {{"  ", {}, {}}}}, rows);
+    return rows;
+}
+
 }  // namespace
 
 ApprovalCard::ApprovalCard(policy::ApprovalRequest request)
@@ -167,24 +173,22 @@ Line ApprovalCard::title_row(int columns, const Theme& theme) const {
     return row;
 }
 
-// The question with its reasons. About a file they stand below the change.
+// About a file it stands below the change.
 std::vector<Line> ApprovalCard::question_rows(int columns, const Theme& theme, bool names_file) const {
-    std::vector<Line> rows;
     const std::string question = approval_question(request_.action);
-    if (change_) {
-        const std::string path = printable(change_->preview ? change_->preview->path : change_->path);
-        const int room = columns - 2 - 5 - display_width(question);
-        Line row{{"  ", {}, {}}};
-        if (names_file && room >= 8) append(row, end_of(path, room) + "  ·  ", bold(theme.text));
-        append(row, question, bold(theme.text));
-        rows.push_back(fit_line(std::move(row), columns));
-        if (request_.reason.empty() && request_.notes.empty()) return rows;
-    } else {
-        wrap({{question, bold(theme.text), {}}},
-             {.columns = columns, .first = {{"  ", {}, {}}}, .rest = {{"  ", {}, {}}}}, rows);
-    }
-    for (const Line& reason : approval_reasons(request_, theme))
-        wrap(reason, {.columns = columns, .first = {{"  ", {}, {}}}, .rest = {{"  ", {}, {}}}}, rows);
+    if (!change_) return indented({{question, bold(theme.text), {}}}, columns);
+    const std::string path = printable(change_->preview ? change_->preview->path : change_->path);
+    const int room = columns - 2 - 5 - display_width(question);
+    Line row{{"  ", {}, {}}};
+    if (names_file && room >= 8) append(row, end_of(path, room) + "  ·  ", bold(theme.text));
+    append(row, question, bold(theme.text));
+    return {fit_line(std::move(row), columns)};
+}
+
+std::vector<Line> ApprovalCard::reason_rows(int columns, const Theme& theme) const {
+    std::vector<Line> rows;
+    if (change_ && request_.reason.empty() && request_.notes.empty()) return rows;  // it speaks for itself
+    for (const Line& reason : approval_reasons(request_, theme)) move_into(rows, indented(reason, columns));
     return rows;
 }
 
@@ -241,11 +245,23 @@ Line ApprovalCard::hints(int columns, const Theme& theme, Attention attention) c
 ApprovalCard::View ApprovalCard::view(Size terminal, int max_rows, const Theme& theme, Attention attention) {
     const int columns = terminal.columns;
     std::vector<Line> question = question_rows(columns, theme, true);
+    std::vector<Line> reasons = reason_rows(columns, theme);
     const std::vector<Line>& request = request_rows(columns, theme);
     scrolls_ = false;
 
-    // Blank rows are what the request takes first where there is little room.
-    int free = max_rows - 4 - static_cast<int>(question.size() + request.size() + options_.size());
+    // What is to be done takes the room of the blank rows first, then of what only frames it.
+    auto room_left = [&](int frame) {
+        return max_rows - frame -
+               static_cast<int>(question.size() + reasons.size() + request.size() + options_.size());
+    };
+    int free = room_left(4);
+    const bool dense = free < 0;
+    if (dense) {
+        if (!change_) question.clear();
+        bool cut = false;
+        for (; (free = room_left(3)) < 0 && reasons.size() > 1; cut = true) reasons.pop_back();
+        if (cut) append(reasons.back(), " …", theme.dim);
+    }
     const bool whole = free >= 0;
     auto blank = [&](std::vector<Line>& rows, bool wanted) {
         if (wanted && free > 0) rows.emplace_back(), --free;
@@ -253,7 +269,7 @@ ApprovalCard::View ApprovalCard::view(Size terminal, int max_rows, const Theme& 
     const bool tall = terminal.rows >= kTallTerminal;
     std::vector<Line> rows{rule_row(columns, theme), title_row(columns, theme)};
     blank(rows, tall || change_);
-    if (!change_) move_into(rows, std::move(question));
+    if (!change_) move_into(rows, std::move(question)), move_into(rows, std::move(reasons));
     size_t shown = request.size();
     if (!whole) shown = std::max(0, static_cast<int>(shown) + free - 1);
     rows.insert(rows.end(), request.begin(), request.begin() + static_cast<ptrdiff_t>(shown));
@@ -262,10 +278,10 @@ ApprovalCard::View ApprovalCard::view(Size terminal, int max_rows, const Theme& 
                          theme.warning,
                          {}}});
     blank(rows, true);
-    if (change_) move_into(rows, std::move(question));
+    if (change_) move_into(rows, std::move(question)), move_into(rows, std::move(reasons));
     for (size_t i = 0; i < options_.size(); ++i) rows.push_back(option_row(i, columns, theme, attention));
     blank(rows, tall);
-    rows.push_back(rule_row(columns, theme));
+    if (!dense) rows.push_back(rule_row(columns, theme));
     rows.push_back(hints(columns, theme, attention));
     if (whole) end_seen_ = true;
     return {std::move(rows), whole};
@@ -279,6 +295,7 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
     std::vector<Line> head, foot;
     if (controls) {
         std::vector<Line> question = question_rows(columns, theme, false);
+        move_into(question, reason_rows(columns, theme));
         // Long reasons don't push the request away.
         question.resize(std::min<size_t>(question.size(), std::max(1, height / 4)));
         if (change_) {
@@ -296,8 +313,8 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
     if (controls) {
         if (blanks) foot.emplace_back();
         foot.push_back(rule_row(columns, theme));
-        foot.push_back(hints(columns, theme, attention));
     }
+    if (height >= kScreenWithReview) foot.push_back(hints(columns, theme, attention));
 
     const int all = static_cast<int>(request.size());
     const int room = std::max(height - static_cast<int>(head.size() + foot.size()), 0);

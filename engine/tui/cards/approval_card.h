@@ -44,6 +44,7 @@ private:
     };
     const std::vector<Line>& request_rows(int columns, const Theme& theme);
     std::vector<Line> question_rows(int columns, const Theme& theme, bool names_file) const;
+    std::vector<Line> reason_rows(int columns, const Theme& theme) const;
     Line title_row(int columns, const Theme& theme) const;
     Line option_row(size_t index, int columns, const Theme& theme, Attention attention) const;
     Line hints(int columns, const Theme& theme, Attention attention) const;

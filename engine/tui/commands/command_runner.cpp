@@ -244,7 +244,8 @@ void CommandRunner::status(AgentTab& tab) {
         config::provider_word(model.provider), model.model, effort_label(model.effort), speed_label(model),
         mode_label(tab.mode()), tab.permissions().folders.empty() ? "" : tab.permissions().folders.front(),
         tab.session_id());
-    if (auto percent = tab.context_percent()) facts += fmt::format("\ncontext      {}% used", *percent);
+    if (auto use = tab.context_use(); use.window)
+        facts += fmt::format("\ncontext      {}% used", use.tokens * 100 / use.window);
     say(tab, Tone::info, {}, "zelk " ZELK_VERSION, std::move(facts));
 }
 

@@ -137,6 +137,7 @@ struct Screen::State {
     std::string keys;  // came while we waited for an answer
     Deadline answers_by;
     bool hung_up{};
+    int typed_ahead{};  // bytes from before the terminal was ours: it had made line feeds of the enter key
 
     // ---- what the terminal shows
 
@@ -180,6 +181,7 @@ struct Screen::State {
 
     ~State();
     void begin_taken();
+    ssize_t receive(char* buffer, size_t size);
     void wait_for_answers(int ms, bool (*enough)(const Replies&));
     Result<void> flush();
     void send(std::string_view text) {
@@ -208,6 +210,13 @@ Screen::State::~State() {
 
 // ---- what comes from the terminal
 
+ssize_t Screen::State::receive(char* buffer, size_t size) {
+    const ssize_t count = ::read(in, buffer, size);
+    for (ssize_t i = 0; i < count && typed_ahead > 0; ++i, --typed_ahead)
+        if (buffer[i] == '\n') buffer[i] = '\r';
+    return count;
+}
+
 void Screen::State::wait_for_answers(int ms, bool (*enough)(const Replies&)) {
     Deadline end = Deadline::in_ms(ms).or_earlier(answers_by);
     while (!enough(replies) && !end.passed()) {
@@ -216,7 +225,7 @@ void Screen::State::wait_for_answers(int ms, bool (*enough)(const Replies&)) {
         if (ready < 0 && errno != EINTR) return;
         if (ready <= 0) continue;
         char buffer[4096];
-        ssize_t count = ::read(in, buffer, sizeof buffer);
+        ssize_t count = receive(buffer, sizeof buffer);
         if (count <= 0) {
             hung_up = true;
             return;
@@ -568,6 +577,7 @@ Result<std::unique_ptr<Screen>> Screen::open(int in, int out) {
     state->events.reset(ends[0]);
     state->events_write.reset(ends[1]);
     TRY(TakenTerminal::take(in, state->out.get()));
+    (void)::ioctl(in, FIONREAD, &state->typed_ahead);
     events_end = ends[1];
     struct sigaction action{};
     action.sa_handler = on_event;
@@ -594,7 +604,7 @@ Result<std::string> Screen::read() {
     pollfd look{state.in, POLLIN, 0};
     while (!state.hung_up && ::poll(&look, 1, 0) > 0) {
         char buffer[65536];
-        ssize_t count = ::read(state.in, buffer, sizeof buffer);
+        ssize_t count = state.receive(buffer, sizeof buffer);
         if (count < 0 && errno == EINTR) continue;
         if (count <= 0)
             state.hung_up = true;

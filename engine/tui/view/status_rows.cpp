@@ -13,7 +13,6 @@ namespace zelk::tui {
 namespace {
 
 constexpr size_t kMostPrompts = 3;
-constexpr std::string_view kDot = " · ";
 
 void add_prompt(std::string_view prompt, size_t most, int columns, const Theme& theme,
                 std::vector<Line>& rows) {
@@ -84,36 +83,6 @@ Line rule_row(int columns, const Theme& theme) {
     std::string rule;
     for (int i = 0; i < columns; ++i) rule += "─";
     return {{std::move(rule), theme.rule, {}}};
-}
-
-Line footer_row(const Footer& footer, int columns, const Theme& theme) {
-    using Armed = Footer::Armed;
-    constexpr std::string_view kModes[] = {"ask", "auto", "full access"};
-    Line left{{"  ", theme.dim, {}}};
-    if (footer.armed == Armed::exit) {
-        append(left, "press ctrl+c again to exit", theme.statusline);
-        return fit_line(std::move(left), columns);
-    }
-    append(left, kModes[static_cast<int>(footer.mode)],
-           footer.mode == PermissionMode::ask ? theme.dim : theme.permission_auto);
-    std::string status;
-    if (!footer.model.empty()) status += std::string(kDot) + printable(footer.model);
-    if (!footer.effort.empty() && footer.effort != "auto") status += " " + printable(footer.effort);
-    if (footer.ultrafast || footer.fast) status += footer.ultrafast ? " ultrafast" : " fast";
-    if (footer.context_percent) status += fmt::format("{}{}% context", kDot, *footer.context_percent);
-    append(left, status, theme.dim);
-
-    const bool prompt = footer.armed != Armed::nothing;
-    const std::string right = footer.armed == Armed::clear       ? "esc again to clear"
-                              : footer.armed == Armed::interrupt ? "esc again to interrupt"
-                                                                 : printable(footer.folder);
-    const int room = columns - display_width(right) - 1;  // the last column stays free
-    if (right.empty() || room < 10 || (!prompt && line_width(left) >= room))
-        return fit_line(std::move(left), columns);
-    if (line_width(left) >= room) left = fit_line(std::move(left), room - 1);
-    append(left, std::string(static_cast<size_t>(room - line_width(left)), ' '), {});
-    append(left, right, prompt ? theme.statusline : theme.dim);
-    return left;
 }
 
 }  // namespace zelk::tui

@@ -31,18 +31,6 @@ Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Th
 void queue_rows(std::span<const std::string> prompts, int columns, const Theme& theme,
                 std::vector<Line>& rows);
 
-// The last row of the screen.
-struct Footer {
-    enum class Armed { nothing, exit, clear, interrupt } armed{};  // what a second key does
-    PermissionMode mode{};
-    std::string model;  // empty: not known yet
-    Effort effort;
-    bool fast{}, ultrafast{};
-    std::optional<int> context_percent;
-    std::string folder;
-};
-Line footer_row(const Footer& footer, int columns, const Theme& theme);
-
 // The longest of the hints that fits, in a row.
 Line hint_row(std::span<const std::string_view> hints, int columns, const Theme& theme);
 Line rule_row(int columns, const Theme& theme);
