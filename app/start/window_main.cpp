@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "app/assets/assets.h"
 #include "app/config/theme.h"
 #include "app/state/app.h"
 #include "app/window/root_view.h"
@@ -11,7 +12,8 @@
 namespace zelk::app {
 
 int window_main(int, char**) {
-    auto started = ui::Application::start({});
+    use_carried_fonts();
+    auto started = ui::Application::start({.asset = asset});
     if (!started) {
         std::fputs("zelk: no display to open a window on\n", stderr);
         return 1;
