@@ -1,16 +1,39 @@
 #include "ui/paint/blend.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace zelk::ui {
+namespace {
+
+// Four pixels at once, as eight pairs of parts.
+using Parts = uint16_t __attribute__((vector_size(16)));
+
+void blend_even(Pixel* row, int count, Pixel colour) {
+    const auto rest = static_cast<uint16_t>(255 - (colour >> 24));
+    const Pixel four[4] = {colour, colour, colour, colour};
+    Parts top;
+    std::memcpy(&top, four, sizeof top);
+    int i = 0;
+    for (; i + 4 <= count; i += 4) {
+        Parts below;
+        std::memcpy(&below, row + i, sizeof below);
+        Parts even = (below & 0xff) * rest, odd = (below >> 8) * rest;
+        even = (even + (even >> 8) + 0x80) >> 8;
+        odd = (odd + (odd >> 8) + 0x80) & 0xff00;
+        Parts mixed = top + (even | odd);
+        std::memcpy(row + i, &mixed, sizeof mixed);
+    }
+    for (; i < count; i++) row[i] = colour + times(row[i], rest);
+}
+
+}  // namespace
 
 void blend_colour(Pixel* row, int count, Pixel colour, const uint8_t* coverage) {
     const uint32_t opacity = colour >> 24;
     if (!coverage) {
         if (opacity == 255) return void(std::fill_n(row, count, colour));
-        const uint32_t rest = 255 - opacity;
-        for (int i = 0; i < count; i++) row[i] = colour + times(row[i], rest);
-        return;
+        return blend_even(row, count, colour);
     }
     for (int i = 0; i < count; i++) {
         uint32_t share = coverage[i];

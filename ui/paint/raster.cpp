@@ -53,19 +53,23 @@ public:
         // A fine pattern in place of rounding: wide, faint gradients would show steps.
         static constexpr float kPattern[4][4] = {
             {0, 8, 2, 10}, {12, 4, 14, 6}, {3, 11, 1, 9}, {15, 7, 13, 5}};
+        auto colour = [&](int px) {
+            float t = std::clamp(start_ + across_ * static_cast<float>(px) + down_ * static_cast<float>(y),
+                                 0.0f, 1.0f);
+            float more = (kPattern[y & 3][px & 3] + 0.5f) / 16;
+            Pixel mixed = 0;
+            for (int k = 0; k < 4; k++)
+                mixed |= static_cast<Pixel>(from_[k] + change_[k] * t + more) << (8 * k);
+            return mixed;
+        };
+        const bool even = std::abs(across_) < 1e-6f;  // all along the row, but for the pattern
         std::array<Pixel, 64> colours;
         for (int done = 0; done < count;) {
             int some = std::min<int>(count - done, colours.size());
-            for (int i = 0; i < some; i++) {
-                int px = x + done + i;
-                float t = std::clamp(
-                    start_ + across_ * static_cast<float>(px) + down_ * static_cast<float>(y), 0.0f, 1.0f);
-                float more = (kPattern[y & 3][px & 3] + 0.5f) / 16;
-                Pixel colour = 0;
-                for (int k = 0; k < 4; k++)
-                    colour |= static_cast<Pixel>(from_[k] + change_[k] * t + more) << (8 * k);
-                colours[static_cast<size_t>(i)] = colour;
-            }
+            if (!even || done == 0)
+                for (int i = 0; i < some; i++)
+                    colours[static_cast<size_t>(i)] =
+                        even && i >= 4 ? colours[static_cast<size_t>(i & 3)] : colour(x + done + i);
             blend_pixels(row + done, some, colours.data(), coverage ? coverage + done : nullptr);
             done += some;
         }

@@ -114,7 +114,8 @@ void Paragraph::shape(const Shape& look, uint8_t level, const Face* face, uint32
         face, look.size, look.line_height, begin, end, static_cast<uint32_t>(glyphs.size()), 0, width,
         0,    level};
     const float scale = face->unit * look.size;
-    auto fine = [scale](hb_position_t units) {
+    auto fine = [scale](hb_position_t units) -> int16_t {
+        if (units == 0) return 0;
         return static_cast<int16_t>(
             std::clamp(std::lround(static_cast<float>(units) * scale * 32), -32768l, 32767l));
     };
