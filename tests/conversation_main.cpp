@@ -75,10 +75,10 @@ void play(tui::Transcript& transcript) {
                    .work_id = {},
                    .images = {}},
         .skills = {}});
-    auto call = [&](std::string id, std::string name, std::string now, std::string done, ToolResult result,
-                    std::string output = {}) {
+    auto call = [&](std::string id, std::string name, std::string now, std::string done,
+                    std::string arguments, ToolResult result, std::string output = {}) {
         agent::ToolActivity activity{.stage = Stage::started,
-                                     .call = {.id = id, .name = name, .arguments_json = "{\"a\":1}"},
+                                     .call = {.id = id, .name = name, .arguments_json = std::move(arguments)},
                                      .title = now,
                                      .text = {}};
         transcript.apply(activity);
@@ -91,13 +91,19 @@ void play(tui::Transcript& transcript) {
     transcript.apply(Text{.kind = Text::Kind::answer_started});
     transcript.apply(Text{.kind = Text::Kind::answer, .text = "I'll start with the parser and its tests."});
     transcript.apply(Text{.kind = Text::Kind::answer_ended});
-    call("1", "read_file", "Reading src/header.cpp", "Read src/header.cpp", {});
-    call("2", "grep_files", "Searching find(':')", "Searched find(':')", {});
+    call("1", "read_file", "Reading src/header.cpp", "Read src/header.cpp", R"({"path":"src/header.cpp"})",
+         {});
+    call("7", "read_file", "Reading src/header.cpp", "Read src/header.cpp", R"({"path":"tests/header.cpp"})",
+         {});
+    call("2", "grep_files", "Searching find(':')", "Searched find(':')", R"x({"pattern":"find(':')"})x", {});
     ToolResult missing{.failed = true, .output = "File not found: src/headers.cpp. Look again."};
-    call("3", "read_file", "Reading src/headers.cpp", "", missing);
-    ToolResult tests{.failed = true, .output = "{}"};
+    call("3", "read_file", "Reading src/headers.cpp", "", R"({"path":"src/headers.cpp"})", missing);
+    ToolResult tests{
+        .failed = true,
+        .output = R"({"output_delta":"header_test.cpp:12: Failure\nmake: *** [test] Error 1\n"})"};
     tests.process = ActionEnd{.kind = ActionEnd::Kind::exit_code, .value = 2};
-    call("4", "shell", "Running make test ARGS=\"-R header\" | tail -20", "Ran make test", tests,
+    call("4", "shell", "Running make test ARGS=\"-R header\" | tail -20", "Ran make test",
+         R"({"command":"make test ARGS=\"-R header\" | tail -20"})", tests,
          "[ 50%] Building \x1b[32mheader.o\x1b[0m\n[100%] Linking\nheader_test.cpp:12: Failure\nExpected: "
          "1\n  "
          "Actual: 2\nmake: *** [test] Error 1\n");
@@ -114,15 +120,29 @@ void play(tui::Transcript& transcript) {
     file->deletions = 1;
     ToolResult edit;
     edit.file = file;
-    call("5", "edit_file", "Editing src/header.cpp", "Edited src/header.cpp", edit);
-    transcript.apply(agent::ToolActivity{.stage = Stage::started,
-                                         .call = {.id = "6", .name = "shell", .arguments_json = "{\"a\":1}"},
-                                         .title = "Running make test",
-                                         .text = {}});
-    transcript.apply(agent::ToolActivity{.stage = Stage::denied,
-                                         .call = {.id = "6", .name = "shell", .arguments_json = "{\"a\":1}"},
-                                         .title = "Running make test",
-                                         .text = "Denied"});
+    call("5", "edit_file", "Editing src/header.cpp", "Edited src/header.cpp", R"({"path":"src/header.cpp"})",
+         edit);
+    ToolResult well{.output = "{}"};
+    well.process = ActionEnd{};
+    call("8", "shell", "Running make test", "Ran make test", R"({"command":"make test"})", well);
+    transcript.apply(Text{.kind = Text::Kind::answer_started});
+    transcript.apply(Text{.kind = Text::Kind::answer, .text = "Now the rest of the tests:"});
+    transcript.apply(Text{.kind = Text::Kind::answer_ended});
+    call("9", "shell", "Running ctest", "Ran ctest --output-on-failure",
+         R"({"command":"ctest --output-on-failure"})", well);
+    transcript.apply(Text{.kind = Text::Kind::answer_started});
+    transcript.apply(Text{.kind = Text::Kind::answer, .text = "All pass. One more thing:"});
+    transcript.apply(Text{.kind = Text::Kind::answer_ended});
+    transcript.apply(agent::ToolActivity{
+        .stage = Stage::started,
+        .call = {.id = "6", .name = "shell", .arguments_json = R"({"command":"make test"})"},
+        .title = "Running make test",
+        .text = {}});
+    transcript.apply(agent::ToolActivity{
+        .stage = Stage::denied,
+        .call = {.id = "6", .name = "shell", .arguments_json = R"({"command":"make test"})"},
+        .title = "Running make test",
+        .text = "Denied"});
     transcript.apply(Text{.kind = Text::Kind::answer_started});
     transcript.apply(Text{.kind = Text::Kind::answer, .text = kAnswer});
     transcript.apply(Text{.kind = Text::Kind::answer_ended});

@@ -26,6 +26,7 @@ private:
         Texts words;
         std::string word;
         bool in_word = false, bare = true;  // bare: no quote, no escape in the word
+        bool piped = false;
         enum class Skip { no, target, delimiter } skip{};
     };
 
@@ -43,7 +44,10 @@ private:
 
     void end_command(Command& command) {
         end_word(command);
-        if (!command.words.empty()) out_.commands.push_back(std::move(command.words));
+        if (!command.words.empty()) {
+            out_.commands.push_back(std::move(command.words));
+            out_.piped.push_back(command.piped);
+        }
         command = {};
     }
 
@@ -83,7 +87,12 @@ private:
                 }
                 [[fallthrough]];
             case ';':
-            case '|': end_command(command), ++at_; return;
+            case '|':
+                end_command(command);
+                command.piped =
+                    c == '|' && peek(1) != '|' && peek(1) != '&' && (at_ == 0 || text_[at_ - 1] != '|');
+                ++at_;
+                return;
             case '#':
                 if (command.in_word) break;
                 at_ = std::min(text_.find('\n', at_), text_.size());

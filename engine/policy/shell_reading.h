@@ -11,6 +11,7 @@ struct ShellReading {
     // The words of each simple command, as its program gets them, those inside of groups, substitutions and
     // function bodies included. Redirections are left out, variables and patterns stand as written.
     std::vector<Texts> commands;
+    std::vector<bool> piped;  // for each: it reads what the one before it prints
     // Nothing but words, quotes, comments and ; & | && || between commands: no word can turn out otherwise.
     bool simple = true;
 };

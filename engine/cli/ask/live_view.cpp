@@ -9,11 +9,11 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
+#include <optional>
 #include <utility>
 
 #include "engine/cli/console.h"
 #include "engine/tui/render/code_rows.h"
-#include "engine/tui/render/theme.h"
 
 namespace zelk::cli {
 namespace {
@@ -22,6 +22,14 @@ namespace {
 // when the process goes on, another thread may be the first to write.
 std::atomic<bool> stopped{false};
 struct sigaction before{};
+
+// Nothing where there is no room for a view.
+std::optional<tui::Size> size_now() {
+    winsize size{};
+    if (::ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) != 0 || size.ws_row < 5 || size.ws_col < 20)
+        return std::nullopt;
+    return tui::Size{size.ws_col, size.ws_row};
+}
 
 void on_stop(int signal) {
     int code = errno;
@@ -41,20 +49,19 @@ void on_stop(int signal) {
 
 }  // namespace
 
-std::unique_ptr<LiveView> LiveView::open(std::string_view theme, bool colour) {
-    winsize size{};
+std::unique_ptr<LiveView> LiveView::open(std::string_view theme, bool colour, const std::string& workspace) {
     std::string_view terminal = std::getenv("TERM") ?: "";
-    if (!is_terminal(STDOUT_FILENO) || terminal.empty() || terminal == "dumb" ||
-        ::ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) != 0 || size.ws_row < 5 || size.ws_col < 20)
-        return nullptr;
+    auto size = is_terminal(STDOUT_FILENO) ? size_now() : std::nullopt;
+    if (!size || terminal.empty() || terminal == "dumb") return nullptr;
     // Without a wish, the terminal's own colours: they can be read on any background.
-    return std::make_unique<LiveView>(tui::Size{size.ws_col, size.ws_row},
-                                      tui::find_theme(theme.empty() ? "off" : theme, true),
-                                      colour ? tui::colours_of_terminal() : tui::Colours::none);
+    auto view = std::make_unique<LiveView>(*size, tui::find_theme(theme.empty() ? "off" : theme, true),
+                                           colour ? tui::colours_of_terminal() : tui::Colours::none);
+    view->transcript_.set_tools(nullptr, workspace);
+    return view;
 }
 
 LiveView::LiveView(tui::Size size, const tui::Theme& theme, tui::Colours colours)
-    : size_(size), colours_(colours), activity_style_(tui::quiet(theme.dim)) {
+    : size_(size), theme_(theme), colours_(colours) {
     transcript_.set_layout(size.columns, theme);
     sigaction(SIGTSTP, nullptr, &before);
     if (before.sa_handler == SIG_IGN) return;
@@ -99,8 +106,23 @@ std::string LiveView::start_row() {
     return std::string(static_cast<size_t>(size_.columns), ' ') + "\r\x1b[K";
 }
 
+// Up from the cursor, over as many rows as the terminal made of ours since they were written.
+std::string LiveView::to_start() {
+    int up = 0;
+    const tui::Size now = size_now().value_or(size_);
+    const bool breaks = now.columns < size_.columns && tui::breaks_rows_anew();
+    for (const tui::Line& row : shown_) up += breaks ? tui::height_of(row, now.columns) : 1;
+    shown_.clear();
+    return up ? fmt::format("\r\x1b[{}A\x1b[J", up) : "";
+}
+
 std::string LiveView::paint() {
     std::string out = start_row();
+    if (auto now = size_now(); now && *now != size_) {
+        out += to_start();
+        size_ = *now;
+        transcript_.set_layout(size_.columns, theme_);
+    }
     const size_t start = transcript_.block_start(final_blocks_), end = transcript_.size();
     final_blocks_ = std::max(final_blocks_, transcript_.final_blocks());
     const auto final_rows = static_cast<ptrdiff_t>(transcript_.block_start(final_blocks_) - start);
@@ -108,7 +130,7 @@ std::string LiveView::paint() {
     for (size_t i = start; i < end; ++i) rows.push_back(transcript_.row(i));
     if (!activity_.empty()) {
         if (end > 0) rows.emplace_back();
-        rows.push_back({{.text = std::string(activity_), .style = activity_style_, .link = {}}});
+        rows.push_back({{.text = std::string(activity_), .style = tui::quiet(theme_.dim), .link = {}}});
     }
     // What has left the screen can't be changed, so only the end of what may change is there. The cursor
     // stands on a row of its own.
@@ -134,8 +156,7 @@ std::string LiveView::paint() {
 
 std::string LiveView::clear() {
     std::string out = start_row();
-    if (!shown_.empty()) out += fmt::format("\r\x1b[{}A\x1b[J", std::exchange(shown_, {}).size());
-    return out;
+    return out + to_start();
 }
 
 }  // namespace zelk::cli

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/tui/render/theme.h"
 #include "engine/tui/screen/row_writer.h"
 #include "engine/tui/transcript/transcript.h"
 
@@ -15,7 +16,7 @@ namespace zelk::cli {
 class LiveView {
 public:
     // For the terminal at standard output; none where it can't move its cursor.
-    static std::unique_ptr<LiveView> open(std::string_view theme, bool colour);
+    static std::unique_ptr<LiveView> open(std::string_view theme, bool colour, const std::string& workspace);
     LiveView(tui::Size size, const tui::Theme& theme, tui::Colours colours);
     ~LiveView();
 
@@ -27,11 +28,12 @@ public:
 
 private:
     std::string start_row();
+    std::string to_start();  // of what may still change
 
-    const tui::Size size_;
+    tui::Size size_;
+    const tui::Theme theme_;
     const tui::Colours colours_;
     tui::Transcript transcript_;
-    tui::Style activity_style_;
     std::string_view activity_ = "• Working";
     size_t final_blocks_ = 0;       // that were written
     std::vector<tui::Line> shown_;  // below them

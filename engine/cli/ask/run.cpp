@@ -64,7 +64,8 @@ public:
         AskHost host(output_, session_, can_ask);
         host.credential = credential_;
         if (options_.mode == AskMode::text)
-            output_.begin_view(LiveView::open(settings_.settings.theme, !options_.no_color));
+            output_.begin_view(
+                LiveView::open(settings_.settings.theme, !options_.no_color, session_.workspace_root));
         TurnEnd end = run_turn(host, std::move(images));
         output_.end_view();
         if (session_.store)

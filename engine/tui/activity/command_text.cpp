@@ -15,6 +15,20 @@ namespace {
 
 constexpr size_t kMostBytes = 8 << 20, kMostLineBytes = 16384, kMostSequence = 64;
 
+Line bar_of(int columns, const Theme& theme) {
+    return {{columns > 4 ? "  │ " : "", quiet(theme.tool_stdout), {}}};
+}
+
+Line note(std::string_view text, int columns, const Theme& theme) {
+    Line row = bar_of(columns, theme);
+    append(row, text, quiet(theme.dim));
+    return fit_line(std::move(row), columns);
+}
+
+std::string more_lines(size_t count) {
+    return fmt::format("… {} {} more", count, count == 1 ? "line" : "lines");
+}
+
 }  // namespace
 
 CommandText::TextLine* CommandText::line(Stream& stream, bool to_stderr) {
@@ -103,39 +117,39 @@ void CommandText::finish() {
     }
 }
 
-void CommandText::rows(int columns, int most_rows, std::string_view end, const Theme& theme,
-                       std::vector<Line>& rows) const {
-    const Line bar{{columns > 4 ? "  │ " : "", quiet(theme.tool_stdout), {}}};
-    const size_t start = rows.size(), most = static_cast<size_t>(most_rows);
-    size_t hidden = dropped_;
-    for (size_t i = 0; i < lines_.size(); ++i) {
-        if (rows.size() - start >= most) {
-            hidden += lines_.size() - i;
-            break;
-        }
-        const Style& style = quiet(lines_[i].to_stderr ? theme.tool_stderr : theme.tool_stdout);
-        Line text;
-        append(text, printable(lines_[i].text, Keep::lines_and_tabs), style);
-        wrap(text, {.columns = columns, .first = bar, .rest = bar}, rows);
-        if (rows.size() - start > most) {
-            rows.resize(start + most);
-            ++hidden;
-        }
+void CommandText::add_row(const TextLine& line, int columns, const Theme& theme,
+                          std::vector<Line>& rows) const {
+    const Line bar = bar_of(columns, theme);
+    Line text;
+    append(text, printable(line.text, Keep::lines_and_tabs),
+           quiet(line.to_stderr ? theme.tool_stderr : theme.tool_stdout));
+    wrap(text, {.columns = columns, .first = bar, .rest = bar}, rows);
+}
+
+void CommandText::rows(int columns, std::string_view end, const Theme& theme, std::vector<Line>& rows) const {
+    for (const TextLine& line : lines_) add_row(line, columns, theme, rows);
+    if (dropped_) rows.push_back(note(more_lines(dropped_), columns, theme));
+    if (!end.empty()) rows.push_back(note(end, columns, theme));
+}
+
+void CommandText::last_rows(int columns, int most_rows, const Theme& theme, std::vector<Line>& rows) const {
+    size_t first = lines_.size();
+    std::vector<std::vector<Line>> shown;
+    for (int room = most_rows; first > 0 && room > 0; --first) {
+        std::vector<Line>& its = shown.emplace_back();
+        add_row(lines_[first - 1], columns, theme, its);
+        room -= static_cast<int>(its.size());
+        if (room < 0) its.erase(its.begin(), its.begin() - room);
     }
-    if (!end.empty()) {
-        Line row = bar;
-        append(row, end, quiet(theme.dim));
-        rows.push_back(fit_line(std::move(row), columns));
+    if (const size_t hidden = first + dropped_) {
+        const std::string count = more_lines(hidden);
+        std::string_view hint;
+        for (std::string_view each : {" (ctrl+o)", " (ctrl+o to view)"})
+            if (display_width(count) + display_width(each) + 4 <= columns) hint = each;
+        rows.push_back(note(count + std::string(hint), columns, theme));
     }
-    if (!hidden) return;
-    const std::string count = fmt::format("… {} {} more", hidden, hidden == 1 ? "line" : "lines");
-    Line more = bar;
-    for (std::string_view hint : {" (ctrl+o to view)", " (ctrl+o)", ""}) {
-        if (display_width(count) + display_width(hint) + 4 > columns && !hint.empty()) continue;
-        append(more, count + std::string(hint), quiet(theme.dim));
-        break;
-    }
-    rows.push_back(fit_line(std::move(more), columns));
+    for (auto its = shown.rbegin(); its != shown.rend(); ++its)
+        std::ranges::move(*its, std::back_inserter(rows));
 }
 
 }  // namespace zelk::tui

@@ -18,9 +18,10 @@ public:
     void finish();
     bool empty() const { return lines_.empty(); }
 
-    // The first rows behind a bar, how the command ended (unless empty), and how many lines aren't shown.
-    void rows(int columns, int most_rows, std::string_view end, const Theme& theme,
-              std::vector<Line>& rows) const;
+    // All of it behind a bar, and how the command ended (unless empty).
+    void rows(int columns, std::string_view end, const Theme& theme, std::vector<Line>& rows) const;
+    // What it printed last, in so many rows, and how many lines there are above.
+    void last_rows(int columns, int most_rows, const Theme& theme, std::vector<Line>& rows) const;
 
 private:
     struct TextLine {
@@ -36,6 +37,7 @@ private:
     void text(Stream& stream, bool to_stderr, std::string_view bytes);
     void escape(Stream& stream, bool to_stderr, char c);
     TextLine* line(Stream& stream, bool to_stderr);
+    void add_row(const TextLine& line, int columns, const Theme& theme, std::vector<Line>& rows) const;
 
     std::vector<TextLine> lines_;
     size_t bytes_ = 0, dropped_ = 0;  // dropped: lines that were too many to keep

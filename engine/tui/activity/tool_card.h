@@ -1,20 +1,21 @@
 #pragma once
+#include <cstdint>
 #include <memory>
 #include <optional>
-#include <span>
 #include <string>
 #include <vector>
 
 #include "engine/agent/events.h"
+#include "engine/tui/activity/call_subject.h"
 #include "engine/tui/activity/command_text.h"
 
 namespace zelk::tui {
 
 struct Theme;
 
-// The file that a call is about, by its name. A click opens it.
+// The file that a call is about. A click opens it.
 struct CardFile {
-    std::string name, link, lines;  // lines: " L10-40", of those that were read
+    std::string path, link, lines;  // lines: " L10-40", of those that were read
 };
 
 // One call of a tool, from its announcement to its result.
@@ -26,20 +27,29 @@ struct ToolCard {
     std::string text;   // in place of the verb: "Denied", "Cancelled"
     std::shared_ptr<const ToolResult> result;
     CommandText output;
+    CallSubject subject;
     std::optional<CardFile> file;
-    bool asks_back{};  // the person stopped it: what should be done instead?
+    bool shows_output{};  // the command takes its time
 
     bool ended() const { return stage >= Stage::completed; }
+    bool failed() const;
     void take(const agent::ToolActivity& activity, const std::string& workspace_root);
 };
 
-// One line for the call, below it what it changed or printed. Folded, a few rows of that; in full, all.
-void tool_rows(const ToolCard& card, int columns, const Theme& theme, bool full, std::vector<Line>& rows);
+// How a call stands, in words: a verb, what it is about, and why it failed.
+struct Headline {
+    std::string verb, subject, reason;
+};
+Headline headline(const ToolCard& card);
+std::string_view sign_of(const ToolCard& card);
 
-// Reads that follow each other go on one row: the newest files stand last, and stay when room is short.
-bool is_read(const ToolCard& card);
-void read_rows(std::span<const ToolCard* const> cards, int columns, const Theme& theme,
-               std::vector<Line>& rows);
+// One call as the full view has it: its line, below it all that it changed or printed.
+void tool_rows(const ToolCard& card, int columns, const Theme& theme, std::vector<Line>& rows);
+
+// The person's answers to the model's questions.
+bool answer_rows(const ToolCard& card, int columns, const Theme& theme, std::vector<Line>& rows);
+
+void append_counts(Line& line, uint64_t additions, uint64_t deletions, const Theme& theme);
 
 // The card of a call from a stored turn.
 ToolCard stored_card(const ToolCall& call, std::shared_ptr<const ToolResult> result, std::string title,

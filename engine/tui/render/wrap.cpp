@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/width.h"
 
@@ -156,6 +157,29 @@ Line fit_line(Line line, int columns) {
         if (columns > 0) append(cut, "…", span.style);
         break;
     }
+    return cut;
+}
+
+Line shorten_line(Line line, int columns) {
+    if (line_width(line) <= columns) return line;
+    const Flat flat(line);
+    std::string_view kept = fit_columns(flat.text, columns - 1);
+    kept = kept.substr(0, kept.rfind(' ') + 1);
+    for (size_t size = 0; size != kept.size();) {
+        size = kept.size();
+        while (!kept.empty() && std::string_view(" ,-:;").contains(kept.back())) kept.remove_suffix(1);
+        if (const size_t open = kept.rfind('('); open != kept.npos && kept.find(')', open) == kept.npos)
+            kept = kept.substr(0, open);
+        const size_t blank = kept.rfind(' ');
+        for (std::string_view filler : {"a", "an", "the", "and", "or", "for", "of", "to", "in", "on", "with",
+                                        "by", "from", "at", "as", "vs", "via", "behind"})
+            if (blank != kept.npos && equal_ignoring_case(kept.substr(blank + 1), filler))
+                kept = kept.substr(0, blank);
+    }
+    if (display_width(kept) * 2 < columns) return fit_line(std::move(line), columns);
+    Line cut;
+    flat.slice({0, kept.size()}, cut);
+    append(cut, "…", line[0].style);
     return cut;
 }
 

@@ -21,6 +21,8 @@ void indent_rows(std::vector<Line>& rows, size_t from, std::string_view blanks);
 int line_width(const Line& line);
 // The line in at most `columns` columns, with "…" where it was cut.
 Line fit_line(Line line, int columns);
+// The same, cut behind a word that doesn't leave the reader hanging.
+Line shorten_line(Line line, int columns);
 void append(Line& line, std::string_view text, const Style& style, std::string_view link = {});
 
 // The look of `inner` within text that looks like `outer`.

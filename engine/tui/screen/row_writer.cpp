@@ -47,6 +47,18 @@ Colours colours_of_terminal() {
     return variable("TERM_PROGRAM") == "Apple_Terminal" ? Colours::indexed : Colours::exact;
 }
 
+// Terminals that cut them off are few.
+bool breaks_rows_anew() {
+    auto variable = [](const char* name) { return std::string_view(std::getenv(name) ?: ""); };
+    if (!variable("TMUX").empty()) return true;
+    return variable("XTERM_VERSION").empty() && !variable("TERM").starts_with("screen") &&
+           variable("TERM") != "linux";
+}
+
+int height_of(const Line& line, int columns) {
+    return std::max((columns_of(line) + columns - 1) / columns, 1);
+}
+
 int columns_of(const Line& line) {
     int columns = 0;
     for (const Span& span : line) {

@@ -68,13 +68,6 @@ bool synchronizes() {
     return true;
 }
 
-// Whether the terminal breaks long rows anew when it gets narrower. Those that cut them off are few.
-bool breaks_rows() {
-    if (!variable("TMUX").empty()) return true;
-    return variable("XTERM_VERSION").empty() && !variable("TERM").starts_with("screen") &&
-           variable("TERM") != "linux";
-}
-
 // "15;0": light text on black.
 std::optional<bool> dark_by_environment() {
     std::string_view value = variable("COLORFGBG");
@@ -289,11 +282,8 @@ void Screen::State::find_again(std::string& frame) {
     send("\x1b[6n");
     wait_for_answers(kPositionMs, [](const Replies& all) { return all.position.has_value(); });
 
-    bool breaks = breaks_rows();
-    auto height = [&](int row) {
-        int wide = columns_of(rows[row]);
-        return breaks && wide > size.columns ? (wide + size.columns - 1) / size.columns : 1;
-    };
+    bool breaks = breaks_rows_anew();
+    auto height = [&](int row) { return breaks ? height_of(rows[row], size.columns) : 1; };
     int own = std::min<int>(cursor.row, rows.size() - 1), above = breaks ? cursor.column / size.columns : 0;
     for (int row = top; row < own; ++row) above += height(row);
     int now = replies.position ? replies.position->row : std::min(cursor.row, size.rows - 1);

@@ -1,5 +1,6 @@
 #include "engine/tui/transcript/block.h"
 
+#include "engine/tui/activity/call_rows.h"
 #include "engine/tui/render/markdown_rows.h"
 
 namespace zelk::tui {
@@ -10,14 +11,15 @@ void Block::lay_out(int columns, const Theme& theme, bool full, bool open) {
     if (auto* prompt = std::get_if<UserContent>(&content)) prompt_rows(*prompt, columns, theme, rows);
     if (auto* text = std::get_if<MarkdownBlock>(&content)) markdown_rows(*text, columns, theme, open, rows);
     if (auto* notice = std::get_if<Notice>(&content)) notice_rows(*notice, columns, theme, full, rows);
-    if (auto* card = std::get_if<std::shared_ptr<ToolCard>>(&content))
-        tool_rows(**card, columns, theme, full, rows);
+    const ToolCard* call = card();
+    if (call && full) tool_rows(*call, columns, theme, rows);
+    if (call && !full && !answer_rows(*call, columns, theme, rows))
+        call_rows({&call, 1}, {.columns = columns}, theme, rows);
 }
 
 bool apart(const Block& above, const Block& below) {
-    if (above.is_tool() && below.is_tool()) return false;
-    if (!below.continues) return true;
-    return std::get<MarkdownBlock>(below.content).gap;
+    return !below.continues || !std::holds_alternative<MarkdownBlock>(above.content) ||
+           std::get<MarkdownBlock>(below.content).gap;
 }
 
 }  // namespace zelk::tui

@@ -19,7 +19,12 @@ struct Block {
     std::vector<Line> rows;
     bool laid_out{};
 
-    bool is_tool() const { return std::holds_alternative<std::shared_ptr<ToolCard>>(content); }
+    ToolCard* card() const {
+        auto* card = std::get_if<std::shared_ptr<ToolCard>>(&content);
+        return card ? card->get() : nullptr;
+    }
+    // A call that shares its rows with those around it.
+    bool is_activity() const { return card() && card()->subject.kind != CallKind::question; }
     void lay_out(int columns, const Theme& theme, bool full, bool open);
 };
 

@@ -59,18 +59,13 @@ private:
         return tools::call_title(tool, call, workspace_root_, tool ? when : tools::When::done);
     }
 
-    ToolCard* last_card() const {
-        auto* card =
-            blocks_.empty() ? nullptr : std::get_if<std::shared_ptr<ToolCard>>(&blocks_.back().content);
-        return card ? card->get() : nullptr;
-    }
-
     // A turn whose process died has nothing of what is known at the end.
     void add(const Interruption& end, bool reached_its_end) {
         if (end.tool_call) {
             auto card = std::make_shared<ToolCard>();
             card->call = *end.tool_call;
             card->title = title(card->call, tools::When::now);
+            card->subject = subject_of(card->call);
             card->stage = ToolCard::Stage::cancelled;
             card->text = "Cancelled";
             blocks_.push_back({std::move(card)});
@@ -82,8 +77,6 @@ private:
                        .extra = {}});
         else if (end.failed)
             add(Notice{.tone = Notice::Tone::error, .title = {}, .text = "Failed", .extra = {}});
-        else if (ToolCard* stopped = last_card(); stopped && stopped->stage == ToolCard::Stage::cancelled)
-            stopped->asks_back = true;
         else
             add(Notice{.tone = Notice::Tone::stopped,
                        .title = {},

@@ -4,10 +4,13 @@
 #include <unordered_map>
 
 #include "base/error_words.h"
+#include "base/json/json.h"
 #include "base/text/cut.h"
 #include "engine/policy/redaction/key_values.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/errors.h"
+#include "engine/tui/activity/call_groups.h"
+#include "engine/tui/activity/call_rows.h"
 #include "engine/tui/render/markdown_rows.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/transcript/stored_turns.h"
@@ -20,6 +23,7 @@ using Stage = ToolCard::Stage;
 
 // How much of the end is laid out at once, after a change of the width or a resume.
 constexpr size_t kTailRows = 1500, kTailBytes = 131072;
+constexpr int64_t kPatienceMs = 2000;  // with a command, before its output shows
 
 size_t text_size(const HistoryEntry& entry) {
     auto* turn = std::get_if<Turn>(&entry);
@@ -65,7 +69,14 @@ struct Transcript::State {
     History history;     // as it was loaded
     size_t earlier = 0;  // of its turns, those without blocks
     std::vector<Block> blocks;
-    std::unordered_map<std::string, size_t> cards;  // of the running turn, by call
+    struct OpenCard {
+        size_t block{};
+        int64_t since_ms{};
+    };
+    std::unordered_map<std::string, OpenCard> cards;  // of the running turn, by call
+    std::unordered_map<std::string, std::string>
+        sessions;  // the commands of those that the model may go back to
+    FileNames names;
 
     // The answer that streams in: its last part may still change.
     MarkdownReader reader;
@@ -75,11 +86,12 @@ struct Transcript::State {
     bool answering = false, answer_began = false, tail_changed = false, flows = false;
     bool error_told = false;  // of the running turn
     std::string answer, last_answer;
-    std::shared_ptr<ToolCard> stopped_card;  // the last call that the person stopped
+    bool in_turn = false;  // its calls may get company
 
     // The rows, from one block on:
     int columns = 80;
     Theme theme = built_in_theme(true);
+    bool collapsed = false;
     uint64_t generation = 1;
     bool new_layout = true;
     size_t first = 0, changed = 0;  // the first block with rows; the first that was changed
@@ -90,25 +102,19 @@ struct Transcript::State {
         changed = std::min(changed, blocks.size());
         blocks.push_back({.content = std::move(content), .rows = {}});
     }
+    // With the calls around it, which share its rows.
     void touch(size_t index) {
-        // With the reads around it, which may share its row.
-        auto reads = [&](size_t at) {
-            auto* card = std::get_if<std::shared_ptr<ToolCard>>(&blocks[at].content);
-            return card && (*card)->call.name == "read_file";
-        };
         size_t end = index + 1;
-        if (reads(index)) {
-            while (index > 0 && reads(index - 1)) --index;
-            while (end < blocks.size() && reads(end)) ++end;
+        if (blocks[index].is_activity()) {
+            index = calls_around(index).first;
+            while (end < blocks.size() && blocks[end].is_activity()) ++end;
         }
         changed = std::min(changed, index);
         for (; index < end; ++index) blocks[index].laid_out = false;
     }
-    const ToolCard* read_at(size_t index) const {
-        auto* card =
-            index < blocks.size() ? std::get_if<std::shared_ptr<ToolCard>>(&blocks[index].content) : nullptr;
-        return card && is_read(**card) ? card->get() : nullptr;
-    }
+    // From the first to behind the last of the calls that stand under one header with that one.
+    std::pair<size_t, size_t> calls_around(size_t index) const;
+    void note(ToolCard& card);
     void lay_out(size_t index);
     void lay_out_tail();
 
@@ -158,7 +164,7 @@ void Transcript::State::begin(const agent::PromptBegun& begun) {
     using How = agent::PromptBegun::How;
     cards.clear();
     error_told = false;
-    stopped_card.reset();
+    in_turn = true;
     switch (begun.how) {
         case How::resumed:
             return add(Notice{.title = "session", .text = "Resuming the interrupted request", .extra = {}});
@@ -209,22 +215,22 @@ void Transcript::State::take(const agent::ToolActivity& activity) {
     if (card == cards.end()) {
         if (activity.stage == Stage::progress) return;
         add(std::make_shared<ToolCard>());
-        card = cards.emplace(call.id, blocks.size() - 1).first;
+        card = cards.emplace(call.id, OpenCard{blocks.size() - 1}).first;
     }
-    const size_t index = card->second;
-    if (card->first != call.id) cards.emplace(call.id, index);
-    auto& shown = std::get<std::shared_ptr<ToolCard>>(blocks[index].content);
-    shown->take(activity, workspace_root);
-    if (activity.stage == Stage::cancelled) stopped_card = shown;
-    touch(index);
+    const OpenCard open = card->second;
+    if (card->first != call.id) cards.emplace(call.id, open);
+    ToolCard& shown = *blocks[open.block].card();
+    shown.take(activity, workspace_root);
+    note(shown);
+    touch(open.block);
 }
 
 void Transcript::State::take(const agent::TurnEnd& end) {
     using Outcome = agent::TurnEnd::Outcome;
     end_answer();
     const bool cancelled = end.outcome == Outcome::interrupted;
-    for (const auto& [id, index] : cards) {
-        ToolCard& card = *std::get<std::shared_ptr<ToolCard>>(blocks[index].content);
+    for (const auto& [id, open] : cards) {
+        ToolCard& card = *blocks[open.block].card();
         if (card.ended()) continue;
         const bool started = card.stage != Stage::announced;
         card.stage = cancelled ? Stage::cancelled : Stage::failed;
@@ -233,16 +239,11 @@ void Transcript::State::take(const agent::TurnEnd& end) {
                     : started                        ? "Tool completion was not reported:"
                                                      : "Tool was not executed:";
         card.output.finish();
-        if (cancelled) stopped_card = std::get<std::shared_ptr<ToolCard>>(blocks[index].content);
-        touch(index);
-    }
-    // Asked once: beside the call that was stopped, or on a row of its own.
-    if (cancelled && stopped_card) {
-        stopped_card->asks_back = true;
-        for (const auto& [id, index] : cards) touch(index);
+        touch(open.block);
     }
     cards.clear();
-    if (cancelled && !stopped_card)
+    in_turn = false;
+    if (cancelled)
         add(Notice{.tone = Notice::Tone::stopped,
                    .title = {},
                    .text = "Cancelled · What can zelk do differently?",
@@ -256,16 +257,46 @@ void Transcript::State::take(const agent::TurnEnd& end) {
                    .extra = {}});
 }
 
-// Reads that follow each other share the row of the first.
+std::pair<size_t, size_t> Transcript::State::calls_around(size_t index) const {
+    size_t start = index;
+    while (start > 0 && blocks[start - 1].is_activity()) --start;
+    std::vector<const ToolCard*> cards;
+    for (size_t i = start; i < blocks.size() && blocks[i].is_activity(); ++i)
+        cards.push_back(blocks[i].card());
+    for (std::span<const ToolCard* const> rest = cards;;) {
+        const size_t size = calls_under_one_header(rest);
+        if (index < start + size) return {start, start + size};
+        start += size;
+        rest = rest.subspan(size);
+    }
+}
+
+// Takes note of what other rows need to know of a call.
+void Transcript::State::note(ToolCard& card) {
+    if (card.file) names.add(card.file->path);
+    CallSubject& subject = card.subject;
+    if (subject.kind == CallKind::terminal) {
+        if (auto known = sessions.find(subject.session); known != sessions.end())
+            subject.text = known->second;
+    } else if (subject.kind == CallKind::command && card.result &&
+               card.result->output.contains("\"session_id\"")) {
+        if (auto result = json::Document::parse(card.result->output))
+            sessions[std::string((*result)["session_id"].text())] = subject.text;
+    }
+}
+
+// Calls that follow each other have their rows in the first one's place.
 void Transcript::State::lay_out(size_t index) {
-    Block& block = blocks[index];
-    std::vector<const ToolCard*> reads;
-    if (read_at(index) && (index == 0 || !read_at(index - 1)))
-        while (const ToolCard* card = read_at(index + reads.size())) reads.push_back(card);
-    if (reads.size() == 1 || !read_at(index)) return block.lay_out(columns, theme, false, false);
-    block.rows.clear();
-    block.laid_out = true;
-    if (!reads.empty()) read_rows(reads, columns, theme, block.rows);
+    if (!blocks[index].is_activity()) return blocks[index].lay_out(columns, theme, false, false);
+    const auto [start, end] = calls_around(index);
+    std::vector<const ToolCard*> calls;
+    for (size_t i = start; i < end; ++i) {
+        calls.push_back(blocks[i].card());
+        blocks[i].rows.clear();
+        blocks[i].laid_out = true;
+    }
+    call_rows(calls, {.columns = columns, .collapsed = collapsed, .names = &names}, theme,
+              blocks[start].rows);
 }
 
 void Transcript::State::lay_out_tail() {
@@ -340,6 +371,7 @@ void Transcript::clear() {
     fresh.workspace_root = std::move(state_->workspace_root);
     fresh.columns = state_->columns;
     fresh.theme = state_->theme;
+    fresh.collapsed = state_->collapsed;
     fresh.generation = state_->generation + 1;
     fresh.flows = state_->flows;
     *state_ = std::move(fresh);
@@ -359,6 +391,8 @@ void Transcript::load(const History& history) {
         bytes += text_size(*history[--state.earlier]);
     for (size_t i = state.earlier; i < history.size(); ++i)
         add_stored_turn(*history[i], state.tools.get(), state.workspace_root, state.blocks);
+    for (Block& block : state.blocks)
+        if (ToolCard* card = block.card()) state.note(*card);
     for (size_t i = history.size(); i > 0 && state.last_answer.empty(); --i)
         if (auto* turn = std::get_if<Turn>(history[i - 1].get()))
             state.last_answer = trim(turn->assistant.text);
@@ -373,9 +407,9 @@ void Transcript::apply(const agent::SessionEvent& event) {
     if (auto* output = std::get_if<agent::CommandOutput>(&event)) {
         auto card = state.cards.find(output->call_id);
         if (card == state.cards.end()) return;
-        std::get<std::shared_ptr<ToolCard>>(state.blocks[card->second].content)
-            ->output.write(output->bytes, output->to_stderr);
-        state.touch(card->second);
+        ToolCard& shown = *state.blocks[card->second.block].card();
+        shown.output.write(output->bytes, output->to_stderr);
+        if (shown.shows_output) state.touch(card->second.block);
     }
     if (auto* compaction = std::get_if<agent::ContextCompaction>(&event)) {
         const bool failed = compaction->state == agent::ContextCompaction::State::failed;
@@ -397,12 +431,21 @@ bool Transcript::tick(int64_t now_ms) {
     State& state = *state_;
     state.flows = true;
     state.show_answer(state.flow.take(now_ms));
+    for (auto& [id, open] : state.cards) {
+        ToolCard& card = *state.blocks[open.block].card();
+        if (card.stage == Stage::announced || card.ended() || card.shows_output) continue;
+        if (!open.since_ms) open.since_ms = now_ms;
+        if (now_ms - open.since_ms < kPatienceMs) continue;
+        card.shows_output = true;
+        state.touch(open.block);
+    }
     return !state.flow.empty();
 }
 
-void Transcript::set_layout(int columns, const Theme& theme) {
+void Transcript::set_layout(int columns, const Theme& theme, bool collapsed) {
     State& state = *state_;
-    if (state.columns == columns && state.theme == theme) return;
+    if (state.columns == columns && state.theme == theme && state.collapsed == collapsed) return;
+    state.collapsed = collapsed;
     state.columns = columns;
     state.theme = theme;
     state.new_layout = true;
@@ -437,12 +480,15 @@ size_t Transcript::block_start(size_t block) const {
 }
 
 size_t Transcript::final_blocks() const {
-    size_t count = state_->blocks.size();
-    for (const auto& [id, index] : state_->cards) {
-        const ToolCard& card = *std::get<std::shared_ptr<ToolCard>>(state_->blocks[index].content);
-        // The end of the turn may add a question to a call that was stopped.
-        if (!card.ended() || card.stage == Stage::cancelled) count = std::min(count, index);
-    }
+    const State& state = *state_;
+    size_t count = state.blocks.size();
+    auto change = [&](size_t block) {
+        count = std::min(count, state.blocks[block].is_activity() ? state.calls_around(block).first : block);
+    };
+    if (state.in_turn && count > 0 && state.blocks.back().is_activity() && state.tail.empty())
+        change(count - 1);
+    for (const auto& [id, open] : state.cards)
+        if (!state.blocks[open.block].card()->ended()) change(open.block);
     return count;
 }
 

@@ -36,7 +36,8 @@ public:
     // Without it, text shows as it comes.
     bool tick(int64_t now_ms);
 
-    void set_layout(int columns, const Theme& theme);
+    // `collapsed`: of calls that follow each other only the header shows.
+    void set_layout(int columns, const Theme& theme, bool collapsed = false);
     size_t size() const override;
     const Line& row(size_t index) const override;
     uint64_t generation() const override;

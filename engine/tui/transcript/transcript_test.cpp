@@ -47,7 +47,7 @@ void play(Transcript& transcript) {
     for (const char* piece : {"one\ntwo\r\n\x1b[3", "2mthree\x1b[0m\n10%\r100%\nfive\nsix\nse", "ven"})
         transcript.apply(agent::CommandOutput{.call_id = "1", .bytes = piece});
     ToolActivity end = call(Stage::failed, "1", "shell", "Running make");
-    ToolResult result{.failed = true, .output = "{}"};
+    ToolResult result{.failed = true, .output = R"({"output_delta":"one\nmake: *** [all] Error 2\n"})"};
     result.process = ActionEnd{.kind = ActionEnd::Kind::exit_code, .value = 2};
     end.result = std::make_shared<ToolResult>(result);
     transcript.apply(end);
@@ -57,6 +57,7 @@ void play(Transcript& transcript) {
                    {"int a_new_name_that_is_too_long;", std::nullopt, 9, DiffLine::Kind::addition}};
     file->additions = file->deletions = 1;
     end = call(Stage::completed, "2", "edit_file", "Edited a.c");
+    end.call.arguments_json = R"({"path":"a.c"})";
     end.result = std::make_shared<ToolResult>(ToolResult{.file = file});
     transcript.apply(end);
     answer(transcript, "Fixed:\n\n1. a declaration in `a.c` had the wrong name\n2. that's all");
@@ -70,16 +71,9 @@ TEST(Transcript, ShowsATurnAtAnyWidth) {
 
   I'll run it once.
 
-● Exited 2 make
-  │ one
-  │ two
-  │ three
-  │ 100%
-  │ exit code 2
-  │ … 3 lines more (ctrl+o to view)
-● Edited a.c +1 / -1
-  │ 9 -int old;
-  │ 9 +int a_new_name_that_is_too_long;
+● Edited a file, ran a command ✗
+├ Exited 2 make: one
+└ Edited a.c +1/-1
 
   Fixed:
 
@@ -93,17 +87,9 @@ TEST(Transcript, ShowsATurnAtAnyWidth) {
 
   I'll run it once.
 
-● Exited 2 make
-  │ one
-  │ two
-  │ three
-  │ 100%
-  │ exit code 2
-  │ … 3 lines more (ctrl+o to view)
-● Edited a.c +1 / -1
-  │ 9 -int old;
-  │ 9 +int a_new_name_that_is_too_lo
-  │    ng;
+● Edited a file, ran a command ✗
+├ Exited 2 make: one
+└ Edited a.c +1/-1
 
   Fixed:
 
@@ -113,7 +99,8 @@ TEST(Transcript, ShowsATurnAtAnyWidth) {
 )");
     std::string full;
     for (const Line& line : FullView(transcript).rows(100)) full += text_of(line) + "\n";
-    EXPECT_NE(full.find("  │ seven\n"), full.npos);
+    for (const char* row : {"  │ seven\n", "  │ exit code 2\n", "  │ 9 -int old;\n"})
+        EXPECT_NE(full.find(row), full.npos) << row;
 }
 
 // What a stream shows on its way never depends on where it was cut.
@@ -198,7 +185,58 @@ TEST(Transcript, AFailedCallSaysWhy) {
     EXPECT_EQ(screen(transcript), "● Couldn't read src/a.c: file not found\n");
 }
 
-TEST(Transcript, ReadsThatFollowEachOtherShareARow) {
+// Calls as "tool arguments", with "!" before those that fail: what their rows say at the end.
+TEST(Transcript, CallsThatFollowEachOtherAreToldTogether) {
+    using Stage = ToolActivity::Stage;
+    struct Case {
+        std::vector<std::string> calls;
+        std::string rows;
+    };
+    const std::string a = R"(read_file {"path":"src/a.c"})", b = R"(read_file {"path":"lib/a.c"})";
+    const std::string make = R"(shell {"command":"make"})";
+    for (const Case& c : {
+             Case{{a}, "● Read a.c\n"},
+             Case{{R"(read_file {"path":"a.c","start_line":5,"line_count":10})"}, "● Read a.c L5-14\n"},
+             Case{{a, b}, "● Read src/a.c, lib/a.c\n"},
+             Case{{a, a, a}, "● Read a.c · 3 parts\n"},
+             Case{{a, make, b}, "● Read files, ran a command ✓\n├ Read src/a.c, lib/a.c\n└ Ran make\n"},
+             Case{{"!" + a, a}, "● Read a.c · 2nd try\n"},
+             Case{{"!" + make, make}, "● Ran make ×2 · passed on the 2nd run ✓\n"},
+             Case{{make, R"(shell {"command":"cd x && git -C y status | head -3"})",
+                   R"(shell {"command":"ls -l"})"},
+                  "● Ran make, git status, ls · 3 calls ✓\n"},
+             Case{{R"(edit_file {"path":"a.c"})", a, R"(edit_file {"path":"./a.c"})"},
+                  "● Edited a file, read a file\n├ Edited a.c · 2 edits\n└ Read src/a.c\n"},
+             Case{{R"(grep_files {"pattern":"x"})", R"(grep_files {"pattern":"y"})"}, "● Searched x, y\n"},
+             Case{{R"(web_search {"query":"github parsers"})"}, "● Searched GitHub for parsers\n"},
+             Case{{R"(web_fetch {"url":"https://e.org/x/one"})", R"(web_fetch {"url":"https://e.org/two"})"},
+                  "● Fetched one, two · e.org\n"},
+         }) {
+        Transcript transcript;
+        transcript.set_tools(nullptr, "/project");
+        transcript.set_layout(60, built_in_theme(true));
+        int id = 0;
+        for (std::string_view text : c.calls) {
+            const bool fails = text.starts_with('!');
+            if (fails) text.remove_prefix(1);
+            const size_t blank = text.find(' ');
+            const std::string name(text.substr(0, blank));
+            const std::string verb = name == "read_file" ? "Read " : name == "edit_file" ? "Edited " : "Ran ";
+            ToolActivity activity = call(Stage::started, std::to_string(++id), name, verb + "something");
+            activity.call.arguments_json = text.substr(blank + 1);
+            if (name == "shell") activity.title = "Ran make";
+            transcript.apply(activity);
+            ToolResult result{.output = "{}"};
+            if (name == "shell") result.process = ActionEnd{.value = fails};
+            activity.result = std::make_shared<ToolResult>(result);
+            activity.stage = fails ? Stage::failed : Stage::completed;
+            transcript.apply(activity);
+        }
+        EXPECT_EQ(screen(transcript), c.rows);
+    }
+}
+
+TEST(Transcript, ReadsShareARowWhileThereIsRoom) {
     using Stage = ToolActivity::Stage;
     Transcript transcript;
     transcript.set_layout(30, built_in_theme(true));
@@ -211,9 +249,8 @@ TEST(Transcript, ReadsThatFollowEachOtherShareARow) {
     for (const char* name : {"a.c", "b.c", "c.c", "d.c", "e.c"}) read(Stage::started, name);
     EXPECT_EQ(screen(transcript), "● Reading +2, c.c, d.c, e.c\n");
     for (const char* name : {"a.c", "b.c", "d.c", "e.c"}) read(Stage::completed, name);
-    EXPECT_EQ(screen(transcript), "● Reading +2, c.c, d.c, e.c\n");
     read(Stage::failed, "c.c");
-    EXPECT_EQ(screen(transcript), "● Read a.c, b.c\n● Couldn't read c.c\n● Read d.c, e.c\n");
+    EXPECT_EQ(screen(transcript), "● Read files\n├ Read a.c, b.c, d.c, e.c\n└ Couldn't read c.c\n");
 }
 
 TEST(Transcript, CallsThatATurnLeavesOpenAreClosed) {
@@ -221,7 +258,7 @@ TEST(Transcript, CallsThatATurnLeavesOpenAreClosed) {
     transcript.apply(call(ToolActivity::Stage::started, "1", "shell", "Running make"));
     EXPECT_EQ(screen(transcript), "● Running make\n");
     transcript.apply(agent::TurnEnd{.outcome = agent::TurnEnd::Outcome::interrupted});
-    EXPECT_EQ(screen(transcript), "▪ Cancelled make · What can zelk do differently?\n");
+    EXPECT_EQ(screen(transcript), "▪ Cancelled make\n\n▪ Cancelled · What can zelk do differently?\n");
 }
 
 TEST(Transcript, TenThousandTurnsAreThereAtOnce) {

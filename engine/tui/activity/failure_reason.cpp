@@ -1,0 +1,151 @@
+#include "engine/tui/activity/failure_reason.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "base/error_words.h"
+#include "base/files/path.h"
+#include "base/json/json.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "engine/policy/shell_reading.h"
+
+namespace zelk::tui {
+namespace {
+
+constexpr size_t kMostBytes = 160;
+
+bool in_word(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+}
+bool is_upper(char c) { return c >= 'A' && c <= 'Z'; }
+
+// How much a line speaks of an error: 2 when it begins so or says "error: …", 1 when it has the word.
+int error_weight(std::string_view line) {
+    const std::string lower = lower_ascii(line);
+    int weight = 0;
+    for (std::string_view word : {"error", "fail"}) {
+        for (size_t at = 0; (at = lower.find(word, at)) != std::string::npos; ++at) {
+            const bool starts =
+                at == 0 || !in_word(line[at - 1]) || (is_upper(line[at]) && !is_upper(line[at - 1]));
+            if (!starts) continue;
+            std::string_view rest = std::string_view(lower).substr(at + word.size());
+            for (std::string_view ending : {"ures", "ing", "ure", "ed", "s"})
+                if (rest.starts_with(ending)) {
+                    rest.remove_prefix(ending.size());
+                    break;
+                }
+            if (!rest.empty() && in_word(rest[0])) continue;
+            if (rest.size() > 1 && rest[0] == '.' && in_word(rest[1])) continue;  // a file's name
+            if (at == 0 || rest.starts_with(':')) return 2;
+            weight = 1;
+        }
+    }
+    return weight;
+}
+
+// "bash: foo: command not found": the shell or one of the programs that ran speaks.
+bool speaks_for_program(std::string_view line, const std::vector<std::string_view>& programs) {
+    const std::string_view speaker = line.substr(0, line.find(':'));
+    if (speaker.empty() || speaker.size() + 1 >= line.size() || speaker.find_first_of(" \t") != speaker.npos)
+        return false;
+    const std::string_view name = file_name(speaker);
+    return name == "sh" || name == "bash" || name == "zsh" || name == "dash" || name == "ksh" ||
+           std::ranges::find(programs, name) != programs.end();
+}
+
+std::string_view telling_line(std::string_view output, const std::vector<std::string_view>& programs) {
+    std::string_view spoken, mentioned, last;
+    for (std::string_view line : split(output, '\n')) {
+        line = trim(line);
+        if (line.empty() || line.contains(": *** [")) continue;  // make only says that something failed
+        const int weight = error_weight(line);
+        if (weight == 2) return line;
+        if (weight == 1 && mentioned.empty()) mentioned = line;
+        last = line;
+        if (speaks_for_program(line, programs)) spoken = line;
+    }
+    return !spoken.empty() ? spoken : !mentioned.empty() ? mentioned : last;
+}
+
+// "make: *** No rule" and "main.c:3: error: no such thing" without what stands before the words.
+std::string_view without_labels(std::string_view line) {
+    for (size_t at = 0; (at = line.find(": ", at)) != line.npos; ++at) {
+        std::string_view label = line.substr(0, at);
+        label = label.substr(std::max(label.rfind(' ') + 1, size_t{0}));
+        const std::string lower = lower_ascii(label.substr(0, label.find('[')));
+        if (lower != "error" && lower != "fatal") continue;
+        line = trim(line.substr(at + 2));
+        break;
+    }
+    for (size_t end; (end = line.find(": ")) != line.npos && line.find_first_of(" \t") > end;) {
+        const std::string_view rest = trim(line.substr(end + 2));
+        if (!rest.contains(' ')) break;
+        line = rest;
+    }
+    return line;
+}
+
+std::string excerpt(std::string_view text) {
+    return cut_end(printable(collapse_white_space(text.substr(0, 4096))), kMostBytes, "…");
+}
+
+std::string command_reason(const ToolCall& call, std::string_view output) {
+    auto arguments = json::Document::parse(call.arguments_json);
+    const std::string command(arguments ? (*arguments)["command"].text() : std::string_view());
+    const policy::ShellReading shell = policy::read_shell(command);
+    std::vector<std::string_view> programs;
+    for (const Texts& words : shell.commands)
+        for (const std::string& word : words) programs.push_back(file_name(word));
+    return excerpt(without_labels(telling_line(output, programs)));
+}
+
+// The file tools' own sentences, shorter.
+std::string change_reason(std::string_view text) {
+    if (text.starts_with("old_string not found")) return "text not found";
+    if (text.starts_with("old_string and new_string are identical")) return "no change";
+    constexpr std::string_view kFound = "old_string is not unique (found ";
+    if (text.starts_with(kFound)) {
+        const std::string_view count = text.substr(kFound.size());
+        const size_t digits = std::min(count.find_first_not_of("0123456789"), count.size());
+        if (digits) return fmt::format("text found {} times", count.substr(0, digits));
+    }
+    if (text.contains("larger than the 16 MiB limit") || text.contains("larger than the 32 MiB limit"))
+        return "file too large";
+    return {};
+}
+
+std::string first_sentence(std::string text) {
+    for (size_t i = 0; i + 1 < text.size(); ++i)
+        if (std::string_view(".!?").contains(text[i]) && text[i + 1] == ' ') text.resize(i);
+    while (text.ends_with('.')) text.pop_back();
+    return text;
+}
+
+}  // namespace
+
+std::string failure_reason(const ToolCall& call, const ToolResult& result) {
+    std::string text = result.display_output.empty() ? result.output : result.display_output;
+    if (text.starts_with('{')) {
+        auto document = json::Document::parse(text);
+        if (!document) return {};
+        const json::Value root = document->root(), error = root["error"];
+        if (result.process && root["output_delta"]) return command_reason(call, root["output_delta"].text());
+        json::Value message = error["message"];
+        if (!message) message = error.is(json::Kind::string) ? error : root["message"];
+        text = message.text();
+        // "read_file failed" says nothing that the row doesn't; the error's name does.
+        if (auto name = error["details"]["error"].string(); name && text == call.name + " failed")
+            text = error_notice(*name);
+    }
+    std::string line = collapse_white_space(std::string_view(text).substr(0, 4096));
+    for (const std::string& prefix :
+         {call.name + " failed: ", std::string("file mutation preparation failed: ")})
+        if (line.starts_with(prefix)) line.erase(0, prefix.size());
+    if (std::string words = change_reason(line); !words.empty()) return words;
+    return excerpt(first_sentence(std::move(line)));
+}
+
+}  // namespace zelk::tui
