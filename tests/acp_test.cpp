@@ -57,6 +57,26 @@ TEST_F(Acp, ServesAPlainClientAPromptWithACallAndAQuestion) {
     EXPECT_EQ(client.leave().value, 0);
 }
 
+TEST_F(Acp, BringsTheModelsQuestionsToTheClient) {
+    AcpClient client(zelk.command({"acp"}));
+    const std::string session = client.open_session();
+    client.on_request = [](const rpc::Frame& frame) {
+        EXPECT_TRUE(frame.params["toolCall"]["_meta"]["zelk"]["question"].boolean().value_or(false));
+        const bool first = frame.params["toolCall"]["title"].text() == "Which one?";
+        return std::string(R"({"outcome":{"outcome":"selected","optionId":")") +
+               (first ? "q1" : "__text__:as you like") + "\"}}";
+    };
+    const std::string options = R"("options":[{"label":"Left"},{"label":"Right"}]})";
+    model.add({.calls = {{"ask_user_question", R"({"questions":[{"question":"Which one?",)" + options +
+                                                   R"(,{"question":"How?",)" + options + "]}"}}});
+    model.add({.text = "Good."});
+    (void)client.result("session/prompt", prompt_params(session, "ask me"));
+    const std::string sent = model.requests().back().http.body;
+    EXPECT_TRUE(sent.contains(R"(\"answer\":\"Right\")")) << sent;
+    EXPECT_TRUE(sent.contains(R"(\"answer\":\"as you like\")")) << sent;
+    EXPECT_EQ(client.leave().value, 0);
+}
+
 // Each thing a client can get wrong costs it an answer, and nothing else.
 TEST_F(Acp, AnswersWhatItCantUse) {
     AcpClient client(zelk.command({"acp"}));

@@ -1,5 +1,7 @@
 #include "engine/server/turn_host.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/json/values.h"
@@ -82,13 +84,52 @@ std::string permission_params(std::string_view session_id, const policy::Approva
 }
 
 // Whatever isn't a clear yes is a no.
-ApprovalAnswer::Choice read_choice(const rpc::Frame& answer) {
+// A question travels as a permission request: its options are the choices.
+std::string question_params(std::string_view session_id, const std::vector<tools::UserQuestion>& questions,
+                            size_t index) {
+    static std::atomic<uint64_t> number;
+    const tools::UserQuestion& question = questions[index];
+    std::string out;
+    json::Writer writer(out);
+    writer.begin_object().member("sessionId", session_id).key("toolCall").begin_object();
+    writer.member("toolCallId", fmt::format("question-{}-{}", ++number, index))
+        .member("title", question.question)
+        .member("kind", "other")
+        .member("status", "pending");
+    writer.key("_meta").begin_object().key("zelk").begin_object().member("question", true);
+    writer.member("index", index).member("count", questions.size()).end_object().end_object().end_object();
+    writer.key("options").begin_array();
+    for (size_t i = 0; i < question.options.size(); ++i)
+        writer.begin_object()
+            .member("optionId", fmt::format("q{}", i))
+            .member("name", question.options[i].label)
+            .member("kind", "allow_once")
+            .end_object();
+    writer.end_array().end_object();
+    return out;
+}
+
+// The answer that an option's id stands for: one of ours, or the person's own words.
+std::string answer_of(const tools::UserQuestion& question, std::string_view id) {
+    constexpr std::string_view kOwnWords = "__text__:";
+    if (id.starts_with(kOwnWords)) return std::string(id.substr(kOwnWords.size()));
+    for (size_t i = 0; i < question.options.size(); ++i)
+        if (id == fmt::format("q{}", i)) return question.options[i].label;
+    return std::string(id);
+}
+
+std::optional<std::string> chosen_option(const rpc::Frame& answer) {
     json::Value outcome = answer.result["outcome"];
-    if (answer.error || outcome["outcome"].text() != "selected") return ApprovalAnswer::Choice::deny;
-    std::string_view option = outcome["optionId"].text();
-    if (option == "allow_once") return ApprovalAnswer::Choice::once;
-    if (option == "allow_always") return ApprovalAnswer::Choice::always;
-    return ApprovalAnswer::Choice::deny;
+    if (answer.error || outcome["outcome"].text() != "selected" || !outcome["optionId"].string())
+        return std::nullopt;
+    return std::string(outcome["optionId"].text());
+}
+
+ApprovalAnswer::Choice read_choice(const rpc::Frame& answer) {
+    const auto option = chosen_option(answer);
+    return option == "allow_once"     ? ApprovalAnswer::Choice::once
+           : option == "allow_always" ? ApprovalAnswer::Choice::always
+                                      : ApprovalAnswer::Choice::deny;
 }
 
 }  // namespace
@@ -213,6 +254,20 @@ Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& reques
     ApprovalAnswer approval{.choice = read_choice(*answer)};
     trace("acp", "permission for {}: {}", call.id, static_cast<int>(approval.choice));
     return approval;
+}
+
+Result<Texts> ClientHost::ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) {
+    Texts answers;
+    for (size_t i = 0; i < questions.size(); ++i) {
+        auto reply = client_.ask("session/request_permission",
+                                 question_params(session_.session_id, questions, i), cancel);
+        if (!reply && reply.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
+        if (!reply) return std::unexpected(reply.error());
+        const auto id = chosen_option(*reply);
+        if (!id) return Texts{};  // closed: the others aren't asked
+        answers.push_back(answer_of(questions[i], *id));
+    }
+    return answers;
 }
 
 Result<std::optional<ToolResult>> ClientHost::run_host_tool(const ToolCall& call, const Cancel& cancel) {

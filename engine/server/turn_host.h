@@ -41,6 +41,7 @@ public:
     agent::SteeringDecision next_input(agent::StepBoundary boundary, Deadline until) override;
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override;
+    Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) override;
     Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, const Cancel& cancel) override;
 
 private:

@@ -57,6 +57,9 @@ void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* state = std::get_if<agent::TurnState>(&event))
         status_.trouble = state->message.empty() ? std::nullopt : std::optional(*state);
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) status_.phase = *phase;
+    if (auto* text = std::get_if<agent::SessionText>(&event);
+        text && text->kind == agent::SessionText::Kind::returned_prompt)
+        returned_prompt_ = text->text;
     if (auto* update = std::get_if<agent::TokenUpdate>(&event)) {
         status_.input_tokens = update->tokens.input_tokens;
         status_.output_tokens = update->tokens.output_tokens;

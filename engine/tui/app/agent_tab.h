@@ -30,6 +30,8 @@ public:
     void submit(UserContent prompt);                 // starts a turn, or joins the one that runs
     bool broken_off() const { return broken_off_; }  // the last turn, by the end of its process
     void resume();                                   // goes on with it
+    // A prompt whose turn failed before it began, to be sent again; mostly empty.
+    std::string take_returned_prompt() { return std::exchange(returned_prompt_, {}); }
     bool running() const { return worker_ && worker_->running(); }
     bool stopping() const { return status_.stopping; }
     void cancel();
@@ -85,6 +87,7 @@ private:
     TurnStatus status_;
     ContextUse context_use_;
     UserContent broken_prompt_;
+    std::string returned_prompt_;
     bool forget_grants_{}, used_{}, broken_off_{};
 };
 

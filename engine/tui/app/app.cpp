@@ -159,7 +159,7 @@ private:
         // The terminal's own colours may have changed.
         theme_ = find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background());
         tab_.transcript().set_layout(screen_->size().columns, theme_);
-        cards_.laid_out_anew();
+        cards_.covered();
         dirty_ = true;
     }
 
@@ -286,6 +286,8 @@ private:
     void take_events() {
         const bool ran = tab_.running();
         tab_.take_events();
+        if (std::string prompt = tab_.take_returned_prompt(); composer_.empty() && !prompt.empty())
+            composer_.insert(prompt);
         if (ran && !tab_.running()) {
             runner_.offer_copies(tab_);
             look_up_branch();
@@ -469,10 +471,12 @@ private:
         Picture picture;
         picture.conversation = &tab_.transcript();
         picture.revision = ++painted_;
-        if (whole_)
+        if (whole_) {
             picture.full_screen = whole_->screen(size, theme_);
-        else
+            cards_.covered();
+        } else {
             draw_bottom(size, picture);
+        }
         picture.mouse = picture.full_screen.has_value();
         screen_->paint(picture);
         dirty_ = false;
@@ -485,7 +489,9 @@ private:
         if (roomy) rows.push_back({});
         const bool opening = !tab_.is_open() && !tab_.waiting_prompts().empty();
         // A card takes the place of what was typed into a moment ago only after a pause.
-        const bool card = cards_.open() && !palette_.open() && !(menu_ && cards_.held_back());
+        const bool listing = palette_.open() || files_.open();
+        const bool card = cards_.open() && !listing && !(menu_ && cards_.held_back());
+        if (!card) cards_.covered();
         if ((tab_.running() || opening) && !card) {
             rows.push_back(opening ? Line{{one_line("• Opening the session", columns), theme_.statusline, {}}}
                                    : working_row(tab_.status(), monotonic_ms(), columns, theme_));
@@ -505,7 +511,6 @@ private:
         Composer::View view = composer_.view(columns, std::clamp(size.rows / 3, 1, room), theme_);
         picture.cursor = Cursor{view.cursor.column, view.cursor.row + static_cast<int>(rows.size())};
         for (Line& row : view.rows) rows.push_back(std::move(row));
-        const bool listing = palette_.open() || files_.open();
         if (listing) {
             rows.push_back(rule_row(columns, theme_));
             const int left = std::clamp(size.rows - static_cast<int>(rows.size()) - 2, 1, 8);

@@ -37,8 +37,8 @@ public:
         bool full_screen{};
     };
     View view(Size terminal, int rows, const Theme& theme);
-    void shown();  // all of the last view() has reached the terminal
-    void laid_out_anew() { drawn_ = shown_ = false; }
+    void shown();                                // all of the last view() has reached the terminal
+    void covered() { drawn_ = shown_ = false; }  // the screen shows something else, or must be drawn anew
 
     Deadline due() const;  // when the card may begin to listen
 

@@ -1,0 +1,43 @@
+#include "engine/tui/view/footer.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text/cut.h"
+#include "engine/tui/render/theme.h"
+
+namespace zelk::tui {
+namespace {
+
+TEST(Footer, ShowsWhatFits) {
+    Footer footer{.mode = PermissionMode::auto_,
+                  .model = "anthropic/claude-opus-4-1",
+                  .effort = "high",
+                  .context_tokens = 12345,
+                  .context_window = 200000,
+                  .folder = "~/src/app",
+                  .branch = "main",
+                  .session_title = "Tests for the parser"};
+    struct Case {
+        int columns;
+        Footer::Armed armed;
+        std::string_view shown;
+    };
+    using Armed = Footer::Armed;
+    for (const Case& c :
+         {Case{80, Armed::nothing,
+               "  auto · opus 4-1 · high · 12k/200k 6% · ~/src/app (main)   Tests for the parser"},
+          Case{60, Armed::nothing, "  auto · opus 4-1 · high · 12k/200k 6% · ~/src/app (main)"},
+          Case{54, Armed::nothing, "  auto · opus 4-1 · high · 12k/200k 6% · …c/app (main)"},
+          Case{20, Armed::nothing, "  auto · opus 4-1"}, Case{12, Armed::nothing, "  opus 4-1"},
+          Case{60, Armed::clear, "  auto · opus 4-1 · high · 12k/200k 6%    esc again to clear"},
+          Case{64, Armed::interrupt, "  esc esc to interrupt"},
+          Case{30, Armed::exit, "  press ctrl+c again to exit"}}) {
+        footer.armed = c.armed;
+        std::string shown;
+        for (const Span& span : footer_row(footer, c.columns, built_in_theme(true))) shown += span.text;
+        EXPECT_EQ(shown, c.shown) << c.columns;
+    }
+}
+
+}  // namespace
+}  // namespace zelk::tui
