@@ -1,11 +1,17 @@
 #include "app/chat/composer_view.h"
 
+#include <algorithm>
+
+#include "app/chat/option_menus.h"
+#include "app/chat/popups.h"
+#include "app/chat/tool_words.h"
 #include "app/config/language.h"
 #include "app/state/composer.h"
 #include "app/state/submit.h"
 #include "app/state/turn.h"
 #include "app/window/main_window.h"
 #include "base/text/cut.h"
+#include "ui/application.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
 
@@ -14,10 +20,28 @@ namespace {
 
 using ui::Element, ui::Theme;
 
-Element attachment(Cx& cx, const std::string& path) {
+constexpr size_t kMostChips = 4;
+
+Element small_close(std::string id, Cx& cx, std::function<void(MainWindow&)> act) {
     const Theme& theme = cx.theme();
     return ui::row()
-        .id("chip", path)
+        .id(std::move(id))
+        .size(16, 16)
+        .rigid()
+        .centred()
+        .radius(5)
+        .cursor(ui::Cursor::hand)
+        .hover({.fill = theme.tint_soft, .text = theme.text})
+        .colour(theme.text_muted)
+        .on_click(cx.listen([act = std::move(act)](MainWindow& window, Cx& now) {
+            act(window);
+            now.notify();
+        }))
+        .child(ui::icon("close", 9));
+}
+
+Element chip(const Theme& theme) {
+    return ui::row()
         .height(26)
         .padding(ui::Edges{9, 0, 5, 0})
         .gap(6)
@@ -25,44 +49,171 @@ Element attachment(Cx& cx, const std::string& path) {
         .radius(9)
         .fill(theme.tint_faint)
         .text_size(12)
-        .colour(theme.text_soft)
-        .child(ui::icon("file", 12, theme.text_muted))
-        .child(ui::text(path.substr(path.rfind('/') + 1)).ellipsis())
-        .child(ui::row()
-                   .size(16, 16)
-                   .centred()
-                   .radius(5)
-                   .cursor(ui::Cursor::hand)
-                   .hover({.fill = theme.tint_soft})
-                   .on_click(cx.listen([path](MainWindow& window, Cx& now) {
-                       remove_attachment(window.app, path);
-                       now.notify();
-                   }))
-                   .child(ui::icon("x", 10, theme.text_muted)));
+        .colour(theme.text_soft);
 }
 
-Element send_or_stop(MainWindow& window, Cx& cx) {
+// What goes with the text: commands and files.
+Element chips(const MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
-    const ThreadState* thread = current_thread(std::as_const(window.app));
-    const bool stops = thread && thread->running && trim(window.app.composer.text).empty();
-    const bool ready = stops || !trim(window.app.composer.text).empty();
+    const Composer& composer = window.app.composer;
+    Element all = ui::row().gap(6).wrap();
+    for (size_t i = 0; i < composer.chips.size(); ++i) {
+        const std::string& tag = composer.chips[i];
+        all.add(chip(theme)
+                    .id("ctag", i)
+                    .child(ui::text(tag).mono().text_size(11.5f).weight(ui::Weight::medium))
+                    .child(small_close("rm-ctag/" + std::to_string(i), cx,
+                                       [tag](MainWindow& in) { remove_chip(in.app, tag); })));
+    }
+    const auto& paths = composer.attached_paths;
+    for (size_t i = 0; i < std::min(paths.size(), kMostChips); ++i) {
+        const std::string& path = paths[i];
+        all.add(chip(theme)
+                    .id("att", i)
+                    .max_width(220)
+                    .child(ui::icon("paperclip", 12, theme.text_muted))
+                    .child(ui::text(path_tail_for_display(path)).ellipsis())
+                    .child(small_close("rm-att/" + std::to_string(i), cx,
+                                       [path](MainWindow& in) { remove_attachment(in.app, path); })));
+    }
+    if (paths.size() > kMostChips)
+        all.add(chip(theme).padding(9, 0).child(ui::text("+" + std::to_string(paths.size() - kMostChips))));
+    return all;
+}
+
+// How far the agent is with its list, while it works.
+Element plan_progress(MainWindow& window, Cx& cx, const ThreadState& thread) {
+    const Theme& theme = cx.theme();
+    const auto& plan = thread.plan;
+    auto now = std::ranges::find(plan, "in_progress", &PlanEntry::status);
+    if (now == plan.end())
+        now = std::ranges::find_if(plan, [](const PlanEntry& entry) { return entry.status != "completed"; });
+    auto done = std::ranges::count(plan, "completed", &PlanEntry::status) + 1;
+    std::string count = translate("{done} of {total}",
+                                  {{"done", std::to_string(done)}, {"total", std::to_string(plan.size())}});
+    Element all = ui::column().gap(4).padding(4, 0);
+    all.add(ui::row()
+                .id("prog-bar")
+                .gap(8)
+                .align(ui::Align::center)
+                .text_size(12.5f, 20)
+                .colour(theme.text_muted)
+                .cursor(ui::Cursor::hand)
+                .on_click(cx.listen([](MainWindow& in, Cx& cx_now) {
+                    in.composer.plan_open = !in.composer.plan_open;
+                    cx_now.notify();
+                }))
+                .child(ui::text(std::move(count)).rigid())
+                .child(ui::text(now->content).ellipsis().fill_rest().colour(theme.text_soft))
+                .child(ui::icon(window.composer.plan_open ? "chevron-down" : "chevron-right", 11,
+                                theme.text_faint)));
+    if (window.composer.plan_open)
+        for (const PlanEntry& entry : plan) {
+            const bool over = entry.status == "completed", current = entry.status == "in_progress";
+            all.add(ui::row()
+                        .gap(8)
+                        .align(ui::Align::center)
+                        .text_size(12.5f, 20)
+                        .colour(current ? theme.text
+                                : over  ? theme.text_faint
+                                        : theme.text_muted)
+                        .child(ui::icon(current ? "chevron-right"
+                                        : over  ? "check"
+                                                : "circle",
+                                        12))
+                        .child(ui::text(entry.content).ellipsis()));
+        }
+    return all;
+}
+
+Element queued(Cx& cx, const ThreadState& thread) {
+    const Theme& theme = cx.theme();
+    const size_t more = thread.queued_prompts.size() - 1;
     return ui::row()
-        .id(stops ? "stop" : "send")
-        .size(30, 30)
-        .rigid()
-        .centred()
-        .radius(ui::kRound)
-        .fill(ready ? theme.accent : theme.tint_soft)
-        .cursor(ui::Cursor::hand)
-        .hover({.opacity = 0.88f})
-        .on_click(cx.listen([stops](MainWindow& in, Cx& now) {
-            if (stops)
-                stop_current_task(in.app);
-            else
-                submit_composer_message(in.app, in.app.composer.text);
-            now.notify();
-        }))
-        .child(ui::icon(stops ? "stop" : "arrow-up", 15, ready ? theme.on_accent : theme.text_faint));
+        .id("queued")
+        .gap(8)
+        .padding(ui::Edges{12, 4, 6, 4})
+        .radius(12)
+        .fill(theme.surface_low)
+        .align(ui::Align::center)
+        .text_size(12.5f, 20)
+        .colour(theme.text_muted)
+        .child(ui::icon("clock", 13, theme.text_faint))
+        .child(ui::text(thread.queued_prompts.front().text).ellipsis().fill_rest())
+        .when(more > 0, [&] { return ui::text("+" + std::to_string(more)).colour(theme.text_faint); })
+        .child(ui::icon_button("clear-queue", "close", 12, theme)
+                   .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                       remove_queued_prompt(in.app, 0);
+                       now.notify();
+                   })));
+}
+
+void attach_by_dialog(Cx& cx) {
+    ui::Application::current().ask_for_files({.several = true},
+                                             [self = cx.weak()](std::vector<std::string> paths) {
+                                                 self.update([&](MainWindow& in, Cx& now) {
+                                                     for (std::string& path : paths)
+                                                         attach_file(in.app, std::move(path));
+                                                     in.app.focus_composer = true;
+                                                     now.notify();
+                                                 });
+                                             });
+}
+
+Element send_or_stop(const MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    const ThreadState* thread = current_thread(window.app);
+    const Composer& composer = window.app.composer;
+    const bool has_something = !composer.text.empty() || !composer.attached_paths.empty();
+    const bool running = thread && thread->running, stops = running && !has_something,
+               live = has_something || running;
+    Element button =
+        ui::row()
+            .id("send")
+            .size(30, 30)
+            .rigid()
+            .centred()
+            .radius(ui::kRound)
+            .fill(live ? theme.accent_strong : theme.tint_soft)
+            .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                const ThreadState* shown = current_thread(std::as_const(in.app));
+                if (!trim(in.app.composer.text).empty() || !in.app.composer.attached_paths.empty())
+                    submit_composer_message(in.app, in.app.composer.text);
+                else if (shown && shown->running)
+                    stop_current_task(in.app);
+                now.notify();
+            }));
+    if (live) button = std::move(button).cursor(ui::Cursor::hand).hover({.opacity = 0.88f});
+    if (stops) return std::move(button).child(ui::row().size(11, 11).radius(3).fill(theme.on_accent));
+    return std::move(button).child(ui::icon("arrow-up", 16, live ? theme.on_accent : theme.text_faint));
+}
+
+Element controls(MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    Element line = ui::row().align(ui::Align::center).gap(4);
+    line.add(ui::icon_button("attach", "plus", 17, theme)
+                 .tooltip(translate("Attach files"))
+                 .on_click(cx.listen([](MainWindow&, Cx& now) { attach_by_dialog(now); })));
+    if (auto mode = option_chip(window, cx, "mode")) line.add(std::move(*mode));
+    line.add(ui::row().fill_rest());
+    if (auto model = model_picker(window, cx)) line.add(std::move(*model));
+    line.add(send_or_stop(window, cx).margin(ui::Edges{4, 0, 0, 0}));
+    return line;
+}
+
+// Keys go to the list over the input first; what it has no use for goes on to the input.
+Element with_popup_keys(Element card, Cx& cx) {
+    for (auto [action, key] :
+         {std::pair{"picker::PickUp", "up"}, {"picker::PickDown", "down"}, {"picker::PickEnter", "enter"}})
+        card = std::move(card).on_action(
+            action, cx.listen([key = std::string(key)](MainWindow& in, Cx& now, ui::ActionEvent& event) {
+                if (!popup_key(in, now, key)) event.pass_on();
+            }));
+    for (const char* action : {"picker::PickLeft", "picker::PickRight"})
+        card = std::move(card).on_action(action, [](ui::ActionEvent& event) { event.pass_on(); });
+    return std::move(card).on_key_first(cx.listen([](MainWindow& in, Cx& now, ui::KeyEvent& event) {
+        if ((event.key == "tab" || event.key == "escape") && popup_key(in, now, event.key)) event.stop();
+    }));
 }
 
 }  // namespace
@@ -89,33 +240,37 @@ void connect_composer(MainWindow& window, Cx& cx) {
 Element composer_view(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     ComposerMemory& memory = window.composer;
+    const ThreadState* thread = current_thread(std::as_const(window.app));
     if (std::exchange(memory.taken_over, window.app.composer.replaced) != window.app.composer.replaced)
         memory.input.cell().value.set_text(window.app.composer.text);
     if (std::exchange(window.app.focus_composer, false))
         if (auto in = cx.window()) in->focus(memory.input->focus);
 
+    Element all = ui::column().width(ui::percent(100)).max_width(760).gap(8);
+    if (thread && thread->running &&
+        std::ranges::any_of(thread->plan, [](const PlanEntry& entry) { return entry.status != "completed"; }))
+        all.add(plan_progress(window, cx, *thread));
+    if (thread && !thread->queued_prompts.empty()) all.add(queued(cx, *thread));
+
     Element card = ui::column()
                        .id("composer")
-                       .width(ui::percent(100))
-                       .max_width(760)
-                       .padding(ui::Edges{16, 12, 10, 10})
-                       .gap(8)
-                       .radius(22)
+                       .key_context("Picker")
+                       .padding(ui::Edges{15, 12, 10, 8})
+                       .gap(10)
+                       .radius(24)
                        .fill(theme.surface)
-                       .border(1, theme.tint_faint);
-    if (!window.app.composer.attached_paths.empty()) {
-        Element files = ui::row().gap(6).wrap();
-        for (const std::string& path : window.app.composer.attached_paths) files.add(attachment(cx, path));
-        card.add(std::move(files));
-    }
+                       .border(1, theme.tint_faint)
+                       .on_press(cx.listen([](MainWindow& in, Cx& now, ui::PointerEvent& event) {
+                           if (event.button != ui::PointerEvent::left) return;
+                           if (auto on = now.window()) on->focus(in.composer.input->focus);
+                       }));
+    card = with_popup_keys(std::move(card), cx);
+    if (!window.app.composer.chips.empty() || !window.app.composer.attached_paths.empty())
+        card.add(chips(window, cx));
     card.add(ui::text_input(memory.input, cx));
-    card.add(
-        ui::row().align(ui::Align::center).justify(ui::Justify::end).gap(6).child(send_or_stop(window, cx)));
-    return ui::column()
-        .rigid()
-        .align(ui::Align::center)
-        .padding(ui::Edges{24, 0, 24, 18})
-        .child(std::move(card));
+    card.add(controls(window, cx).margin(ui::Edges{-7, 0, 0, 0}));
+    if (auto popup = composer_popup(window, cx)) card.add(std::move(*popup));
+    return std::move(all).child(std::move(card));
 }
 
 }  // namespace zelk::app

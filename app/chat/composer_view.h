@@ -1,5 +1,7 @@
 #pragma once
 #include <cstdint>
+#include <string>
+#include <vector>
 
 #include "ui/element.h"
 #include "ui/input/text_input.h"
@@ -10,11 +12,24 @@ namespace zelk::app {
 struct MainWindow;
 using Cx = ui::Cx<MainWindow>;
 
+// The files of the folder that is worked in, for "@"; read once for each folder.
+struct MentionFiles {
+    std::string folder = "\n";  // of none
+    std::vector<std::string> paths;
+    ui::Task reading;
+};
+
 // What the composer's view remembers.
 struct ComposerMemory {
     ui::Entity<ui::TextInput> input =
         ui::make_text_input({.placeholder = "Ask anything, / for commands", .many_lines = true});
     uint64_t taken_over = 0;  // the state's `replaced` that the input shows
+
+    size_t chosen = 0;  // in the list over the input; beyond its end: the last one
+    ui::Scroll list_scroll;
+    MentionFiles files;
+    ui::Entity<ui::TextInput> model_search = ui::make_text_input({.placeholder = "Search models"});
+    bool plan_open = false;
 };
 
 // Ties the input to the state, once: what is typed, submitted and pasted.

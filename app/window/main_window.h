@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "app/chat/chat_memory.h"
@@ -20,6 +21,8 @@ struct MainWindow {
     ChatMemory chat;
     ComposerMemory composer;
     SidebarMemory sidebar;
+    std::string open_menu;  // the name of the one menu that is open; empty: none
+    ui::Scroll menu_scroll;
     std::vector<ui::Subscription> subscriptions;
 };
 

@@ -45,7 +45,11 @@ Element root_view(MainWindow& window, Cx& cx) {
     Element main = ui::column().id("main").fill_rest();
     if (!window.app.notice.empty()) main.add(notice(cx, window.app.notice));
     main.add(empty ? welcome(theme) : transcript(window, cx));
-    main.add(composer_view(window, cx));
+    main.add(ui::column()
+                 .rigid()
+                 .align(ui::Align::center)
+                 .padding(ui::Edges{24, 8, 24, 16})
+                 .child(composer_view(window, cx)));
 
     Element root = ui::row().full().fill(theme.bg).text(
         {.colour = theme.text, .size = 14, .font = ui::kSans, .weight = ui::Weight::normal});

@@ -1,0 +1,17 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/sync/cancel.h"
+
+namespace zelk::app {
+
+// The files of a folder that can be named after an "@", and the folders they lie in ("src/"): by git, with
+// its rules on what to leave out, else by a short walk. Reads the disk.
+std::vector<std::string> list_mention_files(const std::string& folder, const Cancel& stop);
+
+// The ten that fit best what was typed, in lower case; an empty text fits all.
+std::vector<std::string> best_mentions(const std::vector<std::string>& files, std::string_view query);
+
+}  // namespace zelk::app

@@ -1,0 +1,205 @@
+#include "app/chat/option_menus.h"
+
+#include <algorithm>
+
+#include "app/config/language.h"
+#include "app/config/letters.h"
+#include "app/state/history.h"
+#include "app/state/session_options.h"
+#include "base/text/cut.h"
+#include "ui/widgets/effort_slider.h"
+#include "ui/widgets/motion.h"
+#include "ui/widgets/widgets.h"
+#include "ui/window/window.h"
+
+namespace zelk::app {
+namespace {
+
+using ui::Element, ui::Theme;
+
+const ConfigChoice* choice_of(const ConfigOption& option) {
+    auto found = std::ranges::find(option.choices, option.current_value, &ConfigChoice::value);
+    return found == option.choices.end() ? nullptr : &*found;
+}
+
+auto close_menu(Cx& cx) {
+    return cx.listen([](MainWindow& window, Cx& now) {
+        window.open_menu.clear();
+        now.notify();
+    });
+}
+
+auto toggle_menu(Cx& cx, std::string key) {
+    return cx.listen([key = std::move(key)](MainWindow& window, Cx& now) {
+        window.open_menu = window.open_menu == key ? "" : key;
+        now.notify();
+    });
+}
+
+auto choose(Cx& cx, std::string option, std::string value) {
+    return cx.listen([option = std::move(option), value = std::move(value)](MainWindow& window, Cx& now) {
+        window.open_menu.clear();
+        window.app.focus_composer = true;
+        set_session_option(window.app, option, value);
+        now.notify();
+    });
+}
+
+// "openrouter" reads OpenRouter, "my-local_box" My Local Box.
+std::string heading(std::string group) {
+    constexpr std::string_view kTail = " subscription";
+    for (size_t at; (at = group.find(kTail)) != std::string::npos;) group.erase(at, kTail.size());
+    if (lower_case(group) != group) return group;
+    std::ranges::replace(group, '_', '-');
+    std::string out;
+    for (std::string_view piece : split(group, '-')) {
+        if (!out.empty()) out += ' ';
+        if (piece == "ai" || piece == "api" || piece == "llm")
+            out += upper_case(piece);
+        else if (piece == "openrouter")
+            out += "OpenRouter";
+        else if (piece == "deepseek")
+            out += "DeepSeek";
+        else if (piece == "lmstudio")
+            out += "LM Studio";
+        else
+            out += upper_case(first_characters(piece, 1)) +
+                   std::string(piece.substr(first_characters(piece, 1).size()));
+    }
+    return out;
+}
+
+Element model_row(Cx& cx, const ConfigOption& option, const ConfigChoice& choice) {
+    const Theme& theme = cx.theme();
+    const bool chosen = choice.value == option.current_value;
+    return ui::menu_row("mm-" + choice.value, model_display_name(choice.name), chosen, theme)
+        .on_click(choose(cx, option.id, choice.value));
+}
+
+}  // namespace
+
+std::string model_display_name(std::string_view name) {
+    return std::string(name.substr(name.rfind('/') + 1));
+}
+
+std::optional<Element> option_chip(MainWindow& window, Cx& cx, std::string_view key) {
+    const ConfigOption* option = find_option(shown_options(window.app), key);
+    if (!option) return std::nullopt;
+    const Theme& theme = cx.theme();
+    const std::string name(key);
+    const ConfigChoice* current = choice_of(*option);
+    const bool open = window.open_menu == name;
+    Element chip =
+        ui::dropdown_pill("chip-" + name, current ? current->name : option->current_value, open, theme)
+            .on_click(toggle_menu(cx, name));
+    if (!open) return chip;
+    std::vector<Element> rows;
+    std::string group;
+    for (const ConfigChoice& choice : option->choices) {
+        if (!choice.group.empty() && choice.group != group && !rows.empty())
+            rows.push_back(ui::menu_section_label(choice.group, theme));
+        group = choice.group;
+        rows.push_back(ui::menu_row("mi-" + name + "-" + choice.value, choice.name,
+                                    choice.value == option->current_value, theme)
+                           .on_click(choose(cx, option->id, choice.value)));
+    }
+    ui::Overlay place{.of = ui::Overlay::top_left, .own = ui::Overlay::bottom_left, .shift = {0, -8}};
+    chip.add(ui::menu_popover(name, std::move(rows), theme, window.menu_scroll, close_menu(cx), place));
+    return chip;
+}
+
+std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
+    const ConfigOption* option = find_option(shown_options(window.app), "model");
+    if (!option) return std::nullopt;
+    const Theme& theme = cx.theme();
+    const ConfigChoice* current = choice_of(*option);
+    const ConfigOption* effort = find_option(shown_options(window.app), "thought_level");
+    if (effort && (effort->choices.size() < 2 || (current && current->efforts && current->efforts->empty())))
+        effort = nullptr;
+    const bool open = window.open_menu == "model";
+
+    Element chip = ui::row()
+                       .id("chip-model")
+                       .height(26)
+                       .padding(ui::Edges{8, 0, 7, 0})
+                       .gap(5)
+                       .rigid()
+                       .align(ui::Align::center)
+                       .radius(ui::kRound)
+                       .text_size(12)
+                       .colour(open ? theme.text : theme.text_soft)
+                       .fill(open ? theme.tint_faint : ui::Colour{})
+                       .hover({.fill = theme.tint_faint, .text = theme.text})
+                       .cursor(ui::Cursor::hand)
+                       .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                           if (in.open_menu == "model") {
+                               in.open_menu.clear();
+                               in.app.focus_composer = true;
+                           } else {
+                               in.open_menu = "model";
+                               in.composer.model_search.cell().value.clear();
+                               if (auto on = now.window()) on->focus(in.composer.model_search->focus);
+                           }
+                           now.notify();
+                       }))
+                       .child(ui::text(model_display_name(current ? current->name : option->current_value))
+                                  .ellipsis()
+                                  .max_width(148));
+    if (effort) {
+        const ConfigChoice* level = choice_of(*effort);
+        chip.add(ui::text(level ? level->name : effort->current_value).colour(theme.text_muted));
+    }
+    chip.add(ui::icon("chevron-down", 12, theme.text_faint));
+    if (!open) return chip;
+
+    const std::string query = lower_case(trim(window.composer.model_search->text()));
+    std::vector<Element> rows;
+    std::string group = "\n";
+    for (const ConfigChoice& choice : option->choices) {
+        if (!lower_case(choice.name).contains(query) && !lower_case(choice.value).contains(query)) continue;
+        if (std::exchange(group, choice.group) != choice.group)
+            rows.push_back(
+                ui::menu_section_label(heading(choice.group.empty() ? option->name : choice.group), theme));
+        rows.push_back(model_row(cx, *option, choice));
+    }
+    if (rows.empty())
+        rows.push_back(ui::row()
+                           .padding(10, 8)
+                           .text_size(12.5f)
+                           .colour(theme.text_faint)
+                           .child(ui::text(
+                               translate(option->choices.empty() ? "No models yet" : "No matching models"))));
+
+    Element list = ui::column().id("model-col").max_height(296).gap(1).scroll_y(window.menu_scroll).all(rows);
+    Element card = ui::popover_surface(theme).id("pop-model").width(264).on_press_outside(close_menu(cx));
+    card.add(ui::row()
+                 .padding(ui::Edges{4, 2, 4, 6})
+                 .child(ui::text_field_box(ui::text_input(window.composer.model_search, cx), theme)
+                            .height(32)
+                            .fill_rest()));
+    card.add(std::move(list));
+    card.add(ui::menu_row("mi-providers", translate("Connect more providers…"), false, theme)
+                 .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                     in.open_menu.clear();
+                     open_settings_page(in.app, 0);
+                     now.notify();
+                 })));
+    if (effort) {
+        ui::EffortSlider slider{
+            .id = "model-effort", .current = effort->current_value, .marked = "medium", .width = 236};
+        for (const ConfigChoice& level : effort->choices) slider.levels.push_back({level.value, level.name});
+        slider.on_change = [self = cx.weak(), id = effort->id](std::string value) {
+            self.update([&](MainWindow& in, Cx& now) {
+                set_session_option(in.app, id, std::move(value));
+                now.notify();
+            });
+        };
+        card.add(ui::column().padding(ui::Edges{9, 8, 9, 8}).child(ui::effort_slider(std::move(slider), cx)));
+    }
+    card = std::move(card).overlay(
+        {.of = ui::Overlay::top_left, .own = ui::Overlay::bottom_left, .shift = {0, -8}});
+    chip.add(ui::fade_in(std::move(card), "pop-model", 4));
+    return chip;
+}
+
+}  // namespace zelk::app

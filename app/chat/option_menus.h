@@ -1,0 +1,19 @@
+#pragma once
+#include <optional>
+#include <string_view>
+
+#include "app/window/main_window.h"
+#include "ui/element.h"
+
+namespace zelk::app {
+
+// A chip that shows what is chosen for the session ("mode"), with the menu of the other choices. None where
+// the engine offers no such choice.
+std::optional<ui::Element> option_chip(MainWindow& window, Cx& cx, std::string_view key);
+
+// The chip of the model, with its effort; opens a searchable list and the effort's slider.
+std::optional<ui::Element> model_picker(MainWindow& window, Cx& cx);
+
+std::string model_display_name(std::string_view name);  // "anthropic/claude-x_y" reads "claude-x_y"
+
+}  // namespace zelk::app

@@ -1,0 +1,16 @@
+#pragma once
+#include <optional>
+#include <string_view>
+
+#include "app/window/main_window.h"
+#include "ui/element.h"
+
+namespace zelk::app {
+
+// The list over the composer while a command ("/") or a file ("@") is being typed.
+std::optional<ui::Element> composer_popup(MainWindow& window, Cx& cx);
+
+// "up", "down", "enter", "tab", "escape": false when the list has no use for the key, or there is none.
+bool popup_key(MainWindow& window, Cx& cx, std::string_view key);
+
+}  // namespace zelk::app
