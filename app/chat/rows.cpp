@@ -5,10 +5,10 @@
 #include "app/chat/tool_card.h"
 #include "app/chat/tool_words.h"
 #include "app/config/language.h"
-#include "app/config/opener.h"
 #include "app/markdown/references.h"
 #include "app/markdown/render.h"
 #include "app/state/composer.h"
+#include "app/state/links.h"
 #include "app/state/submit.h"
 #include "base/text/cut.h"
 #include "ui/application.h"
@@ -50,7 +50,10 @@ Element document(MainWindow& window, const Cx& cx, std::string_view text, std::s
                  const std::string& folder) {
     MarkdownLook look{.theme = cx.theme(), .size = kTextSize, .name = std::move(name), .folder = folder};
     look.translate = [](std::string_view words) { return translate(words); };
-    look.open = open_with_system;
+    look.open = cx.listen([](MainWindow& in, Cx& now, const std::string& address) {
+        open_link(in.app, address);
+        now.notify();
+    });
     return show_markdown(window.chat.read(text), look);
 }
 

@@ -5,6 +5,7 @@
 #include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
+#include "app/state/folder_state.h"
 #include "app/state/project_list.h"
 #include "app/state/threads.h"
 #include "base/files/home.h"
@@ -39,6 +40,7 @@ void start_app(App& app, AppStore& store, WindowHost host) {
     set_composer_text(app, store.draft(app.working_folder));
     app.notice = store.problem().empty() ? "" : "Settings and drafts can't be kept: " + store.problem();
     prepare_new_task(app);
+    refresh_folder(app);
     reload_projects(app);
 }
 

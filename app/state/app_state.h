@@ -6,6 +6,7 @@
 #include <variant>
 #include <vector>
 
+#include "app/git/git_status.h"
 #include "app/state/thread_state.h"
 
 namespace zelk::app {
@@ -70,6 +71,10 @@ struct App {
     std::vector<SidebarProject> projects;      // pinned ones first, then the newest
     std::set<std::string> collapsed_projects;  // by project key (app/sidebar/projects.h)
     std::string working_folder;                // where a new task works
+
+    GitStatus git;             // of the folder that is worked in; `refresh_folder` looks again
+    std::string git_folder;    // whose it is
+    std::string branch_error;  // why it is still the old branch
 
     Composer composer;
     std::unordered_map<std::string, std::string> thread_drafts;  // typed and not sent, by thread id

@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <deque>
 #include <functional>
 #include <list>
@@ -50,8 +51,9 @@ struct Backstage {
     // What engines said before their session had a thread here.
     std::unordered_map<uint64_t, std::vector<EngineEvent>> early_events;
     std::string pending_new_task_folder;  // an engine is being started for a new task there
-    bool navigating = false;              // back or forward: such moves are not remembered
-    std::optional<Child> awake;           // keeps the machine from sleeping while turns run
+    const std::shared_ptr<std::atomic<uint64_t>> folder_look = std::make_shared<std::atomic<uint64_t>>();
+    bool navigating = false;     // back or forward: such moves are not remembered
+    std::optional<Child> awake;  // keeps the machine from sleeping while turns run
 
     // For Engines::start: what that engine says comes to the state.
     EngineConnection::Events events() const;

@@ -10,6 +10,7 @@
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
 #include "app/state/engine_events.h"
+#include "app/state/folder_state.h"
 #include "app/state/history.h"
 #include "app/state/open_session.h"
 #include "app/state/project_list.h"
@@ -165,6 +166,7 @@ void open_new_task(App& app) {
     app.current_thread_id = ready == app.threads.end() ? "" : ready->first;
     prepare_new_task(app);
     set_composer_text(app, app.backstage->store.draft(app.working_folder));
+    refresh_folder(app);
     app.focus_composer = true;
 }
 
@@ -179,6 +181,7 @@ void select_thread(App& app, const SidebarThread& chosen) {
     auto draft = app.thread_drafts.find(row.id);
     set_composer_text(app, draft == app.thread_drafts.end() ? "" : draft->second);
     app.follow_transcript = true;
+    refresh_folder(app);
 
     auto open = app.threads.find(row.id);
     if (open != app.threads.end() && !must_reload(open->second)) {

@@ -96,7 +96,11 @@ void take_user_chunk(ThreadState& thread, json::Value update) {
     const bool is_prompt = !steering || steering.is(json::Kind::null);
     const UserMessage* last = last_user_message(thread);
     if (thread.running && is_prompt && last && last->text == text) return;  // it is there since it was sent
-    append_chunk(thread, Speaker::user, text, update["messageId"].text());
+    std::string_view id = update["messageId"].text();
+    // What steers a turn is a message of its own, also right after the prompt, which has no id here.
+    if (!is_prompt && last && last->message_id != id)
+        return add_item(thread, UserMessage{std::string(text), std::string(id)});
+    append_chunk(thread, Speaker::user, text, id);
 }
 
 void take_commands(ThreadState& thread, json::Value array) {

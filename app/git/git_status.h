@@ -1,0 +1,20 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace zelk::app {
+
+struct ChangedFile {
+    std::string path;     // from the folder on; of a renamed one, the new path
+    std::string status;   // git's letters: "M", "A", "??"…
+    std::string preview;  // lines of its difference
+    uint64_t added = 0, removed = 0;
+};
+struct GitStatus {
+    std::vector<ChangedFile> files;
+    std::string branch;  // empty: none
+    std::vector<std::string> branches;
+};
+
+}  // namespace zelk::app

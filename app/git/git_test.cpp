@@ -1,0 +1,55 @@
+#include "app/git/git.h"
+
+#include <gtest/gtest.h>
+
+#include "app/state/folder_state.h"
+#include "tests/temp_folder.h"
+
+namespace zelk::app {
+namespace {
+
+TEST(Git, SaysWhatChangedInAFolder) {
+    test::TempFolder home;
+    test::TempEnvironment settings("HOME", home.path().c_str());
+    const std::string folder = home / "work";
+    const Cancel& never = Cancel::never();
+    home.write("work/sub/old.txt", "1\n2\n3\n");
+    home.write("work/übel.txt", "a\nb\n");
+    EXPECT_TRUE(read_git_status(folder, never).branch.empty()) << "no repository yet";
+    auto git = [&](std::vector<std::string> words) {
+        words.insert(words.begin(), {"-c", "user.name=a", "-c", "user.email=a@b"});
+        auto result = run_git(folder, std::move(words), never);
+        ASSERT_TRUE(result && result->end.ok()) << (result ? result->err : result.error().text);
+    };
+    git({"init", "-q", "-b", "trunk"});
+    git({"add", "-A"});
+    git({"commit", "-qm", "first"});
+    git({"mv", "sub/old.txt", "sub/new name.txt"});
+    home.write("work/übel.txt", "a\nc\nd\n");
+    home.write("work/fresh.txt", "x\ny");
+
+    GitStatus status = read_git_status(folder, never);
+    EXPECT_EQ(status.branch, "trunk");
+    std::string all;
+    for (const ChangedFile& file : status.files)
+        all += file.status + " " + file.path + " +" + std::to_string(file.added) + " -" +
+               std::to_string(file.removed) + "\n" + file.preview + "\n";
+    EXPECT_EQ(all,
+              "R sub/new name.txt +0 -0\n\n"
+              "M übel.txt +2 -1\n@@ -1,2 +1,3 @@\n-b\n+c\n+d\n"
+              "?? fresh.txt +2 -0\n+x\n+y\n");
+
+    EXPECT_TRUE(create_branch(folder, branch_name(" Zelk/Fix login page! "), never));
+    status = read_git_status(folder, never);
+    EXPECT_EQ(status.branch, "zelk/fix-login-page");
+    EXPECT_EQ(status.branches, (std::vector<std::string>{"trunk", "zelk/fix-login-page"}));
+    EXPECT_FALSE(create_branch(folder, "trunk", never));
+    EXPECT_TRUE(switch_branch(folder, "trunk", never));
+    auto refused = switch_branch(folder, "nowhere", never);
+    ASSERT_FALSE(refused);
+    EXPECT_TRUE(refused.error().text.contains("nowhere")) << refused.error().text;
+    EXPECT_EQ(branch_name("!?"), "");
+}
+
+}  // namespace
+}  // namespace zelk::app

@@ -1,0 +1,63 @@
+#include "app/state/links.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "app/config/language.h"
+#include "app/config/opener.h"
+#include "app/state/composer.h"
+#include "base/net/url.h"
+#include "base/text/cut.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr std::string_view kOwnFiles = "zelk-file:";
+
+// What the desktop would start rather than show.
+constexpr std::string_view kPrograms[] = {"js",  "sh",  "exe",  "com",     "bat",     "cmd",     "ps1",
+                                          "vbs", "vbe", "jse",  "wsf",     "wsh",     "msi",     "msp",
+                                          "scr", "hta", "lnk",  "reg",     "cpl",     "jar",     "app",
+                                          "pkg", "dmg", "psm1", "command", "desktop", "appimage"};
+
+bool is_program(std::string_view path, const struct stat& status) {
+    std::string_view name = path.substr(path.rfind('/') + 1);
+    const size_t dot = name.rfind('.');
+    if (dot == name.npos || dot == 0) return S_ISREG(status.st_mode) && (status.st_mode & 0111) != 0;
+    return std::ranges::find(kPrograms, lower_ascii(name.substr(dot + 1))) != std::end(kPrograms);
+}
+
+void open_path(App& app, std::string path, std::string_view written) {
+    struct stat status{};
+    if (::stat(path.c_str(), &status) != 0) {
+        app.notice = translate("{file} is not in this project", {{"file", written}});
+        return;
+    }
+    if (is_program(path, status)) path.resize(std::max<size_t>(path.rfind('/'), 1));
+    open_with_system(path);
+}
+
+}  // namespace
+
+void open_link(App& app, std::string_view address) {
+    if (address.starts_with('/')) return open_path(app, std::string(address), address);
+    if (address.starts_with(kOwnFiles)) {
+        std::string_view file = address.substr(kOwnFiles.size());
+        return open_path(
+            app, file.starts_with('/') ? std::string(file) : current_folder(app) + "/" + std::string(file),
+            file);
+    }
+    for (std::string_view local : {"file://localhost/", "file:///"})
+        if (address.starts_with(local)) {
+            auto path = percent_decode(address.substr(local.size() - 1));
+            return path ? open_path(app, *path, *path) : void();
+        }
+    for (std::string_view scheme : {"https://", "http://", "mailto:"})
+        if (lower_ascii(address.substr(0, scheme.size())) == scheme)
+            return open_with_system(std::string(address));
+    const bool is_local = address.starts_with("localhost") || address.starts_with("127.0.0.1");
+    open_with_system((is_local ? "http://" : "https://") + std::string(address));
+}
+
+}  // namespace zelk::app

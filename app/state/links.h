@@ -1,0 +1,12 @@
+#pragma once
+#include <string_view>
+
+#include "app/state/app_state.h"
+
+namespace zelk::app {
+
+// A click on a link that a model wrote: web pages and files open with the desktop's own programs. A file that
+// would run is shown in its folder instead.
+void open_link(App& app, std::string_view address);
+
+}  // namespace zelk::app
