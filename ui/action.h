@@ -13,8 +13,9 @@ namespace zelk::ui {
 //
 // Of several bindings of one key that with the deepest context comes first, then the one bound last. Its
 // action goes to the focused element and then outwards to the first listener, at last to the application's
-// own. A listener takes the key, unless it calls `pass_on`: then the next binding of the same key has its
-// turn. What no action takes goes to the key listeners, and then, as text, into the focused input.
+// own. A listener takes the key, unless it calls `pass_on`: then the listeners further out have their turn,
+// and after them the next binding of the same key. What no action takes goes to the key listeners, and then,
+// as text, into the focused input.
 struct Binding {
     std::string_view key, action, context;
 };

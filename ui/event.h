@@ -14,7 +14,8 @@ struct Modifiers {
 };
 
 // Events go down to the element that is hit (capture) and up again from it (bubble). Whoever calls `stop` is
-// the last to see it.
+// the last to see it. The pointer hits the topmost element that listens to it or is filled: what only
+// decorates lets it through. From an overlay its events don't go on to what that hangs at; keys do.
 struct Event {
     void stop() { stopped = true; }
     bool stopped = false;

@@ -23,9 +23,10 @@ struct TextMeasure {
         return {layout.width, layout.height, layout.lines[0].baseline};
     }
 
-    const ShapedText& in(float width) const {
+    // Lines that aren't on the left need to know the whole width.
+    const ShapedText& in(float width, bool exactly = false) const {
         if (!whole) whole = shape(*text, style, kOpen);
-        if (whole->width <= width || (!text->wraps && !text->ellipsis)) return whole;
+        if (!exactly && (whole->width <= width || (!text->wraps && !text->ellipsis))) return whole;
         if (!broken || room != width) broken = shape(*text, style, width), room = width;
         return broken;
     }
@@ -92,11 +93,7 @@ ShownText shown_text(const Element& element) {
     if (!measure) return {};
     const Box inner = inner_box(element);
     // The same hair more that the layout gave.
-    const ShapedText& text = measure->in(inner.width + 0.01f);
-    Point at{inner.x, inner.y};
-    if (measure->text->align == Align::center) at.x += (inner.width - text->width) / 2;
-    if (measure->text->align == Align::end) at.x += inner.width - text->width;
-    return {text, at};
+    return {measure->in(inner.width + 0.01f, measure->text->align != Align::start), {inner.x, inner.y}};
 }
 
 }  // namespace zelk::ui

@@ -104,7 +104,8 @@ private:
             if (text.underline)
                 for (const TextLayout::Line& line : shown.text->lines) {
                     const float y = std::round(shown.at.y + line.baseline) + 2.5f;
-                    canvas_.line({shown.at.x, y}, {shown.at.x + line.width, y}, style.colour.faded(faded));
+                    const float x = shown.at.x + line.left;
+                    canvas_.line({x, y}, {x + line.width, y}, style.colour.faded(faded));
                 }
             const bool own = !text.colour.visible() && faded == 1;
             canvas_.write(std::move(shown.text), shown.at, own ? Colour() : style.colour.faded(faded));
