@@ -196,6 +196,27 @@ TEST_F(Interactive, TakesWhatIsTypedWhileItStarts) {
     EXPECT_TRUE(zelk->shows("Already here.")) << zelk->screen();
 }
 
+TEST_F(Interactive, PromptsThatWaitAreNeverLost) {
+    home.write("shot.png", "\x89PNG\r\n\x1a\n");
+    auto zelk = start();
+    model.add({.calls = {{"shell", R"({"command":"sleep 60"})"}}});
+    zelk->type("/permissions full-access\rwait\r");
+    ASSERT_TRUE(zelk->shows("Running")) << zelk->screen();
+    zelk->type("then this\r");
+    ASSERT_TRUE(zelk->shows("┋ then this")) << zelk->screen();
+    zelk->type("\x1b[A");
+    ASSERT_TRUE(zelk->shows("┃ then this")) << zelk->screen();
+    EXPECT_EQ(zelk->screen().find("┋"), std::string::npos) << "taken back";
+    zelk->type(" with shot.png\r");
+    ASSERT_TRUE(zelk->shows("┋ then this with [Image #1]")) << zelk->screen();
+    zelk->signal(SIGKILL);
+    zelk->wait_for_end();
+
+    auto again = start({"--resume", "last"});
+    EXPECT_TRUE(again->shows("1 prompt you sent before zelk stopped was not delivered.")) << again->screen();
+    EXPECT_TRUE(again->shows("┃ then this with [Image 1]")) << again->screen();
+}
+
 TEST_F(Interactive, LeavesTheTerminalAsItWas) {
     auto zelk = start();
     zelk->resize(120, 40);

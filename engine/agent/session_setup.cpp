@@ -167,4 +167,10 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
     return prepared;
 }
 
+std::string undelivered_text(size_t prompts) {
+    return prompts == 1
+               ? "1 prompt you sent before zelk stopped was not delivered"
+               : std::to_string(prompts) + " prompts you sent before zelk stopped were not delivered";
+}
+
 }  // namespace zelk::agent

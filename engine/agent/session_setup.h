@@ -40,4 +40,7 @@ struct PreparedSession {
 Result<PreparedSession> prepare_session(const config::LoadedSettings& settings, SessionRequest request,
                                         const Cancel& cancel);
 
+// "2 prompts you sent before zelk stopped were not delivered": the open inputs of a stored session.
+std::string undelivered_text(size_t prompts);
+
 }  // namespace zelk::agent

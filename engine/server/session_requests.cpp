@@ -137,9 +137,7 @@ HistoryPage replay_newest(ServerState& server) {
 // Prompts that the last process had accepted and never came to.
 void tell_undelivered(ServerState& server, const std::vector<UserContent>& inputs) {
     if (inputs.empty()) return;
-    std::string text = inputs.size() == 1 ? "1 prompt you sent before zelk stopped was not delivered:"
-                                          : std::to_string(inputs.size()) +
-                                                " prompts you sent before zelk stopped were not delivered:";
+    std::string text = agent::undelivered_text(inputs.size()) + ":";
     for (const UserContent& input : inputs) text += "\n\n" + input.text;
     (void)server.client.update(server.session->id(), agent_chunk(new_message_id(), text));
     for (const UserContent& input : inputs)

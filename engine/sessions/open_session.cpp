@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <mutex>
 
@@ -58,12 +59,19 @@ Result<std::vector<UserContent>> open_inputs(const DurableSession& session, cons
         auto* accepted = record ? std::get_if<InputAccepted>(&*record) : nullptr;
         if (!accepted) return fail("InvalidSessionFormat");
         UserContent content{.text = std::move(accepted->text), .input_id = accepted->id};
-        for (InputImage& image : accepted->images)
-            content.images.push_back({.id = image.id,
-                                      .path = std::move(image.path),
-                                      .media_type = std::move(image.media_type),
-                                      .snapshot_path = std::move(image.snapshot_path),
-                                      .snapshot_sha256 = std::move(image.snapshot_sha256)});
+        for (InputImage& image : accepted->images) {
+            ImageAttachment& loaded = content.images.emplace_back(
+                ImageAttachment{.id = image.id,
+                                .path = std::move(image.path),
+                                .media_type = std::move(image.media_type),
+                                .snapshot_path = std::move(image.snapshot_path),
+                                .snapshot_sha256 = std::move(image.snapshot_sha256)});
+            if (std::ranges::count(accepted->blobs, loaded.snapshot_sha256) == 0) continue;
+            if (auto bytes = session.read_blob(loaded.snapshot_sha256)) {
+                loaded.bytes = std::make_shared<const std::string>(std::move(*bytes));
+                loaded.snapshot_path.clear();
+            }
+        }
         inputs.push_back(std::move(content));
     }
     return inputs;
@@ -87,7 +95,8 @@ struct OpenSession::State {
     }
 
     const std::unique_ptr<DurableSession> session;
-    std::mutex mutex;  // of all below: one writer at a time
+    std::mutex accepting;  // inputs get their numbers in order
+    std::mutex mutex;      // of all below: one writer at a time
     TurnRecorder recorder;
     std::vector<StoredHistory::Place> turns;  // the history as its owner has it
     std::optional<BrokenOffTurn> broken_off;
@@ -239,14 +248,23 @@ Result<void> OpenSession::add_usage(const UsageRecord& used) {
     return sessions::add_usage(*state_->session, used);
 }
 
-Result<void> OpenSession::accept_input(const UserContent& input) {
-    InputAccepted accepted{.id = input.input_id, .text = input.text};
-    for (const ImageAttachment& image : input.images)
-        accepted.images.push_back({image.id, image.path, image.media_type,
-                                   image.snapshot_path.empty() ? image.path : image.snapshot_path,
+Result<uint64_t> OpenSession::accept_input(const UserContent& input) {
+    std::lock_guard lock(state_->accepting);
+    const SessionState state = state_->session->state();
+    if (!state.inputs) return fail("InvalidTransition");
+    InputAccepted accepted{.id = state.inputs->last_id + 1, .text = input.text};
+    for (const ImageAttachment& image : input.images) {
+        // What came without a file is kept beside the log; the path is only its name then.
+        if (image.bytes && image.snapshot_path.empty())
+            accepted.blobs.push_back(TRY(state_->session->put_blob(*image.bytes)));
+        const std::string path = image.path.empty() ? "image" : image.path;
+        accepted.images.push_back({image.id, path, image.media_type,
+                                   image.snapshot_path.empty() ? path : image.snapshot_path,
                                    image.snapshot_sha256});
+    }
+    const uint64_t id = accepted.id;
     TRY(state_->session->append({std::move(accepted)}));
-    return {};
+    return id;
 }
 
 Result<void> OpenSession::withdraw_input(uint64_t input_id) {

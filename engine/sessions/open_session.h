@@ -62,7 +62,9 @@ public:
     Result<std::string> get(SessionSettingKey) const;  // JSON; NotFound: never set
     Result<void> set(SessionSettingKey, std::string_view json);
     Result<void> add_usage(const UsageRecord&);
-    Result<void> accept_input(const UserContent&);  // its input_id rises from one to the next
+    // A prompt that waits for its turn, or to join one: should the process die before, load() has it among
+    // the open inputs. The answer is the input_id with which it is delivered.
+    Result<uint64_t> accept_input(const UserContent&);
     Result<void> withdraw_input(uint64_t input_id);
     Result<void> note_child(const ChildEntry&);
     Result<std::string> put_blob(std::string_view bytes);  // its digest

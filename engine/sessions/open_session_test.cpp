@@ -395,13 +395,20 @@ TEST_F(OpenSessionTest, RemembersSettingsInputsAndChildren) {
         SessionSettingKey::prefs,
         R"({"provider":"codex","model":"m","effort":"high","fast_mode":true,"instructions":"x"})"));
     ASSERT_TRUE(session->set(SessionSettingKey::language, R"(" en ")"));
-    ASSERT_TRUE(session->accept_input({.text = "one", .input_id = 1}));
-    ASSERT_TRUE(session->accept_input({.text = "two", .input_id = 2}));
-    ASSERT_TRUE(session->accept_input({.text = "three", .input_id = 3}));
+    EXPECT_EQ(session->accept_input({.text = "one"}), 1u);
+    EXPECT_EQ(session->accept_input({.text = "two"}), 2u);
+    EXPECT_EQ(session->accept_input({.text = "three"}), 3u);
     ASSERT_TRUE(session->withdraw_input(3));
     Turn turn = plain_turn("one", 1);
     turn.user.input_id = 1;
     ASSERT_TRUE(session->begin_turn(turn.user, false));
+    const std::string picture = "from the clipboard";
+    EXPECT_EQ(session->accept_input({.text = "see [Image #1]",
+                                     .images = {{.id = 1,
+                                                 .media_type = "image/png",
+                                                 .snapshot_sha256 = sha256_hex(picture),
+                                                 .bytes = std::make_shared<const std::string>(picture)}}}),
+              4u);
     ASSERT_TRUE(session->note_child({.id = "child", .work_id = "w", .spawn_data = "{}"}));
     ASSERT_TRUE(session->note_child({.id = "child", .work_id = "w", .outcome = "ok"}));
     ASSERT_TRUE(session->add_usage({.input = 3}));
@@ -416,8 +423,9 @@ TEST_F(OpenSessionTest, RemembersSettingsInputsAndChildren) {
     EXPECT_EQ(loaded.model_choice, (ModelChoice{{ProviderKind::codex}, "m", "high", true}));
     EXPECT_EQ(loaded.language, "en");
     EXPECT_EQ(loaded.usage, (UsageRecord{.input = 7, .output = 1}));
-    ASSERT_EQ(loaded.open_inputs.size(), 1u);
+    ASSERT_EQ(loaded.open_inputs.size(), 2u);
     EXPECT_EQ(loaded.open_inputs[0].text, "two");
+    EXPECT_EQ(*loaded.open_inputs[1].images.at(0).bytes, picture);
     ASSERT_EQ(loaded.children.size(), 1u);
     EXPECT_EQ(loaded.children[0].outcome, "ok");
     session.reset();

@@ -1,5 +1,6 @@
 #include "engine/tui/app/agent_tab.h"
 
+#include <fmt/format.h>
 #include <poll.h>
 
 #include <algorithm>
@@ -7,6 +8,7 @@
 
 #include "base/error_words.h"
 #include "base/sync/deadline.h"
+#include "base/trace/trace.h"
 
 namespace zelk::tui {
 
@@ -43,6 +45,8 @@ void AgentTab::close() {
         for (const agent::SessionEvent& event : worker_->take_events()) take(event);
     }
     worker_.reset();
+    waiting_.clear();
+    leaving_ = false;
     if (store_) (void)store_->close();
 }
 
@@ -77,7 +81,7 @@ void AgentTab::turn_ended() {
 }
 
 void AgentTab::start_next() {
-    if (waiting_.empty()) return;
+    if (waiting_.empty() || leaving_) return;
     UserContent next = std::move(waiting_.front());
     waiting_.pop_front();
     start(std::move(next));
@@ -88,12 +92,48 @@ void AgentTab::resume() {
 }
 
 void AgentTab::submit(UserContent prompt) {
-    if (!worker_)
+    if (!worker_) {
         waiting_.push_back(std::move(prompt));
-    else if (worker_->running())
+    } else if (worker_->running()) {
+        accept(prompt);
         worker_->steer(std::move(prompt));
-    else
+    } else {
         start(std::move(prompt));
+    }
+}
+
+// Should the process die while the prompt waits, it comes back with the session.
+void AgentTab::accept(UserContent& prompt) {
+    if (!store_) return;
+    if (auto id = store_->accept_input(prompt))
+        prompt.input_id = *id;
+    else
+        trace("tui", "a waiting prompt isn't saved: {}", id.error().name);
+}
+
+std::optional<UserContent> AgentTab::take_back() {
+    if (!running()) return std::nullopt;
+    auto prompt = worker_->take_back();
+    if (!prompt || !prompt->input_id) return prompt;
+    if (auto done = store_->withdraw_input(prompt->input_id); !done)
+        trace("tui", "a prompt stays among the waiting ones: {}", done.error().name);
+    prompt->input_id = 0;
+    return prompt;
+}
+
+AgentTab::Unsent AgentTab::leave() {
+    leaving_ = true;
+    cancel();
+    Unsent unsent;
+    if (!worker_) return unsent;
+    for (UserContent& unread : worker_->take_unread()) waiting_.push_back(std::move(unread));
+    for (const UserContent& prompt : waiting_) ++(prompt.input_id ? unsent.kept : unsent.lost);
+    return unsent;
+}
+
+void AgentTab::stay() {
+    leaving_ = false;
+    if (worker_ && !worker_->running()) start_next();
 }
 
 void AgentTab::start(UserContent prompt) { start({.how = {}, .prompt = std::move(prompt), .skills = {}}); }
@@ -133,6 +173,22 @@ void AgentTab::set_mode(PermissionMode mode) {
 void AgentTab::forget_grants() {
     permissions_.grants.clear();
     forget_grants_ = true;
+}
+
+std::string unsent_prompts_text(AgentTab::Unsent unsent) {
+    auto count = [](size_t prompts, std::string_view more) {
+        return fmt::format("{} {}queued {} not sent.", prompts, more,
+                           prompts == 1 ? "prompt was" : "prompts were");
+    };
+    std::string text;
+    if (unsent.kept)
+        text = count(unsent.kept, "") + (unsent.kept == 1 ? " It comes" : " They come") +
+               " back when you reopen the session you left.";
+    if (unsent.lost)
+        text += (text.empty() ? "" : " ") + count(unsent.lost, unsent.kept ? "more " : "") +
+                (unsent.lost == 1 ? " It was not saved, so it cannot come back."
+                                  : " They were not saved, so they cannot come back.");
+    return text;
 }
 
 }  // namespace zelk::tui

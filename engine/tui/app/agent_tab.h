@@ -27,7 +27,18 @@ public:
     int event_fd() const { return worker_ ? worker_->event_fd() : -1; }
     void take_events();
 
-    void submit(UserContent prompt);                 // starts a turn, or joins the one that runs
+    void submit(UserContent prompt);  // starts a turn, or joins the one that runs
+    // Before the session is open only so many prompts can wait.
+    bool takes_prompts() const { return worker_ || waiting_.size() <= kMostHeld; }
+    static constexpr size_t kMostHeld = 64;
+    std::optional<UserContent> take_back();  // the newest prompt that waits for the running turn
+    // Those that wait come back when the session is opened again, but for those that couldn't be saved.
+    struct Unsent {
+        size_t kept{}, lost{};
+    };
+    Unsent leave();  // the turn is cancelled, and no other one begins
+    void stay();     // after all
+
     bool broken_off() const { return broken_off_; }  // the last turn, by the end of its process
     void resume();                                   // goes on with it
     // A prompt whose turn failed before it began, to be sent again; mostly empty.
@@ -70,6 +81,7 @@ private:
     void start(agent::PromptBegun begun);
     void start(UserContent prompt);
     void start_next();
+    void accept(UserContent& prompt);
     void take(const agent::SessionEvent& event);
     void turn_ended();
 
@@ -88,7 +100,10 @@ private:
     ContextUse context_use_;
     UserContent broken_prompt_;
     std::string returned_prompt_;
-    bool forget_grants_{}, used_{}, broken_off_{};
+    bool forget_grants_{}, used_{}, broken_off_{}, leaving_{};
 };
+
+// "1 queued prompt was not sent. It comes back when you reopen the session you left."
+std::string unsent_prompts_text(AgentTab::Unsent unsent);
 
 }  // namespace zelk::tui

@@ -17,6 +17,7 @@
 #include "base/sync/date.h"
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
+#include "base/trace/trace.h"
 #include "base/version.h"
 #include "engine/agent/session_setup.h"
 #include "engine/conversation/image.h"
@@ -26,13 +27,11 @@
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/cards.h"
 #include "engine/tui/app/jobs.h"
+#include "engine/tui/app/prompt_area.h"
 #include "engine/tui/commands/command_runner.h"
-#include "engine/tui/composer/composer.h"
 #include "engine/tui/composer/prompt_images.h"
 #include "engine/tui/input/key_decoder.h"
-#include "engine/tui/menus/file_menu.h"
 #include "engine/tui/menus/menu.h"
-#include "engine/tui/menus/slash_palette.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/screen/screen.h"
 #include "engine/tui/transcript/full_view.h"
@@ -44,7 +43,7 @@ namespace {
 
 constexpr int64_t kCancelWindowMs = 1001;  // a second escape cancels the turn
 constexpr int64_t kClearWindowMs = 501;    // a second escape drops what was written
-constexpr int64_t kExitWindowMs = 2000;    // a second ctrl+c ends the program
+constexpr int64_t kExitWindowMs = 3000;    // a second ctrl+c ends the program
 constexpr int64_t kExitBudgetMs = 1250;    // for the running turn to end
 
 std::string_view file_name(std::string_view path) { return path.substr(path.rfind('/') + 1); }
@@ -210,30 +209,45 @@ private:
                 prepared->session.provider = tab_.provider();
             }
             prepared->session.mode = tab_.mode();
+            const AgentTab::Unsent unsent = tab_.leave();
             tab_.close();
             screen_->start_below();
             tab_.transcript().clear();
             cards_.close();
-            if (fresh)
-                tab_.transcript().add_notice(Notice{
-                    .tone = Notice::Tone::info, .title = "session", .text = "a new one begins", .extra = {}});
+            if (const std::string text = unsent_prompts_text(unsent); !text.empty()) say("session", text);
+            if (fresh) say("session", "a new one begins");
         }
         composer_.number_images_from(conversation::next_image_id(prepared->session.history));
-        if (composer_.empty())
-            for (const UserContent& input : prepared->loaded.open_inputs) composer_.insert(input.text);
+        const std::vector<UserContent> undelivered = std::move(prepared->loaded.open_inputs);
         tab_.open(std::move(*prepared));
+        put_back(undelivered);
         for (UserContent& prompt : std::exchange(for_next_session_, {})) tab_.submit(std::move(prompt));
         runner_.opened(tab_);
         runner_.offer_copies(tab_);
         take_events();
     }
 
+    // Prompts that the last process accepted and never came to.
+    void put_back(const std::vector<UserContent>& undelivered) {
+        if (undelivered.empty()) return;
+        for (const UserContent& input : undelivered) {
+            composer_.put_back(input);
+            if (auto done = tab_.store()->withdraw_input(input.input_id); !done)
+                trace("tui", "an undelivered prompt stays: {}", done.error().name);
+        }
+        prompt_.changed();
+        say("session", agent::undelivered_text(undelivered.size()) +
+                           (undelivered.size() == 1 ? ". It is back in the composer."
+                                                    : ". They are back in the composer."));
+    }
+
     // A session that shows already stays when another one can't be had.
     void fail_with(const Error& error) {
         opening_ = false;
         if (tab_.is_open()) {
-            for (const UserContent& prompt : std::exchange(for_next_session_, {}))
-                composer_.insert(prompt.text);
+            tab_.stay();
+            for (const UserContent& prompt : std::exchange(for_next_session_, {})) composer_.put_back(prompt);
+            prompt_.changed();
             const std::string_view text = error == "SessionBusy"
                                               ? "This session is open in another zelk. Close it there first."
                                               : "Unable to resume this session.";
@@ -305,10 +319,7 @@ private:
         if (!whole_ && cards_.key(key)) {
             if (std::string notice = cards_.take_notice(); !notice.empty())
                 tab_.transcript().add_notice(std::move(notice));
-            if (cards_.take_model_wish()) {
-                composer_.set_text("/model ");
-                composer_changed();
-            }
+            if (cards_.take_model_wish()) prompt_.set_text("/model ");
             return;
         }
         cards_.key_went_elsewhere();
@@ -330,18 +341,22 @@ private:
             if (!tab_.is_open() && !opening_) open(std::nullopt);  // none was chosen at the start
             return;
         }
-        if (palette_.key(key, composer_) || files_.key(key, composer_)) return;
+        if (prompt_.list_key(key)) return;
         if (key.kind == Key::Kind::escape) return escape();
         clear_armed_until_ = cancel_armed_until_ = 0;
         if (key.kind == Key::Kind::enter && !key.shift && !key.alt) return enter();
         if (key.is(Key::Kind::control, 'd') && composer_.empty()) {
-            ending_ = true;
+            ending_ = !tab_.running();
             return;
         }
         if (key.is(Key::Kind::control, 'z')) return screen_->suspend();
         if (key.is(Key::Kind::control, 'l')) return screen_->repaint_all();
-        composer_.key(key);
-        composer_changed();
+        if (key.kind == Key::Kind::tab && key.shift && tab_.is_open()) return runner_.next_mode(tab_);
+        if (key.is(Key::Kind::control, 't') && tab_.is_open()) return runner_.next_effort(tab_);
+        if (key.kind == Key::Kind::up && composer_.empty()) {
+            if (auto prompt = tab_.take_back()) return prompt_.set_text(std::move(prompt->text));
+        }
+        prompt_.key(key);
         if (std::string notice = composer_.take_notice(); !notice.empty())
             tab_.transcript().add_notice(std::move(notice));
         if (std::string copied = composer_.take_copied(); !copied.empty()) runner_.copy(std::move(copied));
@@ -349,32 +364,27 @@ private:
 
     void interrupt() {
         const int64_t now = monotonic_ms();
-        if (now < exit_armed_until_) {
-            ending_ = true;
-            return;
-        }
-        if (tab_.running() && !tab_.stopping()) return tab_.cancel();
         if (menu_) {
             menu_.reset();
             if (!tab_.is_open() && !opening_) open(std::nullopt);
             return;
         }
-        if (!composer_.empty()) {
-            composer_.set_text("");
-            composer_changed();
+        // What is being written goes first; the turn takes a key of its own.
+        if (tab_.running() && !composer_.empty()) return prompt_.set_text("");
+        if (now < exit_armed_until_) {
+            ending_ = true;
             return;
         }
         exit_armed_until_ = now + kExitWindowMs;
+        tab_.cancel();
+        if (!composer_.empty()) prompt_.set_text("");
         tick();
     }
 
     void escape() {
         const int64_t now = monotonic_ms();
         if (!composer_.empty()) {
-            if (now < clear_armed_until_) {
-                composer_.set_text("");
-                composer_changed();
-            }
+            if (now < clear_armed_until_) prompt_.set_text("");
             clear_armed_until_ = now < clear_armed_until_ ? 0 : now + kClearWindowMs;
         } else if (tab_.running() && !tab_.stopping()) {
             if (now < cancel_armed_until_) tab_.cancel();
@@ -390,7 +400,7 @@ private:
     }
 
     void enter() {
-        std::string line = palette_.open() ? palette_.line(composer_) : composer_.text();
+        std::string line = prompt_.line();
         if (line.find_first_not_of(" \t\r\n") == std::string::npos) {
             if (tab_.broken_off() && !tab_.running()) tab_.resume();
             if (tab_.running() && tab_.status().counts_down()) tab_.retry();
@@ -399,29 +409,29 @@ private:
         if (auto command = parse_command(line)) {
             composer_.set_text(line);
             (void)composer_.take();  // up brings commands back too
-            composer_changed();
+            prompt_.changed();
             return carry_out(*command);
         }
         // "/etc/hosts is missing" is a prompt, "/hlep" is not.
         const bool one_word = line.starts_with('/') && line.find_first_of("/ \t\n", 1) == std::string::npos;
         if (one_word) return tab_.transcript().add_notice(command_error(std::string(kUnknownCommand)));
+        if (!tab_.takes_prompts())
+            return say("prompt", std::to_string(AgentTab::kMostHeld) +
+                                     " prompts already wait behind one that has not started, so this one "
+                                     "stays in the composer.");
         auto prompt = composer_.take();
-        if (!prompt)
-            return tab_.transcript().add_notice(Notice{.tone = Notice::Tone::error,
-                                                       .title = "images",
-                                                       .text = image_problem(prompt.error()),
-                                                       .extra = {}});
-        if (opening_ && tab_.is_open())
+        if (!prompt) return say("images", image_problem(prompt.error()), Notice::Tone::error);
+        if ((opening_ || fresh_wanted_) && tab_.is_open())
             for_next_session_.push_back(std::move(*prompt));
         else
             tab_.submit(std::move(*prompt));
-        composer_changed();
+        prompt_.changed();
         tick();
     }
 
-    void composer_changed() {
-        palette_.update(composer_);
-        files_.update(composer_);
+    void say(std::string_view about, std::string text, Notice::Tone tone = Notice::Tone::info) {
+        tab_.transcript().add_notice(
+            Notice{.tone = tone, .title = std::string(about), .text = std::move(text), .extra = {}});
     }
 
     static Notice command_error(std::string text) {
@@ -435,18 +445,14 @@ private:
             case Command::new_:
                 if (tab_.running()) {
                     fresh_wanted_ = true;
-                    tab_.cancel();
+                    tab_.leave();
                 } else {
                     open(std::nullopt);
                 }
                 break;
             case Command::resume:
                 if (!tab_.running()) return choose_session();
-                tab_.transcript().add_notice(
-                    Notice{.tone = Notice::Tone::info,
-                           .title = "session",
-                           .text = "resume is unavailable until the response finishes",
-                           .extra = {}});
+                say("session", "resume is unavailable until the response finishes");
                 break;
             default: open_help(); break;
         }
@@ -461,8 +467,7 @@ private:
                       [this](const ListView::Item& item) {
                           const CommandEntry* entry = find_command(item.name);
                           if (!entry->takes_argument) return carry_out({entry, {}});
-                          composer_.set_text(std::string(entry->name) + " ");
-                          composer_changed();
+                          prompt_.set_text(std::string(entry->name) + " ");
                       });
     }
 
@@ -489,8 +494,7 @@ private:
         if (roomy) rows.push_back({});
         const bool opening = !tab_.is_open() && !tab_.waiting_prompts().empty();
         // A card takes the place of what was typed into a moment ago only after a pause.
-        const bool listing = palette_.open() || files_.open();
-        const bool card = cards_.open() && !listing && !(menu_ && cards_.held_back());
+        const bool card = cards_.open() && !prompt_.listing() && !(menu_ && cards_.held_back());
         if (!card) cards_.covered();
         if ((tab_.running() || opening) && !card) {
             rows.push_back(opening ? Line{{one_line("• Opening the session", columns), theme_.statusline, {}}}
@@ -508,17 +512,11 @@ private:
             return;
         }
         rows.push_back(rule_row(columns, theme_));
-        Composer::View view = composer_.view(columns, std::clamp(size.rows / 3, 1, room), theme_);
+        Composer::View view =
+            prompt_.view(columns, std::clamp(size.rows / 3, 1, room), std::min(room, size.rows - 5), theme_);
         picture.cursor = Cursor{view.cursor.column, view.cursor.row + static_cast<int>(rows.size())};
-        for (Line& row : view.rows) rows.push_back(std::move(row));
-        if (listing) {
-            rows.push_back(rule_row(columns, theme_));
-            const int left = std::clamp(size.rows - static_cast<int>(rows.size()) - 2, 1, 8);
-            for (Line& row :
-                 palette_.open() ? palette_.view(columns, left, theme_) : files_.view(columns, left, theme_))
-                rows.push_back(std::move(row));
-        }
-        rows.push_back(listing || !roomy ? rule_row(columns, theme_) : Line());
+        std::ranges::move(view.rows, std::back_inserter(rows));
+        rows.push_back(prompt_.listing() || !roomy ? rule_row(columns, theme_) : Line());
         rows.push_back(footer(columns));
     }
 
@@ -601,10 +599,10 @@ private:
     std::unique_ptr<Screen> screen_;
     Theme theme_;
     AgentTab tab_;
-    Composer composer_{start_.workspace};
-    SlashPalette palette_;
     KeyDecoder keys_;
     std::optional<Menu> menu_;
+    PromptArea prompt_{jobs_, start_.workspace};
+    Composer& composer_ = prompt_.composer();
     Cards cards_{tab_, composer_};
     std::optional<FullView> whole_;              // all of the conversation is
     std::vector<UserContent> for_next_session_;  // prompts that were sent while it opens
@@ -616,8 +614,7 @@ private:
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;
     Deadline next_tick_, cards_due_;
     Jobs jobs_;  // before all that they work on goes
-    CommandRunner runner_{jobs_, *screen_, palette_};
-    FileMenu files_{jobs_, start_.workspace};
+    CommandRunner runner_{jobs_, *screen_, prompt_.palette()};
 };
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <sys/eventfd.h>
 
+#include <algorithm>
 #include <utility>
 
 namespace zelk::tui {
@@ -50,6 +51,16 @@ std::vector<UserContent> TurnWorker::take_unread() {
                                     std::make_move_iterator(steering_.end()));
     steering_.clear();
     return unread;
+}
+
+std::optional<UserContent> TurnWorker::take_back() {
+    std::lock_guard lock(mutex_);
+    auto newest = std::ranges::find_if(steering_.rbegin(), steering_.rend(),
+                                       [](const UserContent& content) { return content.images.empty(); });
+    if (newest == steering_.rend()) return std::nullopt;
+    UserContent content = std::move(*newest);
+    steering_.erase(std::next(newest).base());
+    return content;
 }
 
 std::vector<std::string> TurnWorker::waiting() const {
@@ -106,16 +117,19 @@ agent::SteeringDecision TurnWorker::next_input(agent::StepBoundary, Deadline unt
     agent::SteeringDecision decision;
     if (std::exchange(retry_, false)) decision.kind = agent::SteeringDecision::Kind::retry;
     if (cancel_.requested()) return decision;  // what is left begins a turn of its own
-    for (UserContent& content : steering_) {
-        events_.push_back(agent::SessionText{agent::SessionText::Kind::user_feedback, content.text, {}, {}});
+    for (; !steering_.empty() && steering_.front().images.empty(); steering_.pop_front()) {
+        events_.push_back(
+            agent::SessionText{agent::SessionText::Kind::user_feedback, steering_.front().text, {}, {}});
         UserMessage message;
-        message.content = std::move(content);
+        message.content = std::move(steering_.front());
         message.kind = UserMessage::Kind::steering;
         decision.messages.push_back(std::move(message));
         decision.kind = agent::SteeringDecision::Kind::continue_turn;
     }
-    if (!steering_.empty()) wake();
-    steering_.clear();
+    if (!decision.messages.empty())
+        wake();
+    else if (!steering_.empty())
+        decision.kind = agent::SteeringDecision::Kind::handoff;
     return decision;
 }
 

@@ -27,8 +27,10 @@ public:
     void cancel();
 
     // Joins the running turn at its next step; what it doesn't take any more comes back from take_unread().
+    // A turn's steering is text: for an image it makes room for a turn of its own.
     void steer(UserContent content);
     std::vector<UserContent> take_unread();
+    std::optional<UserContent> take_back();    // the newest one that is only text
     std::vector<std::string> waiting() const;  // their texts
 
     // What waits for the person's answer has a number of its own; 0 when nothing does. An answer counts only

@@ -235,6 +235,29 @@ void CommandRunner::permissions(std::string_view word, AgentTab& tab) {
         "mode set to " + std::string(mode_label(*mode)));
 }
 
+void CommandRunner::next_mode(AgentTab& tab) {
+    const auto next = static_cast<PermissionMode>((static_cast<int>(tab.mode()) + 1) % 3);
+    tab.set_mode(next);
+    save(jobs_, tab, "permission-mode",
+         config::UserChange().set("permission_mode", config::permission_mode_word(next)));
+}
+
+void CommandRunner::next_effort(AgentTab& tab) {
+    ModelChoice choice = tab.model();
+    std::vector<Effort> levels = info_of(choice.model, tab).efforts;
+    if (levels.empty()) {
+        const std::string model = printable(choice.model);
+        return say(tab, Tone::info, "effort",
+                   loading_models_
+                       ? "levels for " + model + " are still loading; try ctrl+t again in a moment"
+                       : model + " has no levels to choose from");
+    }
+    levels.insert(levels.begin(), "auto");
+    auto now = std::ranges::find(levels, choice.effort.empty() ? "auto" : choice.effort);
+    choice.effort = now == levels.end() ? levels[1] : now + 1 == levels.end() ? levels[0] : *(now + 1);
+    change_model(choice, "effort", tab);
+}
+
 void CommandRunner::status(AgentTab& tab) {
     const ModelChoice& model = tab.model();
     std::string facts = fmt::format(

@@ -24,6 +24,10 @@ public:
     // False for commands about the program itself: quit, new, resume and help.
     bool run(const CommandLine& command, AgentTab& tab);
 
+    // The keys that step through permission modes and efforts.
+    void next_mode(AgentTab& tab);
+    void next_effort(AgentTab& tab);
+
     void opened(AgentTab& tab);        // its session: asks for the models
     void offer_copies(AgentTab& tab);  // the parts of its last answer
     void copy(std::string text);       // to the clipboard

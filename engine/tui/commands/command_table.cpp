@@ -41,6 +41,14 @@ const CommandEntry* find_command(string_view name) {
     return found == std::end(kCommands) ? nullptr : found;
 }
 
+string_view rest_of_command(string_view word) {
+    if (word.size() < 2) return {};
+    for (const CommandEntry& entry : kCommands)
+        for (string_view name : {entry.name, entry.alias})
+            if (name.size() > word.size() && name.starts_with(word)) return name.substr(word.size());
+    return {};
+}
+
 std::optional<CommandLine> parse_command(string_view line) {
     line = trimmed(line, " \t\r\n");
     size_t end = std::min(line.find_first_of(" \t"), line.size());

@@ -23,6 +23,10 @@ std::span<const CommandEntry> commands();
 // The command with exactly that name or alias; null when there is none.
 const CommandEntry* find_command(std::string_view name);
 
+// What is missing of the first command whose name, or other name, starts with the word; empty when it is
+// whole.
+std::string_view rest_of_command(std::string_view word);
+
 // A line as a command. One that takes no argument must stand alone: "/help me" is none.
 struct CommandLine {
     const CommandEntry* command{};

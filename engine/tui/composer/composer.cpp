@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/text/width.h"
 #include "base/trace/trace.h"
@@ -331,10 +332,18 @@ Result<conversation::UserContent> Composer::take() {
     return content;
 }
 
+void Composer::put_back(const conversation::UserContent& prompt) {
+    TextBuffer& buffer = state_->buffer;
+    buffer.move(buffer.text().size());
+    if (!buffer.text().empty()) buffer.insert("\n\n");
+    state_->changed(buffer.insert(to_passage(prompt)));
+}
+
 std::string Composer::take_notice() { return std::exchange(state_->notice, {}); }
 std::string Composer::take_copied() { return std::exchange(state_->copied, {}); }
 
-Composer::View Composer::view(int columns, int max_rows, const Theme& theme) const {
+Composer::View Composer::view(int columns, int max_rows, const Theme& theme,
+                              std::string_view suggestion) const {
     State& s = *state_;
     s.columns = columns;
     s.window = std::max(max_rows, 1);
@@ -368,6 +377,8 @@ Composer::View Composer::view(int columns, int max_rows, const Theme& theme) con
             else
                 append_drawable(line.back().text, fit_columns(bytes, room));
         }
+        if (row == cursor_row && display_width(suggestion) < columns - view.cursor.column)
+            line.push_back({std::string(suggestion), theme.dim, {}});
         view.rows.push_back(std::move(line));
     }
     return view;

@@ -40,6 +40,8 @@ public:
     // The prompt; leaves the composer empty and remembers it in the history. An image that the text names may
     // be too large: then all stays as it is.
     Result<conversation::UserContent> take();
+    // A prompt that wasn't sent in the end, behind what is written already.
+    void put_back(const conversation::UserContent& prompt);
 
     // What the last key wants said to the person, and what it put on the clipboard; mostly empty.
     std::string take_notice();
@@ -49,7 +51,8 @@ public:
         std::vector<Line> rows;
         Cursor cursor;
     };
-    View view(int columns, int max_rows, const Theme& theme) const;  // one row at least
+    // One row at least. The suggestion stands behind the text, where there is room for it.
+    View view(int columns, int max_rows, const Theme& theme, std::string_view suggestion = {}) const;
 
     // Remembers prompts from now on, with those of earlier sessions in the workspace. Without it there is no
     // history. Nothing is read before the first key that needs it.

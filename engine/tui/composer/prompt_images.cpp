@@ -178,4 +178,35 @@ Result<UserContent> prompt_content(const TextBuffer& buffer, const std::string& 
     return content;
 }
 
+Passage to_passage(const conversation::UserContent& content) {
+    Passage passage;
+    std::vector<ImageAttachment> left = content.images;
+    auto add = [&](const ImageAttachment& image) {
+        Passage label = image_passage(image);
+        for (Placeholder& placeholder : label.placeholders) {
+            placeholder.start += passage.text.size();
+            placeholder.end += passage.text.size();
+            passage.placeholders.push_back(std::move(placeholder));
+        }
+        passage.text += label.text;
+    };
+    const string_view text = content.text;
+    size_t from = 0;
+    for (size_t at = 0; !left.empty() && (at = text.find("[Image #", at)) != string_view::npos; ++at) {
+        const auto [id, size] = conversation::read_image_label(text.substr(at));
+        auto image = std::ranges::find(left, id, &ImageAttachment::id);
+        if (size == 0 || image == left.end()) continue;
+        passage.text += text.substr(from, at - from);
+        add(*image);
+        left.erase(image);
+        from = at + size;
+    }
+    passage.text += text.substr(from);
+    for (const ImageAttachment& image : left) {  // that the text never mentions
+        if (!passage.text.empty() && !passage.text.ends_with('\n')) passage.text += ' ';
+        add(image);
+    }
+    return passage;
+}
+
 }  // namespace zelk::tui

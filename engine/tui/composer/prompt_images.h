@@ -27,4 +27,7 @@ std::string image_problem(const Error& error);
 // else, it gets the next free one.
 Result<conversation::UserContent> prompt_content(const TextBuffer& buffer, const std::string& workspace);
 
+// The way back, for a prompt that wasn't sent in the end.
+Passage to_passage(const conversation::UserContent& content);
+
 }  // namespace zelk::tui

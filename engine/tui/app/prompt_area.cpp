@@ -1,0 +1,55 @@
+#include "engine/tui/app/prompt_area.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "engine/tui/commands/command_table.h"
+#include "engine/tui/view/status_rows.h"
+
+namespace zelk::tui {
+
+bool PromptArea::list_key(const Key& key) {
+    if (palette_.key(key, composer_) || files_.key(key, composer_)) return true;
+    if (key.kind != Key::Kind::tab || key.shift || suggestion().empty()) return false;
+    composer_.insert(suggestion());
+    changed();
+    return true;
+}
+
+void PromptArea::key(const Key& key) {
+    composer_.key(key);
+    changed();
+}
+
+void PromptArea::changed() {
+    palette_.update(composer_);
+    files_.update(composer_);
+}
+
+void PromptArea::set_text(std::string text) {
+    composer_.set_text(std::move(text));
+    changed();
+}
+
+// The rest of a command's name that is being written within a text, where no list helps.
+std::string_view PromptArea::suggestion() const {
+    const std::string& text = composer_.shown();
+    if (listing() || composer_.recalling() || composer_.cursor() != text.size()) return {};
+    constexpr std::string_view kBlanks = " \t\r\n";
+    const size_t word = text.find_last_of(kBlanks) + 1;
+    if (word >= text.size() || text[word] != '/' || text.find_first_not_of(kBlanks) == word) return {};
+    return rest_of_command(std::string_view(text).substr(word));
+}
+
+Composer::View PromptArea::view(int columns, int composer_rows, int all_rows, const Theme& theme) const {
+    Composer::View view = composer_.view(columns, composer_rows, theme, suggestion());
+    if (!listing()) return view;
+    view.rows.push_back(rule_row(columns, theme));
+    const int left = std::clamp(all_rows - static_cast<int>(view.rows.size()), 1, 8);
+    std::ranges::move(
+        palette_.open() ? palette_.view(columns, left, theme) : files_.view(columns, left, theme),
+        std::back_inserter(view.rows));
+    return view;
+}
+
+}  // namespace zelk::tui

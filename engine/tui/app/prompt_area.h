@@ -1,0 +1,41 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "engine/tui/composer/composer.h"
+#include "engine/tui/menus/file_menu.h"
+#include "engine/tui/menus/slash_palette.h"
+
+namespace zelk::tui {
+
+// Where the person writes: the composer, with the lists that help while a command or a file's name is typed.
+class PromptArea {
+public:
+    PromptArea(Jobs& jobs, std::string workspace)
+        : composer_(workspace), files_(jobs, std::move(workspace)) {}
+
+    Composer& composer() { return composer_; }
+    SlashPalette& palette() { return palette_; }
+
+    // For the lists, which get keys before all others that belong to the composer.
+    bool list_key(const Key& key);
+    void key(const Key& key);
+    void changed();  // after anything else that may have changed the text
+    void set_text(std::string text);
+
+    bool listing() const { return palette_.open() || files_.open(); }
+    // What enter means: the text, or the command that is selected.
+    std::string line() const { return palette_.open() ? palette_.line(composer_) : composer_.text(); }
+
+    // The composer, and the list below it where there is one.
+    Composer::View view(int columns, int composer_rows, int all_rows, const Theme& theme) const;
+
+private:
+    std::string_view suggestion() const;
+
+    Composer composer_;
+    SlashPalette palette_;
+    FileMenu files_;
+};
+
+}  // namespace zelk::tui
