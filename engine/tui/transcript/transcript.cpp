@@ -243,7 +243,7 @@ void Transcript::State::take(const agent::TurnEnd& end) {
     }
     cards.clear();
     in_turn = false;
-    if (cancelled)
+    if (cancelled && end.finish_reason != "steering_handoff")  // else a new prompt says it
         add(Notice{.tone = Notice::Tone::stopped,
                    .title = {},
                    .text = "Cancelled · What can zelk do differently?",
