@@ -26,9 +26,11 @@
 #include "engine/tools/registry.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/cards.h"
+#include "engine/tui/app/clipboard.h"
 #include "engine/tui/app/jobs.h"
 #include "engine/tui/app/prompt_area.h"
 #include "engine/tui/commands/command_runner.h"
+#include "engine/tui/commands/shortcuts.h"
 #include "engine/tui/composer/prompt_images.h"
 #include "engine/tui/input/key_decoder.h"
 #include "engine/tui/menus/menu.h"
@@ -333,8 +335,12 @@ private:
             whole_.emplace(tab_.transcript());
             return;
         }
+        if (key.is(Key::Kind::control, 'v')) return paste(ClipboardUse::whatever_is_there);
+        if (key.is(Key::Kind::control, 'p') && tab_.is_open() && (!menu_ || models_shown_))
+            return models_shown_ ? close_menu() : choose_model();
         if (menu_) {
             if (menu_->key(key) == Menu::After::stay) return;
+            models_shown_ = false;
             auto chosen = menu_->take_choice();
             menu_.reset();
             if (chosen) chosen();
@@ -342,6 +348,8 @@ private:
             return;
         }
         if (prompt_.list_key(key)) return;
+        if (const Shortcut* shortcut = prompt_.listing() ? nullptr : find_shortcut(shortcuts_, key))
+            return use(*shortcut);
         if (key.kind == Key::Kind::escape) return escape();
         clear_armed_until_ = cancel_armed_until_ = 0;
         if (key.kind == Key::Kind::enter && !key.shift && !key.alt) return enter();
@@ -364,11 +372,7 @@ private:
 
     void interrupt() {
         const int64_t now = monotonic_ms();
-        if (menu_) {
-            menu_.reset();
-            if (!tab_.is_open() && !opening_) open(std::nullopt);
-            return;
-        }
+        if (menu_) return close_menu();
         // What is being written goes first; the turn takes a key of its own.
         if (tab_.running() && !composer_.empty()) return prompt_.set_text("");
         if (now < exit_armed_until_) {
@@ -379,6 +383,100 @@ private:
         tab_.cancel();
         if (!composer_.empty()) prompt_.set_text("");
         tick();
+    }
+
+    void close_menu() {
+        menu_.reset();
+        models_shown_ = false;
+        if (!tab_.is_open() && !opening_) open(std::nullopt);
+    }
+
+    void choose_model() {
+        models_shown_ = true;
+        menu_.emplace("Models", runner_.model_list(tab_), [this](const ListView::Item& item) {
+            runner_.run(*parse_command("/model " + item.name), tab_);
+        });
+    }
+
+    void use(const Shortcut& shortcut) {
+        if (shortcut.preset) {
+            if (tab_.is_open()) runner_.use_preset(*shortcut.preset, tab_);
+            return;
+        }
+        auto command = parse_command(shortcut.command);
+        switch (shortcut_use(shortcut.command)) {
+            case ShortcutUse::run:
+                return command->command->id == Command::model ? choose_model() : carry_out(*command);
+            case ShortcutUse::type:
+                if (composer_.empty() && tab_.waiting_prompts().empty())
+                    return prompt_.set_text(shortcut.command);
+                return say("shortcut", "clear the draft to use this shortcut's command; nothing changed");
+            case ShortcutUse::none:
+                return say("shortcut", "this command is not available from shortcuts; nothing ran");
+        }
+    }
+
+    enum class ClipboardUse { image, whatever_is_there };
+
+    void paste(ClipboardUse use) {
+        using Kind = ClipboardKind;
+        struct Found {
+            Result<std::string> image, text;
+        };
+        auto started = jobs_.start("clipboard", [this, use](const Cancel& cancel) -> Jobs::Done {
+            auto found = std::make_shared<Found>();
+            found->image = read_desktop_clipboard(Kind::image, cancel);
+            if (use != ClipboardUse::image && (!found->image || found->image->empty()))
+                found->text = read_desktop_clipboard(Kind::text, cancel);
+            return [this, use, found] {
+                if (found->image && !found->image->empty()) return attach("", std::move(*found->image));
+                if (use == ClipboardUse::image) return say("images", "no image found on clipboard");
+                paste_text(found->text);
+            };
+        });
+        if (!started) say("images", "couldn't read the clipboard text", Notice::Tone::error);
+    }
+
+    void paste_text(const Result<std::string>& text) {
+        if (!text)
+            return say("images",
+                       text.error() == "ReadTimedOut"   ? "couldn't read the clipboard: it took too long"
+                       : text.error() == "ReadTooLarge" ? "clipboard text is larger than zelk can paste"
+                                                        : "couldn't read the clipboard text",
+                       Notice::Tone::error);
+        if (text->empty())
+            return menu_ ? say("input", "the search takes only text, and the clipboard holds no text")
+                         : say("images", "no image or text found on clipboard");
+        Key key{Key::Kind::paste};
+        key.text = clean_paste(*text);
+        if (menu_)
+            menu_->key(key);
+        else
+            prompt_.key(key);
+    }
+
+    // By its path, or the bytes of one that has none.
+    void attach(const std::string& path, std::string bytes = {}) {
+        auto image = bytes.empty() ? open_image(start_.workspace, path)
+                                   : conversation::attach_image(1, path, std::move(bytes));
+        if (!image) return say("images", image_problem(image.error()), Notice::Tone::error);
+        const std::string name = printable(file_name(image->path));
+        if (!composer_.attach(std::move(*image))) return say("images", "input is full; image not attached");
+        prompt_.changed();
+        if (!name.empty()) say("images", "attached image: " + name);
+    }
+
+    void list_images(std::string_view word) {
+        if (word == "clear") {
+            composer_.drop_images();
+            return say("images", "cleared pending images");
+        }
+        const std::vector<ImageAttachment> images = composer_.images();
+        if (images.empty()) return say("images", "no pending images");
+        std::string text = std::to_string(images.size()) + " pending\n";
+        for (const ImageAttachment& image : images)
+            text += " - " + printable(file_name(image.path)) + " (" + image.media_type + ")\n";
+        say("images", text);
     }
 
     void escape() {
@@ -406,9 +504,15 @@ private:
             if (tab_.running() && tab_.status().counts_down()) tab_.retry();
             return tick();
         }
-        if (auto command = parse_command(line)) {
-            composer_.set_text(line);
-            (void)composer_.take();  // up brings commands back too
+        // What is written beside an image is for the model, unless it is about images.
+        const bool with_images = !composer_.images().empty();
+        const std::string words = with_images ? composer_.words() : line;
+        auto command = parse_command(words);
+        if (command && with_images && command->command->section != "Media") command.reset();
+        if (command) {
+            if (command->command->needs_argument && command->argument.empty())
+                return with_images ? tick() : prompt_.set_text(std::string(command->command->name) + " ");
+            composer_.take_command(words);  // up brings commands back too
             prompt_.changed();
             return carry_out(*command);
         }
@@ -450,6 +554,9 @@ private:
                     open(std::nullopt);
                 }
                 break;
+            case Command::image: attach(std::string(command.argument)); break;
+            case Command::images: list_images(command.argument); break;
+            case Command::paste: paste(ClipboardUse::image); break;
             case Command::resume:
                 if (!tab_.running()) return choose_session();
                 say("session", "resume is unavailable until the response finishes");
@@ -601,6 +708,8 @@ private:
     AgentTab tab_;
     KeyDecoder keys_;
     std::optional<Menu> menu_;
+    bool models_shown_ = false;  // in it
+    const std::vector<Shortcut> shortcuts_ = read_shortcuts(start_.settings.settings.shortcuts);
     PromptArea prompt_{jobs_, start_.workspace};
     Composer& composer_ = prompt_.composer();
     Cards cards_{tab_, composer_};

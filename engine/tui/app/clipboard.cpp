@@ -8,6 +8,8 @@
 #include <cstdlib>
 
 #include "base/process/child.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
 
 namespace zelk::tui {
 namespace {
@@ -42,6 +44,30 @@ bool copy_to_desktop(std::string_view text, const Cancel& cancel) {
     child->in() = Fd();
     auto end = child->wait(deadline, cancel);
     return end && end->ok();
+}
+
+Result<std::string> read_desktop_clipboard(ClipboardKind kind, const Cancel& cancel) {
+    const bool image = kind == ClipboardKind::image;
+    Command command{.argv = {"xclip", "-selection", "clipboard", "-o"}};
+    if (image) command.argv.insert(command.argv.end(), {"-t", "image/png"});
+    auto read = zelk::run(std::move(command),
+                          {.deadline = Deadline::in_ms(2000),
+                           .out_bytes = size_t{image ? 64u : 16u} << 20,
+                           .stop_at_limit = true,
+                           .grace = std::chrono::milliseconds(0)},
+                          cancel);
+    if (!read) {
+        trace("clipboard", "xclip: {}", read.error().name);
+        return fail("ReadFailed");
+    }
+    if (read->out_cut) return fail("ReadTooLarge");
+    if (read->stop == RunResult::Stop::timeout) return fail("ReadTimedOut");
+    if (read->end.ok()) return std::move(read->out);
+    const std::string_view said = trim(read->err);
+    if (read->end.value == 1 && said.starts_with("Error: target ") && said.ends_with(" not available"))
+        return std::string();
+    trace("clipboard", "xclip ended with {}: {}", read->end.value, said);
+    return fail("ReadFailed");
 }
 
 }  // namespace zelk::tui

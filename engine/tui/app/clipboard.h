@@ -1,6 +1,8 @@
 #pragma once
+#include <string>
 #include <string_view>
 
+#include "base/error.h"
 #include "base/sync/cancel.h"
 
 namespace zelk::tui {
@@ -11,5 +13,10 @@ bool has_desktop_clipboard();
 
 // Puts the text on the desktop's clipboard; waits two seconds at most.
 bool copy_to_desktop(std::string_view text, const Cancel& cancel);
+
+// What is on it, as PNG or as text; empty when it has nothing of the kind. ReadTimedOut after two seconds,
+// ReadTooLarge, ReadFailed.
+enum class ClipboardKind { image, text };
+Result<std::string> read_desktop_clipboard(ClipboardKind kind, const Cancel& cancel);
 
 }  // namespace zelk::tui

@@ -42,6 +42,12 @@ std::string_view mode_label(PermissionMode mode) {
     return mode == PermissionMode::full_access ? "full access" : config::permission_mode_word(mode);
 }
 
+void say_model(const ModelChoice& choice, AgentTab& tab) {
+    say(tab, Tone::info, {},
+        fmt::format("{}{} (effort: {}, speed: {})", tab.running() ? "Next turn will use " : "Switched to ",
+                    choice.model, effort_label(choice.effort), speed_label(choice)));
+}
+
 // Saves the change for later sessions. The running one has it already.
 void save(Jobs& jobs, AgentTab& tab, std::string_view about, config::UserChange change) {
     (void)jobs.start(
@@ -182,9 +188,7 @@ void CommandRunner::model(std::string_view query, AgentTab& tab) {
     choice.fast_mode = choice.fast_mode && info.fast.value_or(false);
     choice.ultrafast_mode = choice.ultrafast_mode && info.ultrafast.value_or(false);
     change_model(choice, "model", tab);
-    say(tab, Tone::info, {},
-        fmt::format("{}{} (effort: {}, speed: {})", tab.running() ? "Next turn will use " : "Switched to ",
-                    choice.model, effort_label(choice.effort), speed_label(choice)));
+    say_model(choice, tab);
 }
 
 void CommandRunner::effort(std::string_view word, AgentTab& tab) {
@@ -258,6 +262,33 @@ void CommandRunner::next_effort(AgentTab& tab) {
     change_model(choice, "effort", tab);
 }
 
+void CommandRunner::use_preset(const ModelChoice& choice, AgentTab& tab) {
+    auto listed = std::ranges::find(models_, choice.model, &ModelInfo::id);
+    std::string_view refusal;
+    if (choice.provider != tab.model().provider)
+        refusal = "this shortcut is for another provider";
+    else if (!models_.empty() && listed == models_.end())
+        refusal = "the model is not in the catalog";
+    else if (choice.fast_mode && !info_of(choice.model, tab).fast.value_or(false))
+        refusal = "fast mode is not available for the model";
+    else if (const auto& levels = info_of(choice.model, tab).efforts;
+             choice.effort != "auto" && std::ranges::find(levels, choice.effort) == levels.end())
+        refusal = "that effort is not available for the model";
+    if (!refusal.empty()) return say(tab, Tone::info, "shortcut", std::string(refusal));
+    change_model(choice, "model", tab);
+    say_model(choice, tab);
+}
+
+ListView CommandRunner::model_list(const AgentTab& tab) const {
+    std::vector<ListView::Item> items;
+    for (const ModelInfo& info : models_) items.push_back({info.id, info.name == info.id ? "" : info.name});
+    ListView list(std::move(items), loading_models_   ? "loading models..."
+                                    : models_.empty() ? "no models available"
+                                                      : "no matching models");
+    list.select(tab.model().model);
+    return list;
+}
+
 void CommandRunner::status(AgentTab& tab) {
     const ModelChoice& model = tab.model();
     std::string facts = fmt::format(
@@ -292,7 +323,10 @@ bool CommandRunner::run(const CommandLine& command, AgentTab& tab) {
         case Command::quit:
         case Command::new_:
         case Command::resume:
-        case Command::help: return false;
+        case Command::help:
+        case Command::image:
+        case Command::images:
+        case Command::paste: return false;
         case Command::version: say(tab, Tone::info, "version", ZELK_VERSION); return true;
         case Command::copy: {
             const std::string answer = tab.transcript().last_answer();

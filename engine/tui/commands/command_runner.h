@@ -21,12 +21,15 @@ public:
     CommandRunner(Jobs& jobs, Screen& screen, SlashPalette& palette)
         : jobs_(jobs), screen_(screen), palette_(palette) {}
 
-    // False for commands about the program itself: quit, new, resume and help.
+    // False for commands about the program itself, and about what is in the composer.
     bool run(const CommandLine& command, AgentTab& tab);
 
     // The keys that step through permission modes and efforts.
     void next_mode(AgentTab& tab);
     void next_effort(AgentTab& tab);
+    void use_preset(const ModelChoice& choice, AgentTab& tab);  // of a shortcut
+    // The models to choose from, with the one that is used now; the sentence for an empty list.
+    ListView model_list(const AgentTab& tab) const;
 
     void opened(AgentTab& tab);        // its session: asks for the models
     void offer_copies(AgentTab& tab);  // the parts of its last answer

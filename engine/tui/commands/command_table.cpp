@@ -12,6 +12,10 @@ constexpr CommandEntry kCommands[] = {
     {Command::new_, "/new", "", "/new", "start a fresh session", "Session"},
     {Command::resume, "/resume", "", "/resume", "resume a saved session", "Session"},
     {Command::status, "/status", "", "/status", "show runtime configuration and the session ID", "General"},
+    {Command::image, "/image", "/img", "/image <path> (/img)", "attach an image by path", "Media", true, "",
+     true},
+    {Command::images, "/images", "", "/images [clear]", "manage pending image attachments", "Media", true,
+     "clear"},
     {Command::model, "/model", "", "/model <id-or-query>", "choose what model and reasoning effort to use",
      "Model", true},
     {Command::effort, "/effort", "", "/effort [level]", "choose the reasoning effort for the current model",
@@ -20,6 +24,7 @@ constexpr CommandEntry kCommands[] = {
      "choose what zelk is allowed to do", "Security", true, "ask auto remember revoke full-access reset"},
     {Command::copy, "/copy", "", "/copy [all|target]",
      "copy the latest reply or a named target from recent replies", "Session", true},
+    {Command::paste, "/paste", "", "/paste", "attach an image from the clipboard when supported", "Media"},
     {Command::version, "/version", "", "/version", "show the zelk version", "General"},
     {Command::quit, "/quit", "/exit", "/quit", "exit the interactive shell", "General"},
 };

@@ -7,7 +7,21 @@
 namespace zelk::tui {
 
 // What a person can ask of the program itself, with a word that starts with a slash.
-enum class Command : uint8_t { quit, new_, resume, help, status, model, effort, permissions, copy, version };
+enum class Command : uint8_t {
+    quit,
+    new_,
+    resume,
+    help,
+    status,
+    image,
+    images,
+    model,
+    effort,
+    permissions,
+    copy,
+    paste,
+    version
+};
 
 struct CommandEntry {
     Command id{};
@@ -15,6 +29,7 @@ struct CommandEntry {
     std::string_view section;      // of the help
     bool takes_argument{};         // what follows its name belongs to it
     std::string_view arguments{};  // those that can be completed, with blanks between
+    bool needs_argument{};         // without it there is nothing to carry out
 };
 
 // In the order in which menus list them.

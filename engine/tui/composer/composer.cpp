@@ -4,10 +4,12 @@
 #include <optional>
 #include <utility>
 
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/text/width.h"
 #include "base/trace/trace.h"
+#include "engine/conversation/image.h"
 #include "engine/tui/composer/motion.h"
 #include "engine/tui/composer/prompt_history.h"
 #include "engine/tui/composer/prompt_images.h"
@@ -330,6 +332,48 @@ Result<conversation::UserContent> Composer::take() {
         s.buffer.number_images_from(std::max(s.buffer.first_image(), image.id + 1));
     set_text({});
     return content;
+}
+
+void Composer::take_command(const std::string& line) {
+    State& s = *state_;
+    s.remember({line, {}}, {.text = line});
+    Passage images;
+    for (const Placeholder& placeholder : s.buffer.placeholders()) {
+        if (!placeholder.image) continue;
+        const size_t start = images.text.size();
+        images.text += conversation::image_label(placeholder.number);
+        images.placeholders.push_back(placeholder);
+        images.placeholders.back().start = start;
+        images.placeholders.back().end = images.text.size();
+        images.placeholders.back().blank_after = true;
+        images.text += ' ';
+    }
+    s.buffer.set(std::move(images));
+    s.shown_prompt.reset();
+    s.changed(true);
+}
+
+std::string Composer::words() const {
+    const TextBuffer& buffer = state_->buffer;
+    Passage passage = buffer.expanded({0, buffer.text().size()});
+    for (auto image = passage.placeholders.rbegin(); image != passage.placeholders.rend(); ++image)
+        passage.text.erase(image->start, image->end - image->start);
+    return std::string(trim(passage.text));
+}
+
+std::vector<conversation::ImageAttachment> Composer::images() const {
+    std::vector<conversation::ImageAttachment> images;
+    for (const Placeholder& placeholder : state_->buffer.placeholders())
+        if (placeholder.image) images.push_back(*placeholder.image);
+    return images;
+}
+
+void Composer::drop_images() {
+    TextBuffer& buffer = state_->buffer;
+    for (size_t i = buffer.placeholders().size(); i-- > 0;) {
+        const Placeholder placeholder = buffer.placeholders()[i];
+        if (placeholder.image) buffer.erase({placeholder.start, placeholder.end + placeholder.blank_after});
+    }
 }
 
 void Composer::put_back(const conversation::UserContent& prompt) {

@@ -40,6 +40,11 @@ public:
     // The prompt; leaves the composer empty and remembers it in the history. An image that the text names may
     // be too large: then all stays as it is.
     Result<conversation::UserContent> take();
+    // For a command: remembers the line, and leaves only the images.
+    void take_command(const std::string& line);
+    std::string words() const;  // the text without its images
+    std::vector<conversation::ImageAttachment> images() const;
+    void drop_images();
     // A prompt that wasn't sent in the end, behind what is written already.
     void put_back(const conversation::UserContent& prompt);
 

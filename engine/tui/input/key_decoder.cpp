@@ -233,22 +233,6 @@ bool is_character_start(std::string_view bytes) {
            std::ranges::all_of(bytes.substr(1), [](char c) { return (c & 0xc0) == 0x80; });
 }
 
-// A paste as text: terminals send its line ends as carriage returns.
-std::string clean_paste(std::string_view paste) {
-    std::string text;
-    text.reserve(paste.size());
-    for (size_t i = 0; i < paste.size(); i++) {
-        unsigned char c = paste[i];
-        if (c == '\r') {
-            text += '\n';
-            if (i + 1 < paste.size() && paste[i + 1] == '\n') i++;
-        } else if (c == '\n' || c == '\t' || (c >= ' ' && c != 0x7f)) {
-            text += static_cast<char>(c);
-        }
-    }
-    return is_utf8(text) ? text : to_valid_utf8(text);
-}
-
 // Each of the following takes one thing from the start of the bytes and returns how many it had, 0 when more
 // must come first.
 
@@ -316,6 +300,22 @@ size_t take_sequence(std::string_view bytes, Key& key) {
 }
 
 }  // namespace
+
+// Terminals send the line ends of a paste as carriage returns.
+std::string clean_paste(std::string_view paste) {
+    std::string text;
+    text.reserve(paste.size());
+    for (size_t i = 0; i < paste.size(); i++) {
+        unsigned char c = paste[i];
+        if (c == '\r') {
+            text += '\n';
+            if (i + 1 < paste.size() && paste[i + 1] == '\n') i++;
+        } else if (c == '\n' || c == '\t' || (c >= ' ' && c != 0x7f)) {
+            text += static_cast<char>(c);
+        }
+    }
+    return is_utf8(text) ? text : to_valid_utf8(text);
+}
 
 size_t KeyDecoder::next(std::string_view bytes, std::vector<Key>& keys) {
     unsigned char first = bytes[0];

@@ -8,6 +8,9 @@
 
 namespace zelk::tui {
 
+// What somebody pastes, as text: line ends are line feeds, other control characters go.
+std::string clean_paste(std::string_view paste);
+
 // Makes keys of the bytes that a terminal sends: plain ones, those of the extended key protocols, pastes in
 // brackets and the mouse. What it doesn't know is swallowed whole. Text is always valid UTF-8.
 class KeyDecoder {
