@@ -57,25 +57,34 @@ Mask draw_icon(std::string_view file, int width, int height, float turned) {
     return mask;
 }
 
-// Three even blurs one after another are a soft one, to the eye.
-void blur_lines(std::vector<float>& values, int lines, int length, int step, int line_step, int radius) {
-    std::vector<float> line(static_cast<size_t>(length));
-    for (int pass = 0; pass < 3; pass++)
-        for (int i = 0; i < lines; i++) {
-            float* first = values.data() + static_cast<ptrdiff_t>(i) * line_step;
-            auto at = [&](int k) {
-                return k >= 0 && k < length ? first[static_cast<ptrdiff_t>(k) * step] : 0.0f;
-            };
-            float sum = 0;
-            for (int k = -radius; k < radius; k++) sum += at(k);
-            for (int k = 0; k < length; k++) {
-                sum += at(k + radius);
-                line[static_cast<size_t>(k)] = sum / static_cast<float>(2 * radius + 1);
-                sum -= at(k - radius);
-            }
-            for (int k = 0; k < length; k++)
-                first[static_cast<ptrdiff_t>(k) * step] = line[static_cast<size_t>(k)];
+// Three even blurs one after another are a soft one, to the eye. Each adds up whole rows: columns are
+// blurred.
+void blur_columns(std::vector<float>& values, int width, int height, int radius) {
+    std::vector<float> out(values.size()), sum(static_cast<size_t>(width));
+    const float share = 1 / static_cast<float>(2 * radius + 1);
+    auto row = [width](std::vector<float>& of, int y) {
+        return of.data() + static_cast<ptrdiff_t>(y) * width;
+    };
+    for (int pass = 0; pass < 3; pass++) {
+        std::fill(sum.begin(), sum.end(), 0.0f);
+        for (int y = -radius; y < height; y++) {
+            if (y + radius < height)
+                for (int x = 0; x < width; x++) sum[static_cast<size_t>(x)] += row(values, y + radius)[x];
+            if (y >= 0)
+                for (int x = 0; x < width; x++) row(out, y)[x] = sum[static_cast<size_t>(x)] * share;
+            if (y >= radius)
+                for (int x = 0; x < width; x++) sum[static_cast<size_t>(x)] -= row(values, y - radius)[x];
         }
+        std::swap(values, out);
+    }
+}
+
+std::vector<float> turned(const std::vector<float>& values, int width, int height) {
+    std::vector<float> out(values.size());
+    for (int y = 0; y < height; y++)
+        for (int x = 0; x < width; x++)
+            out[static_cast<size_t>(x * height + y)] = values[static_cast<size_t>(y * width + x)];
+    return out;
 }
 
 SoftBox make_soft_box(int width, int height, float radius, int blur, int reach) {
@@ -89,8 +98,10 @@ SoftBox make_soft_box(int width, int height, float radius, int blur, int reach) 
                   values.begin() + static_cast<ptrdiff_t>(y + reach) * soft.mask.width + reach);
     }
     if (blur > 0) {
-        blur_lines(values, soft.mask.height, soft.mask.width, 1, soft.mask.width, blur);
-        blur_lines(values, soft.mask.width, soft.mask.height, soft.mask.width, 1, blur);
+        blur_columns(values, soft.mask.width, soft.mask.height, blur);
+        values = turned(values, soft.mask.width, soft.mask.height);
+        blur_columns(values, soft.mask.height, soft.mask.width, blur);
+        values = turned(values, soft.mask.height, soft.mask.width);
     }
     soft.mask.coverage.resize(values.size());
     std::transform(values.begin(), values.end(), soft.mask.coverage.begin(),

@@ -3,6 +3,7 @@
 #include FT_FREETYPE_H
 #include FT_TRUETYPE_TABLES_H
 #include <harfbuzz/hb-ft.h>
+#include <harfbuzz/hb-ot.h>
 #include <harfbuzz/hb.h>
 
 #include <algorithm>
@@ -202,18 +203,25 @@ void set_font_family(Font font, std::string_view family) {
     forget_shaped_texts();
 }
 
+// By the shaper: it reads no more of the file than is asked for, and most carried fonts wait long for a text.
 std::string add_font(std::string_view content) {
-    FT_Face opened = nullptr;
-    if (FT_New_Memory_Face(library().freetype, reinterpret_cast<const FT_Byte*>(content.data()),
-                           static_cast<FT_Long>(content.size()), 0, &opened) != 0)
-        return {};
-    CarriedFile file{opened->family_name ? opened->family_name : "",
-                     {400, (opened->style_flags & FT_STYLE_FLAG_ITALIC) != 0},
+    hb_blob_t* blob = hb_blob_create(content.data(), static_cast<unsigned>(content.size()),
+                                     HB_MEMORY_MODE_READONLY, nullptr, nullptr);
+    hb_face_t* face = hb_face_create(blob, 0);
+    hb_font_t* font = hb_font_create(face);
+    std::array<char, 128> name{};
+    for (hb_ot_name_id_t id : {HB_OT_NAME_ID_TYPOGRAPHIC_FAMILY, HB_OT_NAME_ID_FONT_FAMILY}) {
+        auto size = static_cast<unsigned>(name.size());
+        if (hb_ot_name_get_utf8(face, id, HB_LANGUAGE_INVALID, &size, name.data()) > 0) break;
+    }
+    CarriedFile file{name.data(),
+                     {static_cast<int>(hb_style_get_value(font, HB_STYLE_TAG_WEIGHT)),
+                      hb_style_get_value(font, HB_STYLE_TAG_ITALIC) > 0},
                      content};
-    if (auto* table = static_cast<TT_OS2*>(FT_Get_Sfnt_Table(opened, FT_SFNT_OS2)))
-        file.drawn.weight = table->usWeightClass;
-    FT_Done_Face(opened);
-    library().carried.push_back(file);
+    hb_font_destroy(font);
+    hb_face_destroy(face);
+    hb_blob_destroy(blob);
+    if (!file.family.empty()) library().carried.push_back(file);
     return file.family;
 }
 
