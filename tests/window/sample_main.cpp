@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "app/assets/assets.h"
 #include "app/chat/transcript.h"
 #include "base/files/file.h"
 #include "tests/window/chat_sample.h"
@@ -27,7 +28,8 @@ ui::Element chat_view(app::MainWindow& window, app::Cx& cx) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    auto application = ui::Application::start({.headless = argc > 1});
+    app::use_carried_fonts();
+    auto application = ui::Application::start({.headless = argc > 1, .asset = app::asset});
     if (!application) return std::puts("no display"), 1;
     (*application)->bind(ui::text_input_keys());
     (*application)->set_theme(ui::dark_sample_theme());
