@@ -17,14 +17,10 @@ GlyphSet::GlyphSet(const Face& face, float pixels)
       pixels_(pixels),
       index_(static_cast<size_t>(face.file ? face.file->num_glyphs : 0) * kPhases + kPhases) {}
 
-const GlyphPicture& GlyphSet::make(uint16_t glyph, unsigned phase, uint32_t& known) {
+void GlyphSet::make(uint16_t glyph, unsigned phase) {
     GlyphPicture picture;
     FT_Face file = face_.file;
-    auto done = [&]() -> const GlyphPicture& {
-        pictures_.push_back(picture);
-        known = static_cast<uint32_t>(pictures_.size());
-        return pictures_.back();
-    };
+    auto done = [&] { pictures_.push_back(picture); };
     if (face_.pictures) {  // drawn in one size, for all to scale
         if (FT_Load_Glyph(file, glyph, FT_LOAD_COLOR) != 0 ||
             file->glyph->bitmap.pixel_mode != FT_PIXEL_MODE_BGRA)
@@ -74,16 +70,22 @@ const GlyphPicture& GlyphSet::make(uint16_t glyph, unsigned phase, uint32_t& kno
     return done();
 }
 
+namespace {
+std::map<std::pair<const Face*, int>, std::unique_ptr<GlyphSet>>& sets() {
+    static auto& made = *new std::map<std::pair<const Face*, int>, std::unique_ptr<GlyphSet>>;
+    return made;
+}
+}  // namespace
+
 GlyphSet& glyphs_of(const Face& face, float pixels) {
-    static auto& sets = *new std::map<std::pair<const Face*, int>, std::unique_ptr<GlyphSet>>;
-    constexpr size_t kMost = 96;
-    auto key = std::pair(&face, static_cast<int>(std::lround(pixels * 64)));
-    auto known = sets.find(key);
-    if (known == sets.end()) {
-        if (sets.size() >= kMost) sets.clear();  // while a text grows from frame to frame, say
-        known = sets.emplace(key, std::make_unique<GlyphSet>(face, pixels)).first;
-    }
-    return *known->second;
+    auto& set = sets()[{&face, static_cast<int>(std::lround(pixels * 64))}];
+    if (!set) set = std::make_unique<GlyphSet>(face, pixels);
+    return *set;
+}
+
+void forget_old_glyphs() {
+    constexpr size_t kMost = 96;  // sizes: passed while a text grows from frame to frame, say
+    if (sets().size() > kMost) sets().clear();
 }
 
 }  // namespace zelk::ui

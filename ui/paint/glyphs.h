@@ -20,22 +20,26 @@ class GlyphSet {
 public:
     static constexpr int kPhases = 4;
     GlyphSet(const Face& face, float pixels);
-    const GlyphPicture& picture(uint16_t glyph, unsigned phase) {
+    // Where the glyph's picture stands in `pictures`.
+    uint32_t number(uint16_t glyph, unsigned phase) {
         uint32_t& known = index_[glyph * size_t{kPhases} + phase];
-        return known ? pictures_[known - 1] : make(glyph, phase, known);
+        if (!known) make(glyph, phase), known = static_cast<uint32_t>(pictures_.size());
+        return known - 1;
     }
+    const std::vector<GlyphPicture>& pictures() const { return pictures_; }
     std::vector<uint8_t> coverage;
     std::vector<uint32_t> colours;
 
 private:
-    const GlyphPicture& make(uint16_t glyph, unsigned phase, uint32_t& known);
+    void make(uint16_t glyph, unsigned phase);
     const Face& face_;
     float pixels_;
     std::vector<uint32_t> index_;
     std::vector<GlyphPicture> pictures_;
 };
 
-// Kept for the faces and sizes that are in use.
+// Kept until many others were made, and at least until the next `forget_old_glyphs`.
 GlyphSet& glyphs_of(const Face& face, float pixels);
+void forget_old_glyphs();
 
 }  // namespace zelk::ui

@@ -26,10 +26,11 @@ Canvas full_window() {
 
 void BM_PaintFullWindow(benchmark::State& state) {
     Canvas canvas = full_window();
-    QImage image(1280, 820, QImage::Format_ARGB32_Premultiplied);
-    for (auto _ : state) paint(canvas, image, 1, {{0, 0, 1280, 820}});
+    const auto scale = static_cast<int>(state.range(0));
+    QImage image(1280 * scale, 820 * scale, QImage::Format_ARGB32_Premultiplied);
+    for (auto _ : state) paint(canvas, image, static_cast<float>(scale), {{0, 0, 1280, 820}});
 }
-BENCHMARK(BM_PaintFullWindow)->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_PaintFullWindow)->Arg(1)->Arg(2)->Arg(3)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void BM_FindChanges(benchmark::State& state) {
     Canvas before = full_window(), now = full_window();

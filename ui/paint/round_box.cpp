@@ -8,15 +8,18 @@
 namespace zelk::ui {
 namespace {
 
+std::map<std::pair<int, int>, Corner>& corners_made() {
+    static auto& made = *new std::map<std::pair<int, int>, Corner>;
+    return made;
+}
+
 // By the distance to the ellipse, as the other painter does it.
-std::shared_ptr<const Corner> make_corner(float rx, float ry) {
-    auto corner = std::make_shared<Corner>();
-    corner->width = static_cast<int>(std::ceil(rx));
-    corner->height = static_cast<int>(std::ceil(ry));
-    corner->coverage.resize(static_cast<size_t>(corner->width) * static_cast<size_t>(corner->height));
-    uint8_t* out = corner->coverage.data();
-    for (int y = 0; y < corner->height; y++)
-        for (int x = 0; x < corner->width; x++) {
+Corner make_corner(float rx, float ry) {
+    Corner corner{rx, ry, static_cast<int>(std::ceil(rx)), static_cast<int>(std::ceil(ry)), {}};
+    corner.coverage.resize(static_cast<size_t>(corner.width) * static_cast<size_t>(corner.height));
+    uint8_t* out = corner.coverage.data();
+    for (int y = 0; y < corner.height; y++)
+        for (int x = 0; x < corner.width; x++) {
             float dx = std::max(rx - (static_cast<float>(x) + 0.5f), 0.0f) / rx;
             float dy = std::max(ry - (static_cast<float>(y) + 0.5f), 0.0f) / ry;
             float away = std::sqrt(dx * dx + dy * dy);
@@ -27,16 +30,19 @@ std::shared_ptr<const Corner> make_corner(float rx, float ry) {
     return corner;
 }
 
-std::shared_ptr<const Corner> corner_of(float rx, float ry) {
+const Corner* corner_of(float rx, float ry) {
     if (rx < 0.4f || ry < 0.4f) return nullptr;
-    static auto& known = *new std::map<std::pair<int, int>, std::shared_ptr<const Corner>>;
-    if (known.size() > 256) known.clear();
-    auto& corner = known[{static_cast<int>(std::lround(rx * 8)), static_cast<int>(std::lround(ry * 8))}];
-    if (!corner) corner = make_corner(rx, ry);
-    return corner;
+    Corner& corner =
+        corners_made()[{static_cast<int>(std::lround(rx * 8)), static_cast<int>(std::lround(ry * 8))}];
+    if (corner.width == 0) corner = make_corner(rx, ry);
+    return &corner;
 }
 
 }  // namespace
+
+void forget_old_corners() {
+    if (corners_made().size() > 256) corners_made().clear();
+}
 
 PixelBox to_pixels(const Box& box, float scale) {
     auto side = [scale](float from, float size, int& begin, int& end) {
@@ -79,7 +85,7 @@ int RoundBox::right_part(int y) const {
 
 void RoundBox::row(int y, int x0, int x1, uint8_t* out) const {
     std::memset(out, 255, static_cast<size_t>(std::max(0, x1 - x0)));
-    auto apply = [&](const std::shared_ptr<const Corner>& corner, bool right, bool bottom) {
+    auto apply = [&](const Corner* corner, bool right, bool bottom) {
         if (!corner) return;
         int row = bottom ? box.y1 - 1 - y : y - box.y0;
         if (row >= corner->height) return;

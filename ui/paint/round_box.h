@@ -1,7 +1,6 @@
 #pragma once
 #include <array>
 #include <cstdint>
-#include <memory>
 #include <vector>
 
 #include "ui/look.h"
@@ -17,7 +16,9 @@ struct PixelBox {
     PixelBox cut(const PixelBox& o) const {
         return {x0 > o.x0 ? x0 : o.x0, y0 > o.y0 ? y0 : o.y0, x1 < o.x1 ? x1 : o.x1, y1 < o.y1 ? y1 : o.y1};
     }
-    bool contains(const PixelBox& o) const { return o.x0 >= x0 && o.y0 >= y0 && o.x1 <= x1 && o.y1 <= y1; }
+    PixelBox joined(const PixelBox& o) const {
+        return {x0 < o.x0 ? x0 : o.x0, y0 < o.y0 ? y0 : o.y0, x1 > o.x1 ? x1 : o.x1, y1 > o.y1 ? y1 : o.y1};
+    }
     bool operator==(const PixelBox&) const = default;
 };
 
@@ -28,14 +29,16 @@ float border_pixels(float width, float scale);
 
 // How much of each pixel a quarter of an ellipse covers, the round side at the top left.
 struct Corner {
+    float rx = 0, ry = 0;
     int width = 0, height = 0;
     std::vector<uint8_t> coverage;
 };
+void forget_old_corners();  // those that boxes point to
 
 // A box of whole pixels whose corners are round.
 struct RoundBox {
     PixelBox box;
-    std::array<std::shared_ptr<const Corner>, 4> corners;  // from the top left on, clockwise; null: square
+    std::array<const Corner*, 4> corners{};  // from the top left on, clockwise; null: square
 
     RoundBox() = default;
     RoundBox(const PixelBox& box,

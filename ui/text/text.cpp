@@ -215,9 +215,16 @@ void Shaped::add_bars(const Text& text, const TextStyle& style, const Face& face
             if (to <= from) continue;
             float stroke = std::max(1.0f, std::round(face.stroke * size));
             if (run.background.visible()) {
+                // Room for the first and the last letter, unless another background goes on there.
+                auto goes_on = [&](size_t next, size_t edge) {
+                    return next < text.runs.size() && text.runs[next].background.visible() &&
+                           (text.runs[next].begin == edge || text.runs[next].end == edge);
+                };
+                float left = goes_on(i - 1, run.begin) ? from : from - 2,
+                      right = goes_on(i + 1, run.end) ? to : to + 2;
                 float above = (face.ascent + 0.02f) * size,
                       tall = (face.ascent + face.descent + 0.04f) * size;
-                under.push_back({{from, line.baseline - above, to - from, tall}, 3, run.background});
+                under.push_back({{left, line.baseline - above, right - left, tall}, 3, run.background});
             }
             if (run.underline)  // softer than the letters where it only says that there is a link
                 over.push_back(
