@@ -70,6 +70,24 @@ TEST_F(Window, AsksOneQuestionAfterTheOther) {
     close();
 }
 
+TEST_F(Window, SteersATurnWithWhatWaits) {
+    mode = "ask";
+    open();
+    ASSERT_TRUE(until_ready());
+    model.add({.calls = {{"write_file", R"({"path":"a","content":"a"})"}}});
+    model.add({.text = "In blue, then."});
+    submit_composer_message(*app, "paint it");
+    ASSERT_TRUE(until([&] { return shown().pending_permission(); }));
+    submit_composer_message(*app, "in blue");
+    steer_with_queued(*app, 0);
+    EXPECT_TRUE(shown().queued_prompts.empty());
+    answer_permission(*app, "allow_once");
+    ASSERT_TRUE(until_idle());
+    EXPECT_TRUE(transcript().ends_with("U:in blue|A:In blue, then.|")) << transcript();
+    EXPECT_TRUE(model.requests().back().http.body.contains("in blue"));
+    close();
+}
+
 TEST_F(Window, QueuesBehindATurnAndStops) {
     open();
     ASSERT_TRUE(until_ready());

@@ -95,9 +95,7 @@ void take_leave(App& app, uint64_t connection, std::string reason) {
     ThreadState* thread = thread_of(app, connection, {});
     app.backstage->connection_threads.erase(connection);
     app.backstage->early_events.erase(connection);
-    if (!thread) return;
-    thread->permissions.clear();  // nobody waits for an answer any more
-    if (!thread->running) return;
+    if (!thread || !thread->running) return;
     if (reason.empty()) reason = "Session disconnected. Send again to reconnect.";
     end_turn(app, *thread, fail("EngineDisconnected", std::move(reason)));
 }

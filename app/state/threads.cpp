@@ -85,6 +85,7 @@ void finish_loading(App& app, ThreadState& thread, EngineConnection::Reply reply
     }
     if (auto options = read_config_options((*reply)["result"]["configOptions"]); !options.empty())
         thread.config_options = std::move(options);
+    prepare_new_task(app);
     // How long its turns took, as the end of each noted it.
     auto turns = json::Document::parse(app.backstage->store.pref("turns:" + thread.id));
     for (size_t i = 0, turn = 0; turns && i < thread.items.size(); ++i)
@@ -129,13 +130,26 @@ void load_thread(App& app, const SidebarThread& row, std::deque<QueuedPrompt> qu
         });
 }
 
+// The engine that waits for the next new task can open a stored thread as well, and is there already.
+std::shared_ptr<EngineConnection> take_waiting_engine(App& app) {
+    for (auto thread = app.threads.begin(); thread != app.threads.end(); ++thread) {
+        if (!is_unused(thread->second) || !thread->second.connection->alive()) continue;
+        auto engine = std::move(thread->second.connection);
+        app.threads.erase(thread);
+        return engine;
+    }
+    return nullptr;
+}
+
 void start_loading(App& app, const SidebarThread& row, std::deque<QueuedPrompt> queued = {}) {
     if (app.opening_thread_id == row.id) return;
     app.opening_thread_id = row.id;
     Backstage& backstage = *app.backstage;
     backstage.run(
-        [&backstage](const Cancel& stop) {
+        [&backstage, waiting = take_waiting_engine(app)](
+            const Cancel& stop) -> Result<std::shared_ptr<EngineConnection>> {
             backstage.engines.wait_for_endings(stop);  // one of them may still hold this session
+            if (waiting) return waiting;
             return backstage.engines.start(backstage.store, backstage.events(), stop);
         },
         [row, queued = std::move(queued)](App& state,

@@ -79,28 +79,36 @@ void tell_the_person(App& app, const ThreadState& thread, bool completed, uint64
     if (completed && backstage.store.flag("sound", true)) play_completion_sound();
 }
 
+// `done(App&, ThreadState&, Reply)` while the thread still lives on the same engine.
+template <typename Done>
+void send_prompt(App& app, const ThreadState& thread, const QueuedPrompt& prompt, std::string_view more,
+                 Done done) {
+    thread.connection->request(
+        "session/prompt",
+        fmt::format(R"({{"sessionId":{},"prompt":{}{}}})", json::quoted(thread.id), prompt.content, more),
+        [door = app.backstage->door, id = thread.id, connection = thread.connection->id(),
+         done = std::move(done)](EngineConnection::Reply reply) {
+            door->push([=, reply = std::move(reply)](App& state) mutable {
+                auto found = state.threads.find(id);
+                if (found == state.threads.end() || !found->second.connection) return;
+                if (found->second.connection->id() == connection)
+                    done(state, found->second, std::move(reply));
+            });
+        });
+}
+
 }  // namespace
 
 void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     finish_thoughts(thread);
-    add_item(thread, UserMessage{.text = std::move(prompt.text)});
+    add_item(thread, UserMessage{.text = prompt.text});
     thread.running = true;
     thread.turn_start_index = thread.items.size() - 1;
     thread.turn_started_ms = monotonic_ms();
     update_keep_awake(app);
-    thread.connection->request(
-        "session/prompt",
-        fmt::format(R"({{"sessionId":{},"prompt":{}}})", json::quoted(thread.id), prompt.content),
-        [door = app.backstage->door, id = thread.id,
-         connection = thread.connection->id()](EngineConnection::Reply reply) {
-            door->push([id, connection, reply = std::move(reply)](App& state) mutable {
-                auto found = state.threads.find(id);
-                // It may have been closed or reconnected, or its engine's end was the turn's.
-                if (found == state.threads.end() || !found->second.running) return;
-                if (!found->second.connection || found->second.connection->id() != connection) return;
-                end_turn(state, found->second, std::move(reply));
-            });
-        });
+    send_prompt(app, thread, prompt, "", [](App& state, ThreadState& asked, EngineConnection::Reply reply) {
+        if (asked.running) end_turn(state, asked, std::move(reply));  // else its engine's end was the turn's
+    });
 }
 
 void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
@@ -111,6 +119,7 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
 
     thread.running = false;
     thread.recovery_message.clear();
+    thread.permissions.clear();  // nobody waits for an answer any more
     finish_thoughts(thread);
     thread.turn_durations[thread.turn_start_index] = std::max<uint64_t>(secs, 1);
     record_duration(app.backstage->store, thread, std::max<uint64_t>(secs, 1));
@@ -139,6 +148,21 @@ void stop_current_task(App& app) {
     thread->connection->notify("session/cancel", session_params(thread->id));
     for (const PermissionRequest& request : std::exchange(thread->permissions, {}))
         answer(request, kNoChoice);
+}
+
+void steer_with_queued(App& app, size_t place) {
+    ThreadState* thread = current_thread(app);
+    if (!thread || !thread->running || place >= thread->queued_prompts.size()) return;
+    QueuedPrompt prompt = std::move(thread->queued_prompts[place]);
+    remove_queued_prompt(app, place);
+    send_prompt(app, *thread, prompt, R"(,"_meta":{"zelk":{"steer":true}})",
+                [prompt](App& state, ThreadState& heard, EngineConnection::Reply reply) {
+                    if (reply && (*reply)["result"]["_meta"]["zelk"]["steering"].text() == "absorbed") return;
+                    if (heard.running)
+                        heard.queued_prompts.push_front(prompt);
+                    else
+                        begin_turn(state, heard, prompt);
+                });
 }
 
 void remove_queued_prompt(App& app, size_t place) {
