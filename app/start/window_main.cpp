@@ -25,11 +25,13 @@ int window_main(int, char**) {
     ui::set_paste_folder(state_path("attachments"));
 
     auto window = ui::Entity<MainWindow>::make();
-    auto screen = application.open({.title = "Zelk", .min_width = 820, .min_height = 540},
-                                   ui::view_of(window, root_view));
+    auto screen = application.open(
+        {.title = "Zelk", .min_width = 820, .min_height = 540, .own_frame = true, .transparent = true},
+        ui::view_of(window, root_view));
     window.update([&](MainWindow& in, Cx& cx) {
         in.store = store.get();
         connect_composer(in, cx);
+        connect_sidebar(in, cx);
         start_app(in.app, *store,
                   {.post = [](std::function<void()> f) { ui::post(std::move(f)); },
                    .redraw = ui::redraw,

@@ -2,6 +2,10 @@
 
 #include "app/chat/transcript.h"
 #include "app/config/language.h"
+#include "app/state/composer.h"
+#include "app/window/title_bar.h"
+#include "ui/application.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
@@ -36,25 +40,96 @@ Element notice(Cx& cx, const std::string& text) {
         .child(ui::text(text));
 }
 
+// The button that leads back to the newest message.
+Element jump_to_latest(Cx& cx) {
+    const ui::Theme& theme = cx.theme();
+    Element button = ui::row()
+                         .id("jump-to-latest")
+                         .size(32, 32)
+                         .centred()
+                         .radius(ui::kRound)
+                         .fill(theme.surface_high)
+                         .border(1, theme.tint_soft)
+                         .colour(theme.text_soft)
+                         .hover({.text = theme.text})
+                         .cursor(ui::Cursor::hand)
+                         .shadow({.y = 4, .blur = 14, .colour = ui::kBlack.faded(theme.dark ? 0.4f : 0.12f)})
+                         .on_click(cx.listen([](MainWindow& window, Cx& now) {
+                             window.chat.scroll.to_end();
+                             now.notify();
+                         }))
+                         .child(ui::icon("arrow-down", 17));
+    return ui::row().justify(ui::Justify::center).absolute(0, {}, 0, 4).child(std::move(button));
+}
+
+// A fringe along the edges, by which the window is made larger or smaller.
+void add_resize_edges(Element& root) {
+    struct Edge {
+        int right, down;
+        ui::Length left, top, to_right, to_bottom, width, height;
+    };
+    constexpr float kEdge = 5;
+    const Edge edges[] = {{-1, 0, 0, kEdge, {}, kEdge, kEdge, {}}, {1, 0, {}, kEdge, 0, kEdge, kEdge, {}},
+                          {0, -1, kEdge, 0, kEdge, {}, {}, kEdge}, {0, 1, kEdge, {}, kEdge, 0, {}, kEdge},
+                          {-1, -1, 0, 0, {}, {}, kEdge, kEdge},    {1, -1, {}, 0, 0, {}, kEdge, kEdge},
+                          {-1, 1, 0, {}, {}, 0, kEdge, kEdge},     {1, 1, {}, {}, 0, 0, kEdge, kEdge}};
+    for (const Edge& edge : edges)
+        root.add(ui::row()
+                     .absolute(edge.left, edge.top, edge.to_right, edge.to_bottom)
+                     .size(edge.width, edge.height)
+                     .cursor(edge.right == 0  ? ui::Cursor::row_resize
+                             : edge.down == 0 ? ui::Cursor::column_resize
+                                              : ui::Cursor::crosshair)
+                     .on_press([edge](ui::PointerEvent& event) {
+                         event.stop();
+                         for (const auto& window : ui::Application::current().windows())
+                             if (window->active()) window->begin_resize(edge.right, edge.down);
+                     }));
+}
+
 }  // namespace
 
 Element root_view(MainWindow& window, Cx& cx) {
     const ui::Theme& theme = cx.theme();
     const ThreadState* thread = current_thread(std::as_const(window.app));
     const bool empty = !thread || (thread->items.empty() && !thread->pending_permission());
-    Element main = ui::column().id("main").fill_rest();
+    const auto screen = cx.window();
+    const bool loose = screen && !screen->maximised() && !screen->fullscreen();
+
+    Element main = ui::column()
+                       .id("main")
+                       .fill_rest()
+                       .fill(theme.bg)
+                       .dragged_over({.fill = theme.surface_low})
+                       .on_drop(cx.listen([](MainWindow& in, Cx& now, ui::DropEvent& event) {
+                           for (const std::string& path : event.files) attach_file(in.app, path);
+                           in.app.focus_composer = true;
+                           now.notify();
+                       }));
+    main.add(title_bar(window, cx));
     if (!window.app.notice.empty()) main.add(notice(cx, window.app.notice));
-    main.add(empty ? welcome(theme) : transcript(window, cx));
+    Element page = ui::column().fill_rest().child(empty ? welcome(theme) : transcript(window, cx));
+    const ui::Scroll& scroll = window.chat.scroll;
+    if (!empty && scroll.largest().y > 0 && !scroll.at_end(4)) page.add(jump_to_latest(cx));
+    main.add(std::move(page));
     main.add(ui::column()
                  .rigid()
                  .align(ui::Align::center)
                  .padding(ui::Edges{24, 8, 24, 16})
                  .child(composer_view(window, cx)));
 
-    Element root = ui::row().full().fill(theme.bg).text(
-        {.colour = theme.text, .size = 14, .font = ui::kSans, .weight = ui::Weight::normal});
+    Element root =
+        ui::row()
+            .full()
+            .clip()
+            .fill(theme.bg)
+            .radius(loose ? 12.f : 0.f)
+            .text({.colour = theme.text, .size = 14, .font = ui::kSans, .weight = ui::Weight::normal});
+    if (loose) root = std::move(root).border(1, theme.tint_soft);
     if (window.sidebar.open) root.add(sidebar_view(window, cx));
-    return std::move(root).child(std::move(main));
+    root.add(std::move(main));
+    if (loose) add_resize_edges(root);
+    return root;
 }
 
 }  // namespace zelk::app

@@ -1,0 +1,420 @@
+#include "app/sidebar/thread_list.h"
+
+#include <algorithm>
+
+#include "app/config/language.h"
+#include "app/config/letters.h"
+#include "app/sidebar/projects.h"
+#include "app/state/project_list.h"
+#include "app/state/threads.h"
+#include "ui/widgets/motion.h"
+#include "ui/widgets/widgets.h"
+#include "ui/window/window.h"
+
+namespace zelk::app {
+namespace {
+
+using ui::Element, ui::Theme;
+
+constexpr size_t kShownAtFirst = 5;
+
+auto listen_to(Cx& cx, std::function<void(MainWindow&)> act) {
+    return cx.listen([act = std::move(act)](MainWindow& window, Cx& now, ui::PointerEvent& event) {
+        event.stop();
+        act(window);
+        now.notify();
+    });
+}
+
+bool is_running(const App& app, std::string_view id) {
+    auto found = app.threads.find(std::string(id));
+    return found != app.threads.end() && found->second.running;
+}
+
+std::string title_of(const SidebarThread& thread) {
+    return thread.title.empty() ? translate("New task") : thread.title;
+}
+
+bool fits(const MainWindow& window, const SidebarThread& thread, std::string_view query) {
+    if (query.empty()) return window.app.archived_threads.contains(thread.id) == window.sidebar.show_archived;
+    if (lower_case(thread.title).contains(query)) return true;
+    return std::ranges::any_of(thread.children, [&](const SidebarThread& child) {
+        return lower_case(child.title).contains(query) || lower_case(child.agent).contains(query);
+    });
+}
+
+Element spinner(std::string name, float size, const Theme& theme) {
+    return ui::pulse(
+        ui::row().size(size, size).rigid().centred().child(ui::icon("loading", size, theme.text_muted)),
+        std::move(name), 0.35f, 0.9f);
+}
+
+Element menu_item(std::string id, std::string_view icon, std::string_view label, const Theme& theme) {
+    return ui::row()
+        .id(std::move(id))
+        .height(30)
+        .padding(8, 0)
+        .gap(9)
+        .align(ui::Align::center)
+        .radius(8)
+        .cursor(ui::Cursor::hand)
+        .text_size(13)
+        .colour(theme.text_soft)
+        .hover({.fill = theme.tint_faint, .text = theme.text})
+        .child(ui::icon(icon, 15.5f))
+        .child(ui::text(translate(label)));
+}
+
+// A menu at the place where it was asked for.
+Element context_menu(MainWindow& window, Cx& cx, std::string id, std::vector<Element> rows) {
+    Element menu = ui::popover_surface(cx.theme())
+                       .id(id)
+                       .width(196)
+                       .on_press_outside(cx.listen([](MainWindow& in, Cx& now) {
+                           in.open_menu.clear();
+                           in.sidebar.renaming.clear();
+                           now.notify();
+                       }))
+                       .all(rows)
+                       .overlay({.of = ui::Overlay::top_left,
+                                 .own = ui::Overlay::top_left,
+                                 .shift = window.sidebar.menu_at,
+                                 .priority = 2,
+                                 .over_window = true});
+    return ui::fade_in(std::move(menu), id + "-in", -4);
+}
+
+auto open_menu_here(Cx& cx, std::string key) {
+    return cx.listen([key = std::move(key)](MainWindow& window, Cx& now, ui::PointerEvent& event) {
+        if (event.button != ui::PointerEvent::right) return;
+        event.stop();
+        window.open_menu = key;
+        window.sidebar.menu_at = event.at;
+        now.notify();
+    });
+}
+
+class List {
+public:
+    List(MainWindow& window, Cx& cx)
+        : window_(window),
+          app_(window.app),
+          cx_(cx),
+          theme_(cx.theme()),
+          query_(window.sidebar.searching ? lower_case(window.sidebar.search->text()) : "") {}
+
+    Element build() {
+        Element all = ui::column().padding(ui::Edges{0, 0, 0, 16}).gap(1);
+        for (const SidebarProject& project : app_.projects) add_project(all, project);
+        const size_t archived = app_.archived_threads.size();
+        if (query_.empty() && (archived > 0 || window_.sidebar.show_archived))
+            all.add(archive_switch(archived));
+        return all;
+    }
+
+private:
+    void add_project(Element& all, const SidebarProject& project) {
+        std::vector<const SidebarThread*> shown;
+        for (const SidebarThread& thread : project.threads)
+            if (fits(window_, thread, query_)) shown.push_back(&thread);
+        if (shown.empty() && (!query_.empty() || window_.sidebar.show_archived)) return;
+        if (!window_.sidebar.show_archived)
+            std::ranges::stable_partition(
+                shown, [&](const SidebarThread* thread) { return app_.pinned_threads.contains(thread->id); });
+        const bool folded = query_.empty() && app_.collapsed_projects.contains(project_key(project.path));
+        all.add(project_row(project, folded));
+        if (folded) return;
+        const bool whole = !query_.empty() || window_.sidebar.whole_projects.contains(project.path);
+        for (size_t i = 0; i < shown.size() && (whole || i < kShownAtFirst); ++i) add_thread(all, *shown[i]);
+        if (!whole && shown.size() > kShownAtFirst)
+            all.add(
+                quiet_row("more-" + project.path, translate("Show more"),
+                          [path = project.path](MainWindow& in) { in.sidebar.whole_projects.insert(path); }));
+    }
+
+    Element quiet_row(std::string id, std::string label, std::function<void(MainWindow&)> act) {
+        return ui::row()
+            .id(std::move(id))
+            .height(28)
+            .padding(ui::Edges{35, 0, 10, 0})
+            .align(ui::Align::center)
+            .radius(9)
+            .cursor(ui::Cursor::hand)
+            .text_size(12.5f)
+            .colour(theme_.text_faint)
+            .hover({.fill = theme_.tint_faint, .text = theme_.text_soft})
+            .on_click(listen_to(cx_, std::move(act)))
+            .child(ui::text(std::move(label)).ellipsis());
+    }
+
+    Element archive_switch(size_t archived) {
+        const bool back = window_.sidebar.show_archived;
+        std::string label =
+            back ? translate("Back to tasks") : translate("Archived") + "  " + std::to_string(archived);
+        return quiet_row("show-archived", std::move(label),
+                         [](MainWindow& in) { in.sidebar.show_archived = !in.sidebar.show_archived; })
+            .margin(ui::Edges{0, 10, 0, 0});
+    }
+
+    Element header_button(std::string id, std::string_view icon, const std::string& group, bool stays,
+                          std::function<void(MainWindow&)> act) {
+        Element button = ui::icon_button(id, icon, 15.5f, theme_).size(22, 22).radius(7);
+        if (!stays) {
+            button.look.visible = false;
+            button = std::move(button).group_hover(group, {.visible = true});
+        }
+        return std::move(button).on_click(listen_to(cx_, std::move(act)));
+    }
+
+    Element project_row(const SidebarProject& project, bool folded) {
+        const std::string &path = project.path, group = "proj-" + path, menu = "style:" + path;
+        const bool open = window_.open_menu == menu;
+        Element row =
+            ui::row()
+                .id("p-" + path)
+                .group(group)
+                .height(30)
+                .rigid()
+                .margin(ui::Edges{0, 6, 0, 0})
+                .padding(ui::Edges{8, 0, 4, 0})
+                .gap(9)
+                .align(ui::Align::center)
+                .radius(9)
+                .cursor(ui::Cursor::hand)
+                .hover({.fill = theme_.tint_faint})
+                .on_click(listen_to(cx_, [path](MainWindow& in) { toggle_project_collapsed(in.app, path); }))
+                .on_press(open_menu_here(cx_, menu))
+                .child(ui::icon(folded ? "folder" : "folder-open", 16, theme_.text_muted))
+                .child(ui::text(project.name)
+                           .ellipsis()
+                           .fill_rest()
+                           .text_size(13)
+                           .weight(ui::Weight::medium)
+                           .colour(theme_.text_soft));
+        row.add(header_button("ps-" + path, "more", group, open, [menu](MainWindow& in) {
+                    in.open_menu = in.open_menu == menu ? "" : menu;
+                }).on_press(cx_.listen([](MainWindow& in, Cx&, ui::PointerEvent& event) {
+            event.stop();
+            in.sidebar.menu_at = {event.at.x - 8, event.at.y + 14};
+        })));
+        row.add(header_button("pn-" + path, "plus", group, false, [path](MainWindow& in) {
+            remember_project(*in.store, path);
+            in.app.working_folder = path;
+            open_new_task(in.app);
+            in.app.focus_composer = true;
+        }));
+        if (open) row.add(project_menu(project));
+        return row;
+    }
+
+    Element project_menu(const SidebarProject& project) {
+        const std::string& path = project.path;
+        std::vector<Element> rows;
+        if (window_.sidebar.renaming == path) {
+            rows.push_back(ui::text_field_box(ui::text_input(window_.sidebar.name, cx_), theme_).height(32));
+            rows.push_back(ui::row()
+                               .padding(4)
+                               .justify(ui::Justify::end)
+                               .child(ui::text_button("pm-save", translate("Save"), true, theme_)
+                                          .height(26)
+                                          .on_click(listen_to(cx_, save_project_name))));
+            return context_menu(window_, cx_, "project-menu", std::move(rows));
+        }
+        auto item = [&](std::string id, std::string_view icon, std::string_view label,
+                        std::function<void(MainWindow&)> act) {
+            rows.push_back(
+                menu_item(std::move(id), icon, label, theme_).on_click(listen_to(cx_, [act](MainWindow& in) {
+                    in.open_menu.clear();
+                    act(in);
+                })));
+        };
+        rows.push_back(menu_item("pm-rename", "edit", "Rename", theme_)
+                           .on_click(cx_.listen([path](MainWindow& in, Cx& now) {
+                               in.sidebar.renaming = path;
+                               in.sidebar.name.cell().value.set_text(project_display_name(*in.store, path));
+                               if (auto on = now.window()) on->focus(in.sidebar.name->focus);
+                               now.notify();
+                           })));
+        const bool pinned = window_.store && window_.store->is_project_pinned(path);
+        item("pm-pin", pinned ? "pin-off" : "pin", pinned ? "Unpin" : "Pin to top",
+             [path](MainWindow& in) { toggle_project_pinned(in.app, path); });
+        std::vector<std::string> idle;
+        for (const SidebarThread& thread : project.threads)
+            if (!app_.archived_threads.contains(thread.id) && !is_running(app_, thread.id))
+                idle.push_back(thread.id);
+        if (!idle.empty())
+            item("pm-archive", "archive", "Archive chats", [idle](MainWindow& in) {
+                for (const std::string& id : idle) toggle_thread_archived(in.app, id);
+            });
+        item("pm-hide", "trash", "Remove from sidebar",
+             [path](MainWindow& in) { remove_project(in.app, path); });
+        return context_menu(window_, cx_, "project-menu", std::move(rows));
+    }
+
+    Element thread_menu(const SidebarThread& thread, bool archived, bool pinned) {
+        std::vector<Element> rows;
+        auto item = [&](std::string id, std::string_view icon, std::string_view label,
+                        std::function<void(MainWindow&)> act) {
+            rows.push_back(
+                menu_item(std::move(id), icon, label, theme_).on_click(listen_to(cx_, [act](MainWindow& in) {
+                    in.open_menu.clear();
+                    act(in);
+                })));
+        };
+        const std::string& id = thread.id;
+        if (!archived) {
+            item("tm-pin", pinned ? "pin-off" : "pin", pinned ? "Unpin" : "Pin to top",
+                 [id](MainWindow& in) { toggle_thread_pinned(in.app, id); });
+            item("tm-fork", "fork", "Fork", [id](MainWindow& in) { fork_thread(in.app, id); });
+        }
+        item("tm-archive", "archive", archived ? "Unarchive" : "Archive",
+             [id](MainWindow& in) { toggle_thread_archived(in.app, id); });
+        item("tm-delete", "trash", "Delete", [id](MainWindow& in) { delete_thread(in.app, id); });
+        return context_menu(window_, cx_, "thread-ctx-menu", std::move(rows));
+    }
+
+    Element thread_button(std::string id, std::string_view icon, std::function<void(MainWindow&)> act) {
+        return ui::row()
+            .id(std::move(id))
+            .size(20, 20)
+            .rigid()
+            .centred()
+            .radius(6)
+            .cursor(ui::Cursor::hand)
+            .hover({.fill = theme_.tint_soft, .text = theme_.text})
+            .colour(theme_.text_faint)
+            .on_click(listen_to(cx_, std::move(act)))
+            .child(ui::icon(icon, 14));
+    }
+
+    // The first click asks, the second deletes.
+    Element delete_button(const std::string& id, bool armed) {
+        Element button = ui::row()
+                             .id("td-" + id)
+                             .height(22)
+                             .rigid()
+                             .centred()
+                             .radius(6)
+                             .cursor(ui::Cursor::hand)
+                             .on_click(listen_to(cx_, [id, armed](MainWindow& in) {
+                                 in.open_menu = armed ? "" : "del:" + id;
+                                 if (armed) delete_thread(in.app, id);
+                             }));
+        if (!armed)
+            return std::move(button)
+                .padding(4, 0)
+                .hover({.fill = theme_.tint_soft, .text = theme_.text})
+                .colour(theme_.text_faint)
+                .child(ui::icon("trash", 14));
+        return std::move(button)
+            .padding(7, 0)
+            .fill(theme_.red.faded(0.14f))
+            .hover({.fill = theme_.red.faded(0.22f)})
+            .colour(theme_.red)
+            .text_size(11.5f)
+            .weight(ui::Weight::medium)
+            .child(ui::text(translate("Delete?")));
+    }
+
+    void add_thread(Element& all, const SidebarThread& thread) {
+        const std::string& id = thread.id;
+        const bool selected = app_.settings_page < 0 && app_.current_thread_id == id;
+        const bool archived = app_.archived_threads.contains(id),
+                   pinned = !archived && app_.pinned_threads.contains(id);
+        const bool armed = window_.open_menu == "del:" + id;
+        Element row =
+            ui::row()
+                .id("t-" + id)
+                .height(30)
+                .rigid()
+                .padding(ui::Edges{33, 0, 8, 0})
+                .gap(6)
+                .align(ui::Align::center)
+                .radius(9)
+                .fill(selected ? theme_.tint_soft : ui::Colour{})
+                .hover({.fill = selected ? theme_.tint_soft : theme_.tint_faint})
+                .cursor(ui::Cursor::hand)
+                .on_click(listen_to(cx_, [thread](MainWindow& in) { select_thread(in.app, thread); }))
+                .on_press(open_menu_here(cx_, "thread:" + id))
+                .on_hover(cx_.listen([id](MainWindow& in, Cx& now, bool inside) {
+                    if (inside)
+                        in.sidebar.hovered = id;
+                    else if (in.sidebar.hovered == id)
+                        in.sidebar.hovered.clear();
+                    now.notify();
+                }));
+        if (pinned) row.add(ui::icon("pin", 11.5f, theme_.text_faint));
+        row.add(ui::text(title_of(thread))
+                    .ellipsis()
+                    .fill_rest()
+                    .text_size(13)
+                    .colour(selected ? theme_.text : theme_.text_muted));
+        if (window_.sidebar.hovered == id || armed) {
+            if (!archived)
+                row.add(thread_button("tf-" + id, "fork", [id](MainWindow& in) { fork_thread(in.app, id); }));
+            row.add(thread_button("ta-" + id, "archive",
+                                  [id](MainWindow& in) { toggle_thread_archived(in.app, id); }));
+            row.add(delete_button(id, armed));
+        } else if (is_running(app_, id)) {
+            row.add(spinner("sp-" + id, 13, theme_));
+        } else if (app_.unread_threads.contains(id)) {
+            row.add(ui::row()
+                        .size(7, 7)
+                        .rigid()
+                        .radius(ui::kRound)
+                        .fill(theme_.text)
+                        .margin(ui::Edges{0, 0, 4, 0}));
+        } else {
+            row.add(
+                ui::text(relative_age(thread.updated_ms)).text_size(11.5f).colour(theme_.text_faint).rigid());
+        }
+        if (window_.open_menu == "thread:" + id) row.add(thread_menu(thread, archived, pinned));
+        all.add(std::move(row));
+        for (const SidebarThread& child : thread.children) all.add(child_row(child));
+    }
+
+    Element child_row(const SidebarThread& child) {
+        const bool selected = app_.current_thread_id == child.id;
+        std::string label = child.agent.empty() ? title_of(child)
+                            : child.title.empty() || child.title == child.agent
+                                ? child.agent
+                                : child.agent + " · " + child.title;
+        Element row = ui::row()
+                          .id("st-" + child.id)
+                          .height(26)
+                          .rigid()
+                          .padding(ui::Edges{36, 0, 10, 0})
+                          .gap(6)
+                          .align(ui::Align::center)
+                          .radius(8)
+                          .fill(selected ? theme_.tint_soft : ui::Colour{})
+                          .hover({.fill = selected ? theme_.tint_soft : theme_.tint_faint})
+                          .cursor(ui::Cursor::hand)
+                          .text_size(12)
+                          .colour(selected ? theme_.text : theme_.text_muted)
+                          .on_click(listen_to(cx_, [child](MainWindow& in) { select_thread(in.app, child); }))
+                          .child(ui::text("↳").colour(theme_.text_faint).rigid())
+                          .child(ui::text(std::move(label)).ellipsis().fill_rest());
+        if (is_running(app_, child.id)) row.add(spinner("sp-" + child.id, 11.5f, theme_));
+        return row;
+    }
+
+    MainWindow& window_;
+    const App& app_;
+    Cx& cx_;
+    const Theme& theme_;
+    const std::string query_;
+};
+
+}  // namespace
+
+void save_project_name(MainWindow& window) {
+    rename_project(*window.store, window.sidebar.renaming, window.sidebar.name->text());
+    window.sidebar.renaming.clear();
+    window.open_menu.clear();
+    reload_projects(window.app);
+}
+
+Element thread_list(MainWindow& window, Cx& cx) { return List(window, cx).build(); }
+
+}  // namespace zelk::app

@@ -1,0 +1,94 @@
+#include "app/window/title_bar.h"
+
+#include "app/config/language.h"
+#include "app/sidebar/projects.h"
+#include "app/state/threads.h"
+#include "ui/widgets/motion.h"
+#include "ui/widgets/widgets.h"
+#include "ui/window/window.h"
+
+namespace zelk::app {
+namespace {
+
+using ui::Element, ui::Theme;
+
+Element title(MainWindow& window, Cx& cx, const ThreadState& thread) {
+    const Theme& theme = cx.theme();
+    const std::string name = current_thread_title(window.app), &folder = thread.folder;
+    Element line = ui::row().gap(7).align(ui::Align::center).padding(8, 0).text_size(13.5f);
+    if (thread.running) line.add(ui::pulse(ui::icon("loading", 13, theme.accent), "hdr-run", 0.35f, 0.9f));
+    if (window.store && !folder.empty())
+        line.add(ui::row()
+                     .id("hdr-project")
+                     .rigid()
+                     .padding(6, 3)
+                     .radius(7)
+                     .cursor(ui::Cursor::hand)
+                     .colour(theme.text_muted)
+                     .hover({.fill = theme.tint_faint, .text = theme.text})
+                     .on_click(cx.listen([folder](MainWindow& in, Cx& now) {
+                         remember_project(*in.store, folder);
+                         in.app.working_folder = folder;
+                         open_new_task(in.app);
+                         in.app.focus_composer = true;
+                         now.notify();
+                     }))
+                     .child(ui::text(project_display_name(*window.store, folder))));
+    line.add(ui::text("/").colour(theme.text_faint).rigid());
+    line.add(ui::text(name).ellipsis().weight(ui::Weight::medium).colour(theme.text));
+    return ui::fade_in(std::move(line), "hdr-" + name, 4).fill_rest();
+}
+
+}  // namespace
+
+std::string current_thread_title(const App& app) {
+    const ThreadState* thread = current_thread(app);
+    return thread && !thread->title.empty() ? thread->title : translate("New task");
+}
+
+Element window_buttons(const Theme& theme, Cx& cx) {
+    auto act = [&](void (ui::Window::*what)()) {
+        return cx.listen([what](MainWindow&, Cx& now) {
+            if (auto in = now.window()) (in.get()->*what)();
+        });
+    };
+    return ui::row()
+        .gap(6)
+        .rigid()
+        .align(ui::Align::center)
+        .child(ui::window_button("win-min", theme).on_click(act(&ui::Window::minimise)))
+        .child(ui::window_button("win-max", theme).on_click(act(&ui::Window::toggle_maximised)))
+        .child(ui::window_button("win-close", theme).on_click(act(&ui::Window::close)));
+}
+
+Element title_bar(MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    const ThreadState* thread = current_thread(std::as_const(window.app));
+    const bool shown =
+        window.app.settings_page < 0 && thread && (!thread->items.empty() || thread->pending_permission());
+    Element bar = ui::row().height(46).rigid().padding(12, 0).gap(2).align(ui::Align::center).drags_window();
+    if (!window.sidebar.open) {
+        bar.add(
+            ui::icon_button("expand", "sidebar", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
+                in.sidebar.open = true;
+                now.notify();
+            })));
+        bar.add(ui::icon_button("new2", "compose", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
+            open_new_task(in.app);
+            in.app.focus_composer = true;
+            now.notify();
+        })));
+    }
+    bar.add(shown ? title(window, cx, *thread) : ui::row().fill_rest());
+    if (shown)
+        bar.add(ui::icon_button("tb-fork", "fork", 16, theme)
+                    .tooltip(translate("Fork"))
+                    .margin(ui::Edges{0, 0, 8, 0})
+                    .on_click(cx.listen([id = thread->id](MainWindow& in, Cx& now) {
+                        fork_thread(in.app, id);
+                        now.notify();
+                    })));
+    return std::move(bar).child(window_buttons(theme, cx));
+}
+
+}  // namespace zelk::app
