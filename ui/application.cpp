@@ -1,5 +1,6 @@
 #include "ui/application.h"
 
+#include <fontconfig/fontconfig.h>
 #include <unistd.h>
 
 #include <QClipboard>
@@ -11,6 +12,7 @@
 #include <atomic>
 #include <deque>
 
+#include "base/sync/thread.h"
 #include "base/trace/trace.h"
 #include "ui/application_inside.h"
 #include "ui/desktop/display.h"
@@ -52,7 +54,10 @@ private:
 class QtApplication : public Application {
 public:
     explicit QtApplication(ApplicationOptions options)
-        : headless_(options.headless), words_(command_words(headless_)), qt_(count_, words_.data()) {
+        : headless_(options.headless),
+          fonts_(read_fonts()),
+          words_(command_words(headless_)),
+          qt_(count_, words_.data()) {
         application = this;
         common() = {};
         QGuiApplication::setApplicationName(QString::fromStdString(options.name));
@@ -105,6 +110,7 @@ public:
     void on_desktop_colours(std::function<void()> f) override { colour_listeners_.push_back(std::move(f)); }
 
     std::shared_ptr<Window> open(WindowOptions options, View view) override {
+        fonts_.join();
         auto window = headless_ ? headless_window(options) : platform_window(options);
         windows_.push_back(window);
         window->begin(std::move(view));
@@ -186,7 +192,13 @@ private:
         settle();
     }
 
+    // The list of installed fonts takes as long to read as it takes to reach the display: at the same time.
+    static Thread read_fonts() {
+        return Thread::start("fonts", [] { FcInit(); }).value_or(Thread());
+    }
+
     bool headless_, ends_ = false, dark_ = false;
+    Thread fonts_;
     std::vector<char*> words_;
     int count_ = static_cast<int>(words_.size()) - 1;
     QGuiApplication qt_;

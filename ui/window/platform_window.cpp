@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/trace/trace.h"
 #include "ui/paint/painter.h"
 #include "ui/paint/raster_qt.h"
 #include "ui/state/loop.h"
@@ -26,6 +27,10 @@ constexpr float kDragStart = 4;           // pixels from the press until the win
 Point point(QPointF p) { return {static_cast<float>(p.x()), static_cast<float>(p.y())}; }
 
 float distance(Point a, Point b) { return std::hypot(a.x - b.x, a.y - b.y); }
+
+int64_t microseconds(Moment::duration time) {
+    return std::chrono::duration_cast<std::chrono::microseconds>(time).count();
+}
 
 PointerEvent::Button button(Qt::MouseButton button) {
     switch (button) {
@@ -179,7 +184,9 @@ public:
         switch (event.type()) {
             case QEvent::Expose:
                 if (!surface_->isExposed()) return true;
-                all_ = true;
+                // Mostly the whole picture is still there.
+                if (!all_ && store_->size() == surface_->size())
+                    store_->flush(QRect(QPoint(), surface_->size()));
                 draw();
                 return true;
             case QEvent::UpdateRequest: draw(); return true;
@@ -260,6 +267,7 @@ private:
             if (!all_) where = changes(canvas_, canvas);
             canvas_ = canvas;
         }
+        const Moment seen = loop::now();
         if (std::exchange(all_, false)) where = {{0, 0, width(), height()}};
         if (where.empty()) return;
 
@@ -283,6 +291,8 @@ private:
         }
         store_->endPaint();
         store_->flush(region);
+        trace("frame", "{} areas; view and layout {} µs, painting {} µs", where.size(),
+              microseconds(seen - last_frame_), microseconds(loop::now() - seen));
     }
 
     // The edges that a press here takes hold of.
