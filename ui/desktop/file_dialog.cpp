@@ -11,6 +11,7 @@
 #include "base/process/child.h"
 #include "base/text/cut.h"
 #include "ui/desktop/dbus_signal_qt.h"
+#include "ui/desktop/path_window.h"
 #include "ui/desktop/session_bus_qt.h"
 #include "ui/state/task.h"
 
@@ -19,7 +20,7 @@ namespace {
 
 using Answer = std::function<void(std::vector<std::string>)>;
 
-// Where there is no portal: the small programs that desktops carry for scripts.
+// Where there is no portal: the small programs that desktops carry for scripts, at last a window of our own.
 void ask_by_program(FileQuestion question, Answer answer) {
     const std::string start = question.kind == FileQuestion::save ? join_path(question.folder, question.name)
                               : question.folder.empty()           ? ""
@@ -44,17 +45,17 @@ void ask_by_program(FileQuestion question, Answer answer) {
         zenity.push_back("--multiple");
         kdialog.insert(kdialog.end(), {"--multiple", "--separate-output"});
     }
-    run_in_background([zenity, kdialog, answer](const Cancel& stop) -> std::function<void()> {
-        std::vector<std::string> files;
+    run_in_background([question, zenity, kdialog, answer](const Cancel& stop) -> std::function<void()> {
         for (const auto& words : {zenity, kdialog}) {
             auto result = run({.argv = words}, {}, stop);
             if (!result) continue;  // it isn't there
+            std::vector<std::string> files;
             if (result->end.ok())
                 for (std::string_view line : split(result->out, '\n'))
                     if (!line.empty()) files.emplace_back(line);
-            break;
+            return [answer, files] { answer(files); };
         }
-        return [answer, files] { answer(files); };
+        return [question, answer] { ask_for_path(question, answer); };
     }).detach();
 }
 

@@ -1,0 +1,64 @@
+// What comes from the desktop, as the toolkit knows it. The window itself needs a display.
+#include <gtest/gtest.h>
+
+#include "ui/application.h"
+#include "ui/input/text_input.h"
+#include "ui/window/input_method_qt.h"
+#include "ui/window/key_names_qt.h"
+
+namespace zelk::ui {
+namespace {
+
+TEST(KeyNames, AreThoseOfKeyMaps) {
+    auto application = Application::start({.headless = true});  // Qt's keyboard belongs to it
+    struct Case {
+        int key;
+        Qt::KeyboardModifiers with;
+        const char* text;
+        std::string name, typed;
+    };
+    for (const Case& c :
+         {Case{Qt::Key_P, Qt::ControlModifier | Qt::ShiftModifier, "\x10", "ctrl-shift-p", ""},
+          Case{Qt::Key_A, Qt::ShiftModifier, "A", "shift-a", "A"},
+          Case{Qt::Key_Slash, Qt::ControlModifier | Qt::ShiftModifier, "/", "ctrl-/", ""},  // a German one
+          Case{Qt::Key_Backtab, Qt::ShiftModifier, "\t", "shift-tab", ""},
+          Case{Qt::Key_Enter, Qt::KeypadModifier, "\r", "enter", ""},
+          Case{Qt::Key_Adiaeresis, {}, "ä", "ä", "ä"}, Case{Qt::Key_F12, {}, "", "f12", ""},
+          Case{Qt::Key_Space, {}, " ", "space", " "}}) {
+        KeyEvent event = key_event(QKeyEvent(QEvent::KeyPress, c.key, c.with, QString::fromUtf8(c.text)));
+        EXPECT_EQ(event.name(), c.name);
+        EXPECT_EQ(event.text, c.typed) << c.name;
+    }
+}
+
+TEST(InputMethod, CountsInItsOwnUnits) {
+    auto entity = make_text_input({});
+    TextInput& input = entity.cell().value;
+    input.set_text("🙂ä日本 end");
+    input.move_to(std::string("🙂ä日本").size());
+
+    QInputMethodQueryEvent question(Qt::ImSurroundingText | Qt::ImCursorPosition | Qt::ImEnabled);
+    answer_input_method(question, &input);
+    EXPECT_EQ(question.value(Qt::ImCursorPosition).toInt(), 5);  // the first letter takes two
+    EXPECT_EQ(question.value(Qt::ImSurroundingText).toString().toStdString(), "🙂ä日本 end");
+
+    QInputMethodEvent composing("ごは", {{QInputMethodEvent::Cursor, 1, 1, {}}});
+    follow_input_method(composing, input);
+    EXPECT_EQ(input.text(), "🙂ä日本ごは end");
+    EXPECT_EQ(input.text().substr(input.marked().begin, input.marked().end - input.marked().begin), "ごは");
+    EXPECT_EQ(input.caret(), std::string("🙂ä日本ご").size());
+
+    QInputMethodEvent settled;
+    settled.setCommitString("ご飯");
+    follow_input_method(settled, input);
+    EXPECT_EQ(input.text(), "🙂ä日本ご飯 end");
+    EXPECT_TRUE(input.marked().empty());
+
+    QInputMethodEvent corrected;
+    corrected.setCommitString("X", -5, 3);  // ä and 日本, seen from the caret
+    follow_input_method(corrected, input);
+    EXPECT_EQ(input.text(), "🙂Xご飯 end");
+}
+
+}  // namespace
+}  // namespace zelk::ui
