@@ -61,6 +61,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* state = std::get_if<agent::TurnState>(&event))
         status_.trouble = state->message.empty() ? std::nullopt : std::optional(*state);
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) status_.phase = *phase;
+    if (auto* end = std::get_if<agent::TurnEnd>(&event)) last_outcome_ = end->outcome;
     if (auto* text = std::get_if<agent::SessionText>(&event);
         text && text->kind == agent::SessionText::Kind::returned_prompt)
         returned_prompt_ = text->text;

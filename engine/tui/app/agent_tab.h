@@ -45,6 +45,7 @@ public:
     std::string take_returned_prompt() { return std::exchange(returned_prompt_, {}); }
     bool running() const { return worker_ && worker_->running(); }
     bool stopping() const { return status_.stopping; }
+    std::optional<agent::TurnEnd::Outcome> last_outcome() const { return last_outcome_; }
     void cancel();
     // What waits for the person's answer, as TurnWorker has it.
     uint64_t question() const { return worker_ ? worker_->question() : 0; }
@@ -100,6 +101,7 @@ private:
     ContextUse context_use_;
     UserContent broken_prompt_;
     std::string returned_prompt_;
+    std::optional<agent::TurnEnd::Outcome> last_outcome_;
     bool forget_grants_{}, used_{}, broken_off_{}, leaving_{};
 };
 

@@ -166,11 +166,24 @@ private:
 
     void tick() {
         if (cards_.update()) whole_.reset();  // what is new isn't kept waiting behind the whole conversation
+        tell_terminal();
         const bool flowing = tab_.transcript().tick(monotonic_ms());
         next_tick_ = flowing                           ? Deadline::in_ms(16)
                      : tab_.running() || armed_until() ? Deadline::in_ms(250)
                                                        : Deadline();
         dirty_ = true;
+    }
+
+    void tell_terminal() {
+        using Ended = agent::TurnEnd::Outcome;
+        AgentState state = cards_.state();
+        if (state.kind == AgentState::Kind::finished && tab_.running())
+            state.kind = AgentState::Kind::working;
+        if (state.kind == AgentState::Kind::finished && tab_.last_outcome())
+            state.outcome = tab_.last_outcome() == Ended::completed ? AgentState::Outcome::done
+                            : tab_.last_outcome() == Ended::failed  ? AgentState::Outcome::error
+                                                                    : AgentState::Outcome::idle;
+        if (std::string report = reports_.take(state, monotonic_ms()); !report.empty()) screen_->tell(report);
     }
 
     // Makes a session ready beside the loop: a saved one, or a new one. The one that shows stays until then.
@@ -713,6 +726,7 @@ private:
     PromptArea prompt_{jobs_, start_.workspace};
     Composer& composer_ = prompt_.composer();
     Cards cards_{tab_, composer_};
+    TerminalReports reports_;
     std::optional<FullView> whole_;              // all of the conversation is
     std::vector<UserContent> for_next_session_;  // prompts that were sent while it opens
     std::string branch_;                         // of the folder, as git has it

@@ -57,6 +57,14 @@ bool Cards::update() {
     return false;
 }
 
+AgentState Cards::state() const {
+    if (auto* approval = std::get_if<ApprovalCard>(&card_))
+        return {AgentState::Kind::permission, {}, approval->summary()};
+    if (auto* questions = std::get_if<QuestionCard>(&card_))
+        return {AgentState::Kind::question, {}, questions->summary()};
+    return {};
+}
+
 bool Cards::settled() const { return shown_ && up_since_ && passed(up_since_, kSeenMs) && !held_back(); }
 
 Attention Cards::attention() const {

@@ -7,6 +7,7 @@
 
 #include "base/sync/deadline.h"
 #include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/terminal_reports.h"
 #include "engine/tui/cards/approval_card.h"
 #include "engine/tui/cards/question_card.h"
 #include "engine/tui/cards/wait_card.h"
@@ -25,6 +26,8 @@ public:
     bool update();  // takes up what waits now; true when that is something new
     void close();
     bool open() const { return card_.index() != 0; }
+
+    AgentState state() const;  // of an agent that waits for an answer; else finished
 
     bool key(const Key& key);  // whether the card took it
     void key_went_elsewhere();

@@ -8,6 +8,7 @@
 #include "base/text/code_language.h"
 #include "base/text/display.h"
 #include "base/text/width.h"
+#include "engine/policy/approval.h"
 #include "engine/tui/cards/approval_texts.h"
 #include "engine/tui/cards/review_rows.h"
 #include "engine/tui/render/code_rows.h"
@@ -34,7 +35,7 @@ Style bold(Style style) {
 Line dashed_rule(int columns, const Theme& theme) {
     std::string dashes;
     for (int i = 0; i < columns; ++i) dashes += "┄";
-    return {{std::move(dashes), quiet(theme.rule), {}}};
+    return {{std::move(dashes), theme.border, {}}};
 }
 
 void wrap_below(const Line& text, const std::string& first, const std::string& rest, const Style& look,
@@ -66,6 +67,12 @@ ApprovalCard::ApprovalCard(policy::ApprovalRequest request)
     add(Choice::once, change_ ? reveal ? "Reveal once" : "Apply once" : mcp ? "Allow once" : "Yes");
     if (!request_.always_label.empty()) add(Choice::always, printable(request_.always_label));
     add(Choice::deny, change_ ? reveal ? "Don't reveal" : "Don't apply" : mcp ? "Deny" : "No");
+}
+
+std::string ApprovalCard::summary() const {
+    std::string text = policy::approval_preview(request_.action, approval_question(request_.action)).header;
+    for (size_t i = 0; i < options_.size(); ++i) text += fmt::format(" [{}] {}", i + 1, options_[i].label);
+    return text;
 }
 
 bool ApprovalCard::can_amend() const {

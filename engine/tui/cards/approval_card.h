@@ -25,7 +25,7 @@ public:
     bool key(const Key& key);
     std::optional<policy::ApprovalAnswer> take_answer() { return std::exchange(answer_, std::nullopt); }
     bool take_refusal() { return std::exchange(note_full_, false); }  // the note is as long as it may be
-    bool amending() const { return amending_; }
+    std::string summary() const;                                      // on one line, with the choices
 
     // Rows for the place of the composer, `rows` at most. What they have no room for they leave out, and say
     // so: then the request needs screen().

@@ -67,6 +67,14 @@ std::optional<Texts> QuestionCard::take_answers() {
     return answers;
 }
 
+std::string QuestionCard::summary() const {
+    std::string text = fmt::format("Q{} of {}: {}", index_ + 1, questions_.size(), current().asked.question);
+    int number = 0;
+    for (const auto& option : current().asked.options)
+        text += fmt::format(" [{}] {}", ++number, option.label);
+    return text;
+}
+
 void QuestionCard::accept() {
     Question& question = current();
     if (question.writes_own()) {

@@ -25,6 +25,7 @@ public:
     bool key(const Key& key);
     std::optional<Texts> take_answers();  // once every question has one
     bool cancelled() const { return cancelled_; }
+    std::string summary() const;  // of the current question, on one line, with its options
     bool take_refusal() { return std::exchange(answer_full_, false); }  // an answer is as long as it may be
 
     std::vector<Line> view(Size terminal, int rows, const Theme& theme,

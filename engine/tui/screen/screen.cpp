@@ -684,6 +684,10 @@ void Screen::set_title(std::string_view title) {
     state_->send("\x1b]0;" + shown + "\x1b\\");
 }
 
+void Screen::tell(std::string_view sequence) {
+    TakenTerminal::set_state_told(sequence.find("\x1b]9;4;") != sequence.npos);
+    state_->send(sequence);
+}
 void Screen::copy(std::string_view text) { state_->send("\x1b]52;c;" + base64(text) + "\x1b\\"); }
 
 void Screen::suspend() {

@@ -88,8 +88,9 @@ public:
     Result<void> write_more();  // TerminalHungUp
 
     void set_title(std::string_view title);
-    void copy(std::string_view text);  // to the clipboard, where the terminal lets programs do that
-    void suspend();                    // Ctrl-Z: gives the terminal back, stops, takes it again
+    void tell(std::string_view sequence);  // what the program is doing; taken back at the end
+    void copy(std::string_view text);      // to the clipboard, where the terminal lets programs do that
+    void suspend();                        // Ctrl-Z: gives the terminal back, stops, takes it again
     void repaint_all();
     // What is on the screen stays there, above what comes and a blank row: for a new or another conversation.
     void start_below();

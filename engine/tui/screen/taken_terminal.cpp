@@ -15,7 +15,8 @@ namespace zelk::tui {
 namespace {
 
 // All that the way back needs, where a signal handler finds it.
-constinit std::atomic<bool> is_taken{false}, alternate{false}, titled{false};
+constinit std::atomic<bool> is_taken{false}, alternate{false}, titled{false}, state_told{false},
+    progress_told{false};
 constinit std::atomic<int> end_row{-1};
 int input = -1, output = -1;
 bool in_tmux = false;
@@ -62,7 +63,7 @@ Result<void> TakenTerminal::take(int in, int out) {
     raw.c_lflag &= ~(ECHO | ICANON | IEXTEN | ISIG);
     raw.c_cc[VMIN] = 1;
     raw.c_cc[VTIME] = 0;
-    alternate = titled = false;
+    alternate = titled = state_told = progress_told = false;
     end_row = -1;
     is_taken = true;
     for (size_t i = 0; i < std::size(kSignals); ++i) {
@@ -86,6 +87,10 @@ void TakenTerminal::take_again() { ::tcsetattr(input, TCSANOW, &raw); }
 void TakenTerminal::set_end(int row) { end_row = row; }
 void TakenTerminal::set_alternate(bool shown) { alternate = shown; }
 void TakenTerminal::set_titled() { titled = true; }
+void TakenTerminal::set_state_told(bool with_progress) {
+    state_told = true;
+    if (with_progress) progress_told = true;
+}
 
 std::string_view TakenTerminal::modes() {
     // Keys with modifiers can be told apart, pastes have marks, the end of a row doesn't wrap, and a change
@@ -109,6 +114,8 @@ void TakenTerminal::release() {
     }
     add("\x1b[?7h\x1b[?2031l\x1b[?2004l");
     if (titled) add("\x1b]0;\x1b\\");
+    if (state_told) add("\x1b]7501;state=clear\x1b\\");
+    if (progress_told) add("\x1b]9;4;0;0\x1b\\");
     if (!in_tmux) add("\x1b[<u");
     add("\x1b[>4;0m\x1b[?25h");
     write_now(text);

@@ -34,7 +34,7 @@ std::string working_text(const TurnStatus& status, int64_t now_ms) {
     if (!status.stopping && status.trouble) return "• " + printable(status.trouble->message);
     const uint64_t seconds = static_cast<uint64_t>(std::max<int64_t>(now_ms - status.started_ms, 0)) / 1000;
     std::string text =
-        fmt::format("• {} ({})", status.stopping ? "Stopping" : kPhases[static_cast<int>(status.phase)],
+        fmt::format("• {} ({})", status.stopping ? "Cancelling…" : kPhases[static_cast<int>(status.phase)],
                     agent::wait_duration(seconds));
     if (status.input_tokens || status.output_tokens)
         text +=
@@ -53,10 +53,12 @@ std::string short_count(uint64_t count) {
 Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Theme& theme) {
     Line row{{one_line(working_text(status, now_ms), columns), theme.statusline, {}}};
     if (status.stopping) return row;
-    constexpr std::string_view kHints[] = {"  enter retries now · esc esc to interrupt",
-                                           "  enter retries now", "  esc esc to interrupt"};
+    constexpr std::string_view kInterrupt = "  esc esc to interrupt";
+    constexpr std::string_view kRetries[] = {"  enter retries now · esc esc to interrupt",
+                                             "  enter retries now · esc esc stops", "  enter retries now"};
     const int room = columns - line_width(row) - 1;
-    for (std::string_view hint : std::span(kHints).subspan(status.counts_down() ? 0 : 3))
+    const auto hints = status.counts_down() ? std::span(kRetries) : std::span(&kInterrupt, 1);
+    for (std::string_view hint : hints)
         if (display_width(hint) <= room) {
             append(row, hint, theme.dim);
             break;
@@ -82,7 +84,7 @@ Line hint_row(std::span<const std::string_view> hints, int columns, const Theme&
 Line rule_row(int columns, const Theme& theme) {
     std::string rule;
     for (int i = 0; i < columns; ++i) rule += "─";
-    return {{std::move(rule), theme.rule, {}}};
+    return {{std::move(rule), theme.border, {}}};
 }
 
 }  // namespace zelk::tui

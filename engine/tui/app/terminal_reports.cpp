@@ -1,0 +1,111 @@
+#include "engine/tui/app/terminal_reports.h"
+
+#include <array>
+#include <charconv>
+#include <cstdlib>
+#include <string_view>
+#include <tuple>
+#include <utility>
+
+#include "base/text/base64.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+
+namespace zelk::tui {
+namespace {
+
+constexpr int64_t kStillAliveMs = 5000;
+constexpr size_t kLongestMessage = 2048;
+
+std::string_view variable(const char* name) {
+    const char* value = std::getenv(name);
+    return value ? value : "";
+}
+
+// "1.2" or "1.2.3", and whatever follows.
+bool is_at_least(std::string_view version, std::array<int, 3> wanted) {
+    std::array<int, 3> found{};
+    for (size_t i = 0; i < found.size(); ++i) {
+        if (i > 0) {
+            if (!version.starts_with('.')) return i == 2 && found >= wanted;
+            version.remove_prefix(1);
+        }
+        auto [end, error] = std::from_chars(version.data(), version.data() + version.size(), found[i]);
+        if (error != std::errc()) return i == 2 && found >= wanted;
+        version.remove_prefix(static_cast<size_t>(end - version.data()));
+    }
+    return found >= wanted;
+}
+
+bool is_dated_from(std::string_view version, int wanted) {
+    int date = 0;
+    auto [end, error] = std::from_chars(version.data(), version.data() + version.size(), date);
+    return error == std::errc() && end - version.data() == 8 && date >= wanted;
+}
+
+std::string state_sequence(const AgentState& state) {
+    using Kind = AgentState::Kind;
+    constexpr std::string_view kOutcomes[] = {"idle", "done", "error"};
+    std::string text = "\x1b]7501;state=";
+    switch (state.kind) {
+        case Kind::finished: text += kOutcomes[static_cast<int>(state.outcome)]; break;
+        case Kind::working: text += "working"; break;
+        case Kind::permission: text += "blocked:kind=permission"; break;
+        case Kind::question: text += "blocked:kind=question"; break;
+    }
+    text += ":app=zelk";
+    if (const std::string message = cut_end(collapse_white_space(state.message), kLongestMessage);
+        !message.empty() && state.kind >= Kind::permission)
+        text += ":msg=" + base64(message);
+    return text + "\x1b\\";
+}
+
+}  // namespace
+
+bool terminal_shows_progress() {
+    const std::string_view term = variable("TERM"), version = variable("TERM_PROGRAM_VERSION");
+    const std::string program = lower_ascii(variable("TERM_PROGRAM"));
+    if (term == "dumb" || term.starts_with("tmux") || term.starts_with("screen")) return false;
+    for (const char* inside : {"TMUX", "STY", "ZELLIJ"})
+        if (!variable(inside).empty()) return false;
+    if (program == "kitty" || (program.empty() && (!variable("KITTY_WINDOW_ID").empty() ||
+                                                   equal_ignoring_case(term, "xterm-kitty"))))
+        return is_at_least(version, {0, 38, 0});
+    if (program == "wezterm" || (program.empty() && !variable("WEZTERM_EXECUTABLE").empty()))
+        return is_dated_from(version, 20250210);
+    if (program == "ghostty")
+        return version.empty() || version[0] < '0' || version[0] > '9' || is_at_least(version, {1, 2, 0});
+    if (program == "iterm.app")
+        return is_at_least(version.empty() ? variable("LC_TERMINAL_VERSION") : version, {3, 6, 6});
+    if (!program.empty()) return program == "vscode";
+    if (variable("LC_TERMINAL") == "iTerm2") return is_at_least(variable("LC_TERMINAL_VERSION"), {3, 6, 6});
+    int vte = 0;
+    const std::string_view vte_version = variable("VTE_VERSION");
+    std::from_chars(vte_version.data(), vte_version.data() + vte_version.size(), vte);
+    return term == "xterm-ghostty" || vte >= 7900;
+}
+
+TerminalReports::TerminalReports() : shows_progress_(terminal_shows_progress()) {}
+
+// Busy and waiting are told again now and then: the terminal forgets programs that went silent.
+std::string TerminalReports::progress(const AgentState& state, int64_t now_ms) {
+    constexpr std::string_view kStates[] = {"0;0", "3;0", "4;100", "2;100"};
+    enum { none, working, blocked, failed };
+    const int now = state.kind >= AgentState::Kind::permission    ? blocked
+                    : state.kind == AgentState::Kind::working     ? working
+                    : state.outcome == AgentState::Outcome::error ? failed
+                                                                  : none;
+    const bool again = (now == working || now == blocked) && now_ms - progress_at_ >= kStillAliveMs;
+    if (!shows_progress_ || (std::exchange(progress_, now) == now && !again)) return {};
+    progress_at_ = now_ms;
+    return "\x1b]9;4;" + std::string(kStates[now]) + "\x1b\\";
+}
+
+std::string TerminalReports::take(const AgentState& state, int64_t now_ms) {
+    std::string text = progress(state, now_ms);
+    if (told_ != state) text += state_sequence(state);
+    told_ = state;
+    return text;
+}
+
+}  // namespace zelk::tui
