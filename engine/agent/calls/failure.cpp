@@ -37,6 +37,11 @@ constexpr KnownError kKnownErrors[] = {
 
 }  // namespace
 
+std::string_view error_detail(std::string_view error_name) {
+    const auto* known = std::ranges::find(kKnownErrors, error_name, &KnownError::name);
+    return known == std::end(kKnownErrors) ? std::string_view() : known->detail;
+}
+
 std::string error_text(std::string_view tool, const Error& error) {
     tools::ToolFailure failure{.tool = std::string(tool),
                                .message = "Tool execution failed",

@@ -14,6 +14,9 @@ namespace zelk::agent {
 // The tool ended with an error instead of an answer.
 std::string error_text(std::string_view tool, const Error& error);
 
+// What went wrong, for errors whose names say too little; empty for the others.
+std::string_view error_detail(std::string_view error_name);
+
 // The arguments are no JSON, or no object.
 std::string unreadable_arguments_text(const ToolCall& call);
 

@@ -1,0 +1,35 @@
+#include "engine/agent/failure_words.h"
+
+#include "base/error_words.h"
+#include "engine/agent/calls/failure.h"
+#include "engine/providers/auth/credential_texts.h"
+
+namespace zelk::agent {
+namespace {
+
+struct Sentence {
+    std::string_view name, text;
+};
+constexpr Sentence kSentences[] = {
+    {"TlsInitializationFailed", "Couldn't make a secure connection."},
+    {"ConnectionSetupTimedOut", "Connection setup timed out after 30 seconds."},
+    {"ModelImageCapabilityUnavailable",
+     "Unable to verify image support for this model, so the image was not sent. Try again later, choose "
+     "another model, or remove the image."},
+    {"RecordNotSaved",
+     "The turn stopped because zelk could not save its next request after the update restart was cancelled. "
+     "Send a prompt to go on."}};
+
+}  // namespace
+
+std::string failure_notice(std::string_view what_failed, const Error& error) {
+    for (const Sentence& sentence : kSentences)
+        if (error == sentence.name) return std::string(sentence.text);
+    std::string text = error.text;
+    if (text.empty()) text = providers::credential_error_text(error.name);
+    if (text.empty()) text = error_detail(error.name);
+    if (text.empty()) text = error_notice(error.name);
+    return std::string(what_failed) + ": " + text;
+}
+
+}  // namespace zelk::agent
