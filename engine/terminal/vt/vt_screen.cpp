@@ -66,6 +66,7 @@ struct VtScreen::State {
     struct Last {
         int column{}, row{};
         std::optional<std::array<VtCell, 2>> before;
+        int joined = -1;  // the column of the emoji before it, when a joiner stands between the two
     };
     std::optional<Last> last;
 
@@ -151,6 +152,7 @@ struct VtScreen::State {
             if (last) add_marks(page.grid.row(last->row)[last->column], cluster);
             return;
         }
+        const int joined = last && last->row == page.row && ends_joined(last->column) ? last->column : -1;
         last.reset();
         if (width > columns()) return;
         if (page.wraps_next && page.wraps) page.column = 0, line_feed();
@@ -163,7 +165,7 @@ struct VtScreen::State {
         }
         VtCell empty = blank();
         auto row = page.grid.row(page.row);
-        Last now{page.column, page.row, {}};
+        Last now{page.column, page.row, {}, joined < page.column ? joined : -1};
         if (width == 1 && page.column == columns() - 1) {
             now.before = {columns() > 1 ? row[columns() - 2] : VtCell{}, row[columns() - 1]};
         }
@@ -191,13 +193,36 @@ struct VtScreen::State {
         page.wraps_next = page.wraps;
     }
 
+    std::string text_at(int column) {
+        const VtCell& cell = page.grid.row(last->row)[column];
+        std::string text;
+        append_utf8(text, cell.character);
+        return text += marks.text(cell.marks);
+    }
+    bool ends_joined(int column) { return text_at(column).ends_with("\u200d"); }
+
+    // Two emoji that turn out to be one with what comes now. Returns how many bytes did.
+    size_t unite(std::string_view text) {
+        std::string cluster = text_at(last->joined) + text_at(last->column);
+        const size_t old = cluster.size();
+        cluster += text.substr(0, 16);
+        const WidthStep step = width_step(cluster, 0);
+        if (step.size <= old) return 0;
+        page.grid.erase(last->row, last->joined, page.column + page.wraps_next, blank());
+        page.column = last->joined;
+        page.wraps_next = false;
+        last.reset();
+        print(std::string_view(cluster).substr(0, step.size), step.columns);
+        return step.size - old;
+    }
+
     // Bytes that make the last character a longer one, as with an emoji that came in two pieces. Returns how
     // many did.
     size_t extend(std::string_view text) {
+        if (last->joined >= 0 && last->row == page.row)
+            if (size_t taken = unite(text)) return taken;
         VtCell& cell = page.grid.row(last->row)[last->column];
-        std::string cluster;
-        append_utf8(cluster, cell.character);
-        cluster += marks.text(cell.marks);
+        std::string cluster = text_at(last->column);
         size_t old = cluster.size();
         cluster += text.substr(0, 16);
         WidthStep step = width_step(cluster, 0);

@@ -28,6 +28,9 @@ TEST(VtScreen, ShowsWhatWasWritten) {
              Case{"012345678日", "012345678\n日\n\n", 2, 1},
              Case{"e\xcc\x81x", "e\xcc\x81x\n\n\n", 2, 0},
              Case{"012345678❤\xef\xb8\x8fx", "012345678\n❤\xef\xb8\x8fx\n\n", 3, 1},  // grows and moves on
+             Case{"👨‍👩‍👧x", "👨‍👩‍👧x\n\n\n", 3, 0},
+             Case{"🇩🇪x", "🇩🇪x\n\n\n", 3, 0},
+             Case{"👍🏽x", "👍🏽x\n\n\n", 3, 0},
              Case{"\xff\xe2\x82x", "\uFFFD\uFFFD\uFFFDx\n\n\n", 4, 0},
              Case{"a\x1b]0;title\x07z\x1b(Bb\x1b[31\x1b[1Cc", "azb c\n\n\n", 5, 0},  // ESC begins anew
              Case{"a\x1b[?1049hb\x1b[?1049lc", "ac\n\n\n", 2, 0},

@@ -19,8 +19,9 @@ bool is_command_replay(std::string_view handle) {
     return handle.size() > 19 && handle.starts_with("zelk-command-replay-") && handle.ends_with(".bin");
 }
 
-Result<void> read_replay(int file, const std::function<void(std::string_view)>& receive) {
-    std::string frame, pending;
+Result<void> read_replay_frames(int file,
+                                const std::function<bool(bool to_stderr, std::string_view)>& receive) {
+    std::string frame;
     // False at the end of the file; a frame that ends early is an error.
     auto read = [&](size_t size) -> Result<bool> {
         frame.resize(size);
@@ -34,28 +35,37 @@ Result<void> read_replay(int file, const std::function<void(std::string_view)>& 
         }
         return true;
     };
-    uint8_t stream = 0;
-    auto finish = [&] {
-        std::string name = stream ? "stderr" : "stdout";
-        if (!pending.empty())
-            receive("[" + name + "]\n" + printable(pending, Keep::lines_and_tabs) + "\n[/" + name + "]\n");
-        pending.clear();
-    };
     auto magic = read(kMagic.size());
     if (!magic || !*magic || frame != kMagic) return fail("InvalidReplayHeader");
     while (TRY(read(9))) {
         // The stream, the length in eight bytes (the least first), the bytes.
-        uint8_t of = static_cast<uint8_t>(frame[0]);
+        uint8_t stream = static_cast<uint8_t>(frame[0]);
         uint64_t size = 0;
         for (size_t i = 8; i > 0; --i) size = size << 8 | static_cast<uint8_t>(frame[i]);
-        if (of > 1) return fail("InvalidReplayStream");
+        if (stream > 1) return fail("InvalidReplayStream");
         if (size == 0) return fail("EmptyReplayFrame");
         if (size > kMaxBlock) return fail("ReplayFrameTooLarge");
         if (!TRY(read(size))) return fail("TruncatedReplayFrame");
-        if (of != stream || pending.size() >= kMaxBlock) finish();
-        stream = of;
-        pending += frame;
+        if (!receive(stream == 1, frame)) break;
     }
+    return {};
+}
+
+Result<void> read_replay(int file, const std::function<void(std::string_view)>& receive) {
+    std::string pending;
+    bool errors = false;
+    auto finish = [&] {
+        std::string name = errors ? "stderr" : "stdout";
+        if (!pending.empty())
+            receive("[" + name + "]\n" + printable(pending, Keep::lines_and_tabs) + "\n[/" + name + "]\n");
+        pending.clear();
+    };
+    TRY(read_replay_frames(file, [&](bool to_stderr, std::string_view bytes) {
+        if (to_stderr != errors || pending.size() >= kMaxBlock) finish();
+        errors = to_stderr;
+        pending += bytes;
+        return true;
+    }));
     finish();
     return {};
 }

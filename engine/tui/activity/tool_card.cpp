@@ -197,7 +197,10 @@ void ToolCard::take(const agent::ToolActivity& activity, const std::string& work
         title = printable(activity.text);
     else
         text = printable(activity.text);
-    if (activity.result) result = activity.result;
+    if (activity.result) {
+        result = activity.result;
+        output_cut = !result->output_handle.empty() && output.empty();
+    }
     if (ended()) output.finish();
 }
 
@@ -209,6 +212,7 @@ ToolCard stored_card(const ToolCall& call, std::shared_ptr<const ToolResult> res
     card.subject = subject_of(call);
     card.file = file_of(call, workspace_root);
     card.stage = end.failed ? Stage::failed : Stage::completed;
+    card.output_cut = !end.output_handle.empty() || !end.command_replay.handle.empty();
     if (end.output.starts_with('{')) {
         if (auto document = json::Document::parse(end.output)) {
             if (is_command(call)) card.output.write(document->root()["output_delta"].text(), false);
@@ -238,12 +242,12 @@ void tool_rows(const ToolCard& card, int columns, const Theme& theme, std::vecto
     }
     const std::string end = result && result->process ? process_row(*result->process) : std::string();
     card.output.rows(columns, end, theme, rows);
-    if (result && card.output.empty() && !result->output.empty() && card.call.name != "shell")
-        wrap({{printable(
-                   without_frame(result->display_output.empty() ? result->output : result->display_output),
-                   Keep::lines_and_tabs),
-               quiet(theme.dim),
-               {}}},
+    if (!result || !card.output.empty() || card.call.name == "shell") return;
+    const std::string_view text = card.whole_output                ? std::string_view(*card.whole_output)
+                                  : result->display_output.empty() ? result->output
+                                                                   : result->display_output;
+    if (!text.empty())
+        wrap({{printable(without_frame(text), Keep::lines_and_tabs), quiet(theme.dim), {}}},
              {.columns = columns, .first = {{"  ", {}, {}}}, .rest = {{"  ", {}, {}}}}, rows);
 }
 

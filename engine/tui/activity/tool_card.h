@@ -30,6 +30,8 @@ struct ToolCard {
     CallSubject subject;
     std::optional<CardFile> file;
     bool shows_output{};  // the command takes its time
+    bool output_cut{};    // the session may have more of it
+    Shared whole_output;  // of a tool that is no command, where it was read from there
 
     bool ended() const { return stage >= Stage::completed; }
     bool failed() const;

@@ -24,7 +24,7 @@ void AgentTab::open(agent::PreparedSession prepared) {
     mode_ = session_->mode;
     used_ = !session_->history.empty();
     context_use_ = {};
-    transcript_.set_tools(session_->tools, session_->workspace_root);
+    transcript_.set_tools(session_->tools, session_->workspace_root, session_->store);
     if (used_) transcript_.load(session_->history);
     const auto* last = used_ ? std::get_if<Turn>(session_->history.back().get()) : nullptr;
     broken_off_ = prepared.loaded.broken_off && last;

@@ -159,7 +159,8 @@ private:
     void lay_out() {
         // The terminal's own colours may have changed.
         theme_ = find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background());
-        tab_.transcript().set_layout(screen_->size().columns, theme_);
+        tab_.transcript().set_layout(screen_->size().columns, theme_,
+                                     start_.settings.settings.collapse_tool_calls);
         cards_.covered();
         dirty_ = true;
     }

@@ -67,7 +67,7 @@ private:
     }
 
     Piece next(size_t start, size_t end, int room) const {
-        size_t last_break = 0;
+        size_t last_break = 0, in_path = 0;
         int columns = 0;
         for (size_t at = start; at < end;) {
             WidthStep step = width_step(text_, at);
@@ -78,11 +78,13 @@ private:
             if (columns + step.columns > room) {
                 if (blank) return {start, at};
                 if (last_break > start) return {start, last_break};
+                if (in_path > start) return {start, in_path};  // a long path breaks behind a folder
                 return {start, at > start ? at : at + step.size};
             }
             if (blank && columns > 0 && text_[at - 1] != ' ') last_break = at;
             columns += step.columns;
             at += step.size;
+            if (text_[at - 1] == '/' && columns * 2 > room) in_path = at;
         }
         return {start, end};
     }

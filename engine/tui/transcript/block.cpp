@@ -11,10 +11,21 @@ void Block::lay_out(int columns, const Theme& theme, bool full, bool open) {
     if (auto* prompt = std::get_if<UserContent>(&content)) prompt_rows(*prompt, columns, theme, rows);
     if (auto* text = std::get_if<MarkdownBlock>(&content)) markdown_rows(*text, columns, theme, open, rows);
     if (auto* notice = std::get_if<Notice>(&content)) notice_rows(*notice, columns, theme, full, rows);
+    if (auto* summary = std::get_if<TurnSummaryLine>(&content))
+        turn_summary_rows(*summary, columns, theme, rows);
     const ToolCard* call = card();
     if (call && full) tool_rows(*call, columns, theme, rows);
     if (call && !full && !answer_rows(*call, columns, theme, rows))
         call_rows({&call, 1}, {.columns = columns}, theme, rows);
+}
+
+TurnSummaryLine summary_of(const std::vector<Block>& blocks, const TurnSummary& summary) {
+    std::vector<const ToolCard*> calls;
+    for (auto block = blocks.rbegin(); block != blocks.rend(); ++block) {
+        if (std::holds_alternative<UserContent>(block->content)) break;
+        if (const ToolCard* call = block->card()) calls.push_back(call);
+    }
+    return summarize_turn(calls, summary);
 }
 
 bool apart(const Block& above, const Block& below) {

@@ -15,10 +15,11 @@ constexpr size_t kMostParts = 256;
 }  // namespace
 
 const std::vector<Line>& FullView::part(size_t index) {
+    const uint64_t revision = transcript_.revision(index);
     auto found = laid_out_.find(index);
-    if (found != laid_out_.end()) return found->second;
+    if (found != laid_out_.end() && found->second.revision == revision) return found->second.rows;
     if (laid_out_.size() >= kMostParts) laid_out_.clear();
-    return laid_out_[index] = transcript_.part(index);
+    return (laid_out_[index] = {transcript_.part(index), revision}).rows;
 }
 
 bool FullView::up() {
@@ -68,9 +69,7 @@ std::vector<Line> FullView::screen(Size size, const Theme& theme) {
 }
 
 std::vector<Line> FullView::rows(int height) {
-    // What runs on changes the last parts; they are made anew each time.
     const size_t count = transcript_.parts();
-    laid_out_.erase(laid_out_.lower_bound(count - std::min<size_t>(count, 8)), laid_out_.end());
     if (std::exchange(generation_, transcript_.generation()) != transcript_.generation()) laid_out_.clear();
     part_ = std::min(part_, count);
     if (part_ < count) row_ = std::min(row_, part(part_).size());

@@ -30,7 +30,11 @@ private:
 
     const Transcript& transcript_;
     uint64_t generation_ = 0;
-    std::map<size_t, std::vector<Line>> laid_out_;
+    struct Part {
+        std::vector<Line> rows;
+        uint64_t revision{};
+    };
+    std::map<size_t, Part> laid_out_;
     size_t part_ = 0, row_ = 0;  // the first row that shows
     int page_ = 20;
 };

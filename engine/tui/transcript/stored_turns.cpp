@@ -34,7 +34,9 @@ public:
             if (i < steps.size()) add(steps[i]);
         }
         add_answer(turn.assistant.text, blocks_);
-        if (turn.interruption) add(*turn.interruption, turn.execution.turn_summary.has_value());
+        const auto& summary = turn.execution.turn_summary;
+        if (turn.interruption) add(*turn.interruption, summary.has_value());
+        if (summary) blocks_.push_back({summary_of(blocks_, *summary)});
     }
 
 private:

@@ -14,6 +14,7 @@
 #include "engine/tui/activity/call_rows.h"
 #include "engine/tui/render/markdown_rows.h"
 #include "engine/tui/render/theme.h"
+#include "engine/tui/transcript/stored_output.h"
 #include "engine/tui/transcript/stored_turns.h"
 #include "engine/tui/transcript/text_flow.h"
 
@@ -66,6 +67,7 @@ const Line kBlank;
 struct Transcript::State {
     std::shared_ptr<const std::vector<tools::Tool>> tools;
     std::string workspace_root;
+    std::shared_ptr<sessions::OpenSession> session;
 
     History history;     // as it was loaded
     size_t earlier = 0;  // of its turns, those without blocks
@@ -95,6 +97,7 @@ struct Transcript::State {
     bool collapsed = false;
     uint64_t generation = 1;
     bool new_layout = true;
+    uint64_t edits = 0;
     size_t first = 0, changed = 0;  // the first block with rows; the first that was changed
     std::vector<size_t> starts;     // for each block from `first` on, and for the tail
 
@@ -105,6 +108,7 @@ struct Transcript::State {
     }
     // With the calls around it, which share its rows.
     void touch(size_t index) {
+        blocks[index].revision = ++edits;
         size_t end = index + 1;
         if (blocks[index].is_activity()) {
             index = calls_around(index).first;
@@ -251,6 +255,8 @@ void Transcript::State::take(const agent::TurnEnd& end) {
                    .extra = {}});
     if (end.outcome == Outcome::failed && !error_told)
         add(Notice{.tone = Notice::Tone::error, .title = {}, .text = failure_words(end), .extra = {}});
+    const auto* turn = end.turn ? std::get_if<Turn>(end.turn.get()) : nullptr;
+    if (turn && turn->execution.turn_summary) add(summary_of(blocks, *turn->execution.turn_summary));
     if (end.save_error)
         add(Notice{.tone = Notice::Tone::warning,
                    .title = "session",
@@ -316,6 +322,7 @@ void Transcript::State::lay_out_tail() {
 // at the end.
 void Transcript::State::settle() {
     if (std::exchange(tail_changed, false)) {
+        ++edits;
         std::vector<Line> rows = tail.empty() ? std::vector<Line>() : std::move(tail.back().rows);
         tail.clear();
         bool continues = answer_began;
@@ -360,16 +367,18 @@ void Transcript::State::place_rows() {
 Transcript::Transcript() : state_(std::make_unique<State>()) {}
 Transcript::~Transcript() = default;
 
-void Transcript::set_tools(std::shared_ptr<const std::vector<tools::Tool>> tools,
-                           std::string workspace_root) {
+void Transcript::set_tools(std::shared_ptr<const std::vector<tools::Tool>> tools, std::string workspace_root,
+                           std::shared_ptr<sessions::OpenSession> session) {
     state_->tools = std::move(tools);
     state_->workspace_root = std::move(workspace_root);
+    state_->session = std::move(session);
 }
 
 void Transcript::clear() {
     State fresh;
     fresh.tools = std::move(state_->tools);
     fresh.workspace_root = std::move(state_->workspace_root);
+    fresh.session = std::move(state_->session);
     fresh.columns = state_->columns;
     fresh.theme = state_->theme;
     fresh.collapsed = state_->collapsed;
@@ -498,6 +507,13 @@ size_t Transcript::parts() const {
     return state_->earlier + state_->block_count();
 }
 
+uint64_t Transcript::revision(size_t part) const {
+    const State& state = *state_;
+    if (part < state.earlier) return 0;
+    part -= state.earlier;
+    return part < state.blocks.size() ? state.blocks[part].revision : state.edits + part;
+}
+
 std::vector<Line> Transcript::part(size_t index) const {
     const State& state = *state_;
     std::vector<Block> blocks;
@@ -513,6 +529,7 @@ std::vector<Line> Transcript::part(size_t index) const {
     }
     std::vector<Line> rows;
     for (Block& block : blocks) {
+        if (ToolCard* card = block.card(); card && state.session) restore_output(*card, *state.session);
         block.lay_out(state.columns, state.theme, true, false);
         if (above ? apart(*above, block) : index > 0) rows.emplace_back();
         std::ranges::move(block.rows, std::back_inserter(rows));

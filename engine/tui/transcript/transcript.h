@@ -20,8 +20,10 @@ public:
     Transcript();
     ~Transcript() override;
 
-    // How stored calls are worded; without it they go by their tool's name.
-    void set_tools(std::shared_ptr<const std::vector<tools::Tool>> tools, std::string workspace_root);
+    // How stored calls are worded; without it they go by their tool's name. The session has outputs that were
+    // too long for the model.
+    void set_tools(std::shared_ptr<const std::vector<tools::Tool>> tools, std::string workspace_root,
+                   std::shared_ptr<sessions::OpenSession> session = nullptr);
 
     // Where the end of that history shows already, only what is before it is taken in.
     void load(const History& history);
@@ -49,6 +51,7 @@ public:
     // for.
     size_t parts() const;
     std::vector<Line> part(size_t index) const;
+    uint64_t revision(size_t part) const;  // another one: its rows may have changed
 
     std::string last_answer() const;  // for /copy
 
