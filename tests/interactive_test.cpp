@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <csignal>
 #include <cstdlib>
 
+#include "base/text/base64.h"
 #include "tests/model_server/model_server.h"
 #include "tests/temp_folder.h"
 #include "tests/terminal/terminal.h"
@@ -194,6 +196,25 @@ TEST_F(Interactive, TakesWhatIsTypedWhileItStarts) {
     model.add({.text = "Already here."});
     auto zelk = start({}, "hello\r");
     EXPECT_TRUE(zelk->shows("Already here.")) << zelk->screen();
+}
+
+// Some terminals say what a paste offers, and send it when they are asked to.
+TEST_F(Interactive, TakesPicturesFromTheTerminalsClipboard) {
+    auto zelk = start();
+    auto packet = [](std::string_view status, std::string_view type = {}, std::string_view data = {}) {
+        std::string text = "\x1b]5522;type=read:status=" + std::string(status);
+        if (!type.empty()) text += ":mime=" + base64(type) + ";" + base64(data);
+        return text + "\x1b\\";
+    };
+    for (auto& [type, data, shown] :
+         std::initializer_list<std::array<std::string, 3>>{{"image/png", "\x89PNG\r\n\x1a\n", "┃ [Image 1]"},
+                                                           {"text/plain", "words", "┃ [Image 1] words"}}) {
+        zelk->type(packet("OK") + packet("DATA", ".", type) + packet("DONE"));
+        const std::string request = ":name=UGFzdGUgZXZlbnQ=;" + base64(type);
+        ASSERT_TRUE(zelk->wait_for([&] { return zelk->output().contains(request); }));
+        zelk->type(packet("OK") + packet("DATA", type, data) + packet("DONE"));
+        EXPECT_TRUE(zelk->shows(shown)) << zelk->screen();
+    }
 }
 
 TEST_F(Interactive, PromptsThatWaitAreNeverLost) {

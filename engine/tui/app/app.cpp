@@ -26,8 +26,8 @@
 #include "engine/tools/registry.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/cards.h"
-#include "engine/tui/app/clipboard.h"
 #include "engine/tui/app/jobs.h"
+#include "engine/tui/app/paster.h"
 #include "engine/tui/app/prompt_area.h"
 #include "engine/tui/commands/command_runner.h"
 #include "engine/tui/commands/shortcuts.h"
@@ -136,7 +136,11 @@ private:
                           {tab_.event_fd(), POLLIN, 0},
                           {jobs_.event_fd(), POLLIN, 0},
                           {screen_->busy() ? screen_->out_fd() : -1, POLLOUT, 0}};
-        Deadline next = keys_.due().or_earlier(screen_->due()).or_earlier(next_tick_).or_earlier(cards_due_);
+        Deadline next = keys_.due()
+                            .or_earlier(screen_->due())
+                            .or_earlier(next_tick_)
+                            .or_earlier(cards_due_)
+                            .or_earlier(paster_.due());
         if (!screen_->has_input()) ::poll(waits, std::size(waits), next.poll_ms());
 
         if (screen_->resized()) lay_out();
@@ -150,6 +154,8 @@ private:
             jobs_.finish();
             dirty_ = true;
         }
+        paster_.read_terminal();
+        take_pasted();
         if (waits[2].revents) take_events();
         if (next_tick_.passed() || cards_due_.passed()) tick();
         cards_due_ = cards_.due();
@@ -349,7 +355,7 @@ private:
             whole_.emplace(tab_.transcript());
             return;
         }
-        if (key.is(Key::Kind::control, 'v')) return paste(ClipboardUse::whatever_is_there);
+        if (key.is(Key::Kind::control, 'v')) return paster_.paste(Paster::Wanted::whatever_is_there);
         if (key.is(Key::Kind::control, 'p') && tab_.is_open() && (!menu_ || models_shown_))
             return models_shown_ ? close_menu() : choose_model();
         if (menu_) {
@@ -430,43 +436,21 @@ private:
         }
     }
 
-    enum class ClipboardUse { image, whatever_is_there };
-
-    void paste(ClipboardUse use) {
-        using Kind = ClipboardKind;
-        struct Found {
-            Result<std::string> image, text;
-        };
-        auto started = jobs_.start("clipboard", [this, use](const Cancel& cancel) -> Jobs::Done {
-            auto found = std::make_shared<Found>();
-            found->image = read_desktop_clipboard(Kind::image, cancel);
-            if (use != ClipboardUse::image && (!found->image || found->image->empty()))
-                found->text = read_desktop_clipboard(Kind::text, cancel);
-            return [this, use, found] {
-                if (found->image && !found->image->empty()) return attach("", std::move(*found->image));
-                if (use == ClipboardUse::image) return say("images", "no image found on clipboard");
-                paste_text(found->text);
-            };
-        });
-        if (!started) say("images", "couldn't read the clipboard text", Notice::Tone::error);
-    }
-
-    void paste_text(const Result<std::string>& text) {
-        if (!text)
-            return say("images",
-                       text.error() == "ReadTimedOut"   ? "couldn't read the clipboard: it took too long"
-                       : text.error() == "ReadTooLarge" ? "clipboard text is larger than zelk can paste"
-                                                        : "couldn't read the clipboard text",
-                       Notice::Tone::error);
-        if (text->empty())
-            return menu_ ? say("input", "the search takes only text, and the clipboard holds no text")
-                         : say("images", "no image or text found on clipboard");
-        Key key{Key::Kind::paste};
-        key.text = clean_paste(*text);
-        if (menu_)
-            menu_->key(key);
-        else
-            prompt_.key(key);
+    void take_pasted() {
+        while (auto came = paster_.take()) {
+            dirty_ = true;
+            if (!came->notice.empty()) {
+                say(came->about, came->notice, came->failed ? Notice::Tone::error : Notice::Tone::info);
+            } else if (!came->image.empty() && (menu_ || whole_)) {
+                say("images", "image not attached while the model picker is open; paste again");
+            } else if (!came->image.empty()) {
+                attach("", std::move(came->image));
+            } else {
+                Key key{Key::Kind::paste};
+                key.text = clean_paste(came->text);
+                take(key);
+            }
+        }
     }
 
     // By its path, or the bytes of one that has none.
@@ -570,7 +554,7 @@ private:
                 break;
             case Command::image: attach(std::string(command.argument)); break;
             case Command::images: list_images(command.argument); break;
-            case Command::paste: paste(ClipboardUse::image); break;
+            case Command::paste: paster_.paste(Paster::Wanted::image); break;
             case Command::resume:
                 if (!tab_.running()) return choose_session();
                 say("session", "resume is unavailable until the response finishes");
@@ -738,6 +722,7 @@ private:
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;
     Deadline next_tick_, cards_due_;
     Jobs jobs_;  // before all that they work on goes
+    Paster paster_{jobs_, *screen_};
     CommandRunner runner_{jobs_, *screen_, prompt_.palette()};
 };
 

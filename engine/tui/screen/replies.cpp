@@ -2,11 +2,15 @@
 
 #include <charconv>
 
+#include "base/sync/deadline.h"
+
 namespace zelk::tui {
 namespace {
 
 constexpr std::string_view kBackground = "\x1b]11;rgb:";
-constexpr size_t kLongest = 64;
+constexpr std::string_view kClipboard = "\x1b]5522;";
+constexpr size_t kLongest = 64, kLongestPacket = 8192 + 16;
+constexpr int64_t kPacketPauseMs = 1000;  // one that stopped for so long won't go on
 
 std::optional<unsigned> number(std::string_view& text, int base = 10) {
     unsigned value = 0;
@@ -45,6 +49,10 @@ bool is_dark(const terminal::Colour& exact) {
 }
 
 std::string Replies::take(std::string_view bytes) {
+    if (start_.starts_with(kClipboard) && monotonic_ms() - start_ms_ > kPacketPauseMs) {
+        start_.clear();
+        clipboard.packets.emplace_back();
+    }
     std::string all = std::move(start_) + std::string(bytes), keys;
     start_.clear();
     std::string_view rest = all;
@@ -55,8 +63,10 @@ std::string Replies::take(std::string_view bytes) {
         rest.remove_prefix(escape);
         size_t taken = take_answer(rest);
         // Two bytes alone may be a key with alt: they wait for nothing.
-        if (taken == rest.npos && rest.size() > 2 && rest.size() < kLongest) {
+        if (taken == rest.npos && rest.size() > 2 &&
+            rest.size() < (rest.starts_with(kClipboard) ? kLongestPacket : kLongest)) {
             start_ = rest;
+            start_ms_ = monotonic_ms();
             break;
         }
         if (taken == 0 || taken == rest.npos) {
@@ -68,7 +78,20 @@ std::string Replies::take(std::string_view bytes) {
     return keys;
 }
 
+size_t Replies::take_packet(std::string_view text) {
+    const size_t end = text.find_first_of("\x07\x1b", kClipboard.size());
+    if (end == text.npos || end + 1 == text.size() + (text[end] == '\x07')) return text.npos;
+    const bool whole = text[end] == '\x07' || text[end + 1] == '\\';
+    if (whole)
+        clipboard.packets.emplace_back(text.substr(kClipboard.size(), end - kClipboard.size()));
+    else
+        clipboard.packets.emplace_back();
+    return end + (text[end] == '\x07' ? 1 : 2);
+}
+
 size_t Replies::take_answer(std::string_view text) {
+    if (text.starts_with(kClipboard)) return take_packet(text);
+    if (text.size() > 2 && kClipboard.starts_with(text)) return text.npos;
     if (text.starts_with(kBackground.substr(0, text.size()))) {
         if (text.size() <= kBackground.size()) return text.npos;
         size_t end = text.find_first_of("\x07\x1b", 1);
@@ -93,6 +116,11 @@ size_t Replies::take_answer(std::string_view text) {
     }
     if (rest.empty()) return marked || position_expected_ ? text.npos : 0;
     size_t size = text.size() - rest.size() + 1;
+    if (marked && *first == 5522 && rest[0] == '$') {
+        if (rest.size() < 2) return text.npos;
+        clipboard.mode = second && *second >= 1 && *second <= 3;
+        return size + 1;
+    }
     if (marked && rest[0] == 'c') {
         attributes = true;
         return size;

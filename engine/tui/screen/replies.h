@@ -1,11 +1,19 @@
 #pragma once
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/terminal/style.h"
 
 namespace zelk::tui {
+
+// What a terminal says about its clipboard.
+struct ClipboardReplies {
+    std::optional<bool> mode;                         // whether it can tell what is there
+    std::vector<std::optional<std::string>> packets;  // without their marks; null: broken
+};
 
 // Terminals answer questions between the keys. This takes the answers out of what came, and keeps them.
 class Replies {
@@ -22,13 +30,16 @@ public:
     std::optional<terminal::Colour> background;
     std::optional<bool> dark;  // the terminal's word for it, or what the background means
     bool changed{};            // it said so unasked: the background is another one now
+    ClipboardReplies clipboard;
     bool attributes{};  // every terminal answers this question: nothing that was asked before still comes
 
 private:
     // Bytes of an answer at the start of the text; 0: none is there; npos: it may be one, but isn't complete.
     size_t take_answer(std::string_view text);
+    size_t take_packet(std::string_view text);
     bool position_expected_{};
     std::string start_;
+    int64_t start_ms_{};  // when it came
 };
 
 // The colour of an "rgb:RRRR/GGGG/BBBB" with one to four digits each.

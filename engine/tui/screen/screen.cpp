@@ -690,6 +690,12 @@ void Screen::tell(std::string_view sequence) {
 }
 void Screen::copy(std::string_view text) { state_->send("\x1b]52;c;" + base64(text) + "\x1b\\"); }
 
+void Screen::ask(std::string_view question) { state_->send(std::string(question)); }
+
+ClipboardReplies Screen::take_clipboard_replies() { return std::exchange(state_->replies.clipboard, {}); }
+
+void Screen::refuse_paste_offers() { state_->send("\x1b[?5522l"); }
+
 void Screen::suspend() {
     State& state = *state_;
     std::string frame;

@@ -8,6 +8,7 @@
 #include "base/error.h"
 #include "base/sync/deadline.h"
 #include "engine/tui/render/line.h"
+#include "engine/tui/screen/replies.h"
 
 namespace zelk::tui {
 
@@ -90,7 +91,11 @@ public:
     void set_title(std::string_view title);
     void tell(std::string_view sequence);  // what the program is doing; taken back at the end
     void copy(std::string_view text);      // to the clipboard, where the terminal lets programs do that
-    void suspend();                        // Ctrl-Z: gives the terminal back, stops, takes it again
+    // Reading it: what to ask is the protocol's matter, and its answers come between the keys.
+    void ask(std::string_view question);
+    ClipboardReplies take_clipboard_replies();
+    void refuse_paste_offers();  // pastes are typed again from then on
+    void suspend();              // Ctrl-Z: gives the terminal back, stops, takes it again
     void repaint_all();
     // What is on the screen stays there, above what comes and a blank row: for a new or another conversation.
     void start_below();

@@ -94,8 +94,9 @@ void TakenTerminal::set_state_told(bool with_progress) {
 
 std::string_view TakenTerminal::modes() {
     // Keys with modifiers can be told apart, pastes have marks, the end of a row doesn't wrap, and a change
-    // between dark and light is reported.
-    return "\x1b[>4;2m\x1b[>1u\x1b[?2004h\x1b[?7l\x1b[?2031h";
+    // between dark and light is reported. A paste may be told of with all that it offers, pictures too.
+    return in_tmux ? "\x1b[>4;2m\x1b[?2004h\x1b[?7l\x1b[?2031h"
+                   : "\x1b[>4;2m\x1b[>1u\x1b[?2004h\x1b[?5522h\x1b[?7l\x1b[?2031h";
 }
 
 void TakenTerminal::release() {
@@ -116,7 +117,7 @@ void TakenTerminal::release() {
     if (titled) add("\x1b]0;\x1b\\");
     if (state_told) add("\x1b]7501;state=clear\x1b\\");
     if (progress_told) add("\x1b]9;4;0;0\x1b\\");
-    if (!in_tmux) add("\x1b[<u");
+    if (!in_tmux) add("\x1b[?5522l\x1b[<u");
     add("\x1b[>4;0m\x1b[?25h");
     write_now(text);
     sigset_t stop, mask;  // which changing the terminal brings to a process in the background
