@@ -32,14 +32,6 @@ namespace {
 
 using agent::TurnEnd;
 
-std::string image_problem(const Error& error, std::string_view path) {
-    if (error == "FileNotFound") return "image file not found";
-    if (error == "UnsupportedImageType") return "unsupported image type";
-    if (error == "ImageTooLarge")
-        return printable(file_name(path)) + " is too large to attach. Attach a smaller copy.";
-    return failure_text(error);
-}
-
 bool is_store_error(const Error& error) {
     constexpr std::string_view kNames[] = {"HomeNotSet",         "AccessDenied", "NoSpaceLeft",
                                            "ReadOnlyFileSystem", "FileTooBig",   "Io"};
@@ -161,12 +153,15 @@ private:
         uint64_t id = conversation::next_image_id(session_.history);
         for (const std::string& given : options_.images) {
             auto path = resolve_path(workspace_, given, {.reach = Reach::by_name});
-            auto image = path ? conversation::attach_image(id++, *path) : std::unexpected(path.error());
+            std::string smaller;
+            auto image =
+                path ? conversation::attach_image(id++, *path, &smaller) : std::unexpected(path.error());
             if (!image) {
                 std::string text = "failed to attach image \"" + printable(given) +
-                                   "\": " + image_problem(image.error(), given);
+                                   "\": " + conversation::image_problem(image.error());
                 return fail(image.error().name, text);
             }
+            if (!smaller.empty()) note("note: " + smaller);
             images.push_back(std::move(*image));
         }
         return images;

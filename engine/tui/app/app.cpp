@@ -455,9 +455,11 @@ private:
 
     // By its path, or the bytes of one that has none.
     void attach(const std::string& path, std::string bytes = {}) {
-        auto image = bytes.empty() ? open_image(start_.workspace, path)
-                                   : conversation::attach_image(1, path, std::move(bytes));
-        if (!image) return say("images", image_problem(image.error()), Notice::Tone::error);
+        std::string note;
+        auto image = bytes.empty() ? open_image(start_.workspace, path, &note)
+                                   : conversation::attach_image(1, path, std::move(bytes), &note);
+        if (!image) return say("images", conversation::image_problem(image.error()), Notice::Tone::error);
+        if (!note.empty()) say("images", note);
         const std::string name = printable(file_name(image->path));
         if (!composer_.attach(std::move(*image))) return say("images", "input is full; image not attached");
         prompt_.changed();
@@ -522,7 +524,8 @@ private:
                                      " prompts already wait behind one that has not started, so this one "
                                      "stays in the composer.");
         auto prompt = composer_.take();
-        if (!prompt) return say("images", image_problem(prompt.error()), Notice::Tone::error);
+        if (!prompt) return say("images", conversation::image_problem(prompt.error()), Notice::Tone::error);
+        if (std::string notice = composer_.take_notice(); !notice.empty()) say("images", notice);
         if ((opening_ || fresh_wanted_) && tab_.is_open())
             for_next_session_.push_back(std::move(*prompt));
         else

@@ -94,10 +94,10 @@ struct Composer::State {
 
     void paste(const std::string& text) {
         if (auto named = read_image_path(text)) {
-            auto image = open_image(workspace, named->path);
+            auto image = open_image(workspace, named->path, &notice);
             if (image) return changed(buffer.insert_image(std::move(*image)));
             if (image.error() == "ImageTooLarge") {
-                notice = image_problem(image.error());
+                notice = conversation::image_problem(image.error());
                 return;
             }
         }
@@ -326,7 +326,7 @@ void Composer::number_images_from(uint64_t number) { state_->buffer.number_image
 
 Result<conversation::UserContent> Composer::take() {
     State& s = *state_;
-    auto content = TRY(prompt_content(s.buffer, s.workspace));
+    auto content = TRY(prompt_content(s.buffer, s.workspace, s.notice));
     s.remember({shown(), s.buffer.placeholders()}, content);
     for (const conversation::ImageAttachment& image : content.images)
         s.buffer.number_images_from(std::max(s.buffer.first_image(), image.id + 1));

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "base/error_words.h"
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
@@ -66,7 +65,8 @@ size_t word_end(string_view text, size_t at) {
 
 // What the person wrote, with the images that it names in place of their paths. Words with a label in them
 // are left alone.
-Result<TextBuffer> with_named_images(const TextBuffer& buffer, const std::string& workspace) {
+Result<TextBuffer> with_named_images(const TextBuffer& buffer, const std::string& workspace,
+                                     std::string& note) {
     const std::string& text = buffer.text();
     const std::vector<Placeholder>& labels = buffer.placeholders();
     TextBuffer out;
@@ -81,7 +81,7 @@ Result<TextBuffer> with_named_images(const TextBuffer& buffer, const std::string
             continue;
         auto named = read_image_path(string_view(text).substr(start, at - start));
         if (!named) continue;
-        auto image = open_image(workspace, named->path);
+        auto image = open_image(workspace, named->path, &note);
         if (!image && image.error() == "ImageTooLarge") return std::unexpected(std::move(image).error());
         if (!image) {
             trace("images", "{} stays text: {}", named->path, image.error().name);
@@ -134,20 +134,14 @@ std::optional<ImagePath> read_image_path(string_view text) {
     return ImagePath{without_escapes(name), blanks + end};
 }
 
-Result<ImageAttachment> open_image(const std::string& workspace, string_view path) {
+Result<ImageAttachment> open_image(const std::string& workspace, string_view path, std::string* note) {
     std::string real = TRY(resolve_path(workspace, path, {.reach = Reach::by_name}));
-    return conversation::attach_image(1, std::move(real));
+    return conversation::attach_image(1, std::move(real), note);
 }
 
-std::string image_problem(const Error& error) {
-    if (!error.text.empty()) return error.text;
-    if (error == "FileNotFound") return "image file not found";
-    if (error == "UnsupportedImageType") return "unsupported image type";
-    return "failed to attach image: " + error_notice(error.name);
-}
-
-Result<UserContent> prompt_content(const TextBuffer& buffer, const std::string& workspace) {
-    TextBuffer named = TRY(with_named_images(buffer, workspace));
+Result<UserContent> prompt_content(const TextBuffer& buffer, const std::string& workspace,
+                                   std::string& note) {
+    TextBuffer named = TRY(with_named_images(buffer, workspace, note));
     size_t end = named.text().size();
     if (end > 0 && image_before_blank(named.placeholders(), end - 1)) --end;
     Passage prompt = named.expanded({0, end});

@@ -16,16 +16,15 @@ struct ImagePath {
 };
 std::optional<ImagePath> read_image_path(std::string_view text);
 
-// The image at a path that a person wrote. Its errors are those of reading it; ImageTooLarge has a sentence.
-Result<conversation::ImageAttachment> open_image(const std::string& workspace, std::string_view path);
-
-// What to say about an image that isn't attached.
-std::string image_problem(const Error& error);
+// The image at a path that a person wrote, as conversation::attach_image has it.
+Result<conversation::ImageAttachment> open_image(const std::string& workspace, std::string_view path,
+                                                 std::string* note = nullptr);
 
 // The prompt as it is sent: pastes in full, and the images that the person named in it by their paths. A name
 // that leads to none stays text. Where an image's number was sent before, or stands in the text for something
-// else, it gets the next free one.
-Result<conversation::UserContent> prompt_content(const TextBuffer& buffer, const std::string& workspace);
+// else, it gets the next free one. The note is attach_image's.
+Result<conversation::UserContent> prompt_content(const TextBuffer& buffer, const std::string& workspace,
+                                                 std::string& note);
 
 // The way back, for a prompt that wasn't sent in the end.
 Passage to_passage(const conversation::UserContent& content);
