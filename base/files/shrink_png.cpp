@@ -1,14 +1,13 @@
 #include "base/files/shrink_png.h"
 
-#include <csetjmp>
-#include <cstdio>
-#include <cstdlib>
-
 #include <jpeglib.h>
 #include <png.h>
 
 #include <algorithm>
 #include <cmath>
+#include <csetjmp>
+#include <cstdio>
+#include <cstdlib>
 #include <vector>
 
 namespace zelk {
@@ -34,7 +33,8 @@ Result<Picture> read_png(std::string_view bytes) {
     image.format = PNG_FORMAT_RGB;
     picture.colours.resize(PNG_IMAGE_SIZE(image));
     const png_color white{255, 255, 255};
-    if (!png_image_finish_read(&image, &white, picture.colours.data(), 0, nullptr)) return fail("UnsupportedPng");
+    if (!png_image_finish_read(&image, &white, picture.colours.data(), 0, nullptr))
+        return fail("UnsupportedPng");
     return picture;
 }
 
@@ -45,7 +45,8 @@ Picture scaled(const Picture& from, ImageSize to) {
     for (uint64_t y = 0; y < to.height; ++y) {
         const uint64_t top = y * height / to.height, bottom = std::max((y + 1) * height / to.height, top + 1);
         for (uint64_t x = 0; x < to.width; ++x) {
-            const uint64_t left = x * width / to.width, right = std::max((x + 1) * width / to.width, left + 1);
+            const uint64_t left = x * width / to.width,
+                           right = std::max((x + 1) * width / to.width, left + 1);
             uint64_t sums[3] = {};
             for (uint64_t row = top; row < bottom; ++row) {
                 const uint8_t* point = &from.colours[(row * width + left) * 3];
@@ -53,7 +54,8 @@ Picture scaled(const Picture& from, ImageSize to) {
                     for (uint64_t& sum : sums) sum += *point++;
             }
             uint8_t* point = &out.colours[(y * to.width + x) * 3];
-            for (uint64_t sum : sums) *point++ = static_cast<uint8_t>(sum / ((bottom - top) * (right - left)));
+            for (uint64_t sum : sums)
+                *point++ = static_cast<uint8_t>(sum / ((bottom - top) * (right - left)));
         }
     }
     return out;

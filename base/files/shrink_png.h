@@ -7,8 +7,9 @@
 
 namespace zelk {
 
-// A copy of a PNG that is too much for somebody, as JPEG: no side longer than `most_side`, at most `most_bytes`.
-// What shines through becomes white. UnsupportedPng, and CannotFit for one that is too large to be read whole.
+// A copy of a PNG that is too much for somebody, as JPEG: no side longer than `most_side`, at most
+// `most_bytes`. What shines through becomes white. UnsupportedPng, and CannotFit for one that is too large to
+// be read whole.
 struct SmallerImage {
     std::string jpeg;
     ImageSize size;

@@ -4,6 +4,7 @@
 
 #include "base/text/base64.h"
 #include "base/text/utf8.h"
+#include "engine/conversation/attach_image.h"
 #include "engine/conversation/image.h"
 #include "engine/server/initialize.h"
 

@@ -21,6 +21,7 @@
 #include "engine/config/typed_value.h"
 #include "engine/config/words.h"
 #include "engine/config/write_settings.h"
+#include "engine/conversation/attach_image.h"
 #include "engine/conversation/image.h"
 #include "engine/policy/redaction/key_values.h"
 #include "engine/providers/auth/credential_texts.h"

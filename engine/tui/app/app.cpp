@@ -20,6 +20,7 @@
 #include "base/trace/trace.h"
 #include "base/version.h"
 #include "engine/agent/session_setup.h"
+#include "engine/conversation/attach_image.h"
 #include "engine/conversation/image.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/sessions/list/pages.h"

@@ -9,6 +9,7 @@
 #include "base/text/utf8.h"
 #include "base/text/width.h"
 #include "base/trace/trace.h"
+#include "engine/conversation/attach_image.h"
 #include "engine/conversation/image.h"
 #include "engine/tui/composer/motion.h"
 #include "engine/tui/composer/prompt_history.h"

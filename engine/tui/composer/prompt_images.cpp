@@ -6,6 +6,7 @@
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/conversation/attach_image.h"
 #include "engine/conversation/image.h"
 #include "engine/tui/composer/mention.h"
 
