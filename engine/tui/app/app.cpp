@@ -104,6 +104,7 @@ public:
           screen_(std::move(screen)),
           theme_(find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background())) {
         if (start_.settings.settings.prompt_history) composer_.use_history();
+        prompt_.palette().show_sections(start_.settings.settings.slash_menu_categories);
         const std::string banner = fmt::format("zelk v{} {}", ZELK_VERSION, file_name(start_.workspace));
         screen_->set_title(banner);
         if (!start_.launch.resume)
@@ -572,7 +573,7 @@ private:
         for (const CommandEntry& entry : commands())
             items.push_back(
                 {std::string(entry.usage), std::string(entry.description), {std::string(entry.alias)}});
-        menu_.emplace("Commands", ListView(std::move(items), "no command matches"),
+        menu_.emplace("Commands", ListView(std::move(items), "no matching commands"),
                       [this](const ListView::Item& item) {
                           const CommandEntry* entry = find_command(item.name);
                           if (!entry->takes_argument) return carry_out({entry, {}});

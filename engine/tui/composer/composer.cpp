@@ -275,8 +275,9 @@ struct Composer::State {
                 return move(key.ctrl || key.super ? Motion::text_start : Motion::line_start, key.shift);
             case Kind::end:
                 return move(key.ctrl || key.super ? Motion::text_end : Motion::line_end, key.shift);
-            case Kind::page_up: return move_rows(-std::max(window, 2), key.shift);
-            case Kind::page_down: return move_rows(std::max(window, 2), key.shift);
+            // Half a screen: the window is a third of it.
+            case Kind::page_up: return move_rows(-(window * 3 / 2 + 1), key.shift);
+            case Kind::page_down: return move_rows(window * 3 / 2 + 1, key.shift);
             case Kind::control: return control(key);
             case Kind::alt:
                 if (key.character == 'b') return move(Motion::word_left, key.shift);

@@ -111,16 +111,26 @@ std::vector<Line> ListView::view(int columns, int rows, const Theme& theme) cons
     first_ = window.first;
     visible_ = std::max<size_t>(window.visible, 1);
     // As wide as the widest name in the whole list: columns don't jump while it is scrolled.
-    int names = 0;
-    for (size_t index : shown_) names = std::max(names, display_width(items_[index].name) + 2);
+    int names = 0, details = 0, groups = 0;
+    for (size_t index : shown_) {
+        names = std::max(names, display_width(items_[index].name) + 2);
+        details = std::max(details, display_width(items_[index].detail) + 2);
+        groups = std::max(groups, display_width(items_[index].group));
+    }
+    constexpr int kLeastDetail = 16;
+    if (groups && room - names - groups < kLeastDetail) groups = 0;
+    details = std::min(details, room - names - groups);
     for (size_t i = window.first; i < window.first + window.visible; i++) {
         const Item& item = items_[shown_[i]];
         std::string name = one_line(item.name, room);
-        int width = display_width(name), left = room - names;
+        int width = display_width(name), left = groups ? details - 2 : room - names;
         Line& line = row(std::move(name), i == selected_ ? theme.selected_completion : theme.dim);
         if (item.detail.empty() || left <= 0) continue;
         line.back().text.append(names - width, ' ');
         line.push_back({one_line(item.detail, left), theme.dim, {}});
+        if (!groups || item.group.empty()) continue;
+        line.back().text.append(static_cast<size_t>(details - display_width(line.back().text)), ' ');
+        line.back().text += item.group;
     }
     if (window.below) row(fmt::format("↓ {} more", window.below), theme.dim);
     return lines;

@@ -25,6 +25,7 @@ public:
         std::string name, detail;
         std::vector<std::string> aliases{};  // found by them too
         bool disabled{};                     // shown, not chosen by itself
+        std::string group{};                 // in a column of its own, where there is room for it
     };
     enum class Order {
         kept,         // the best matches, as the list has them

@@ -46,6 +46,11 @@ TEST(ListView, NarrowsMovesAndShows) {
     EXPECT_EQ(drawn(list.view(20, 3, theme())), "  gamma  third\n  <delta>\n");
     list.filter("ta");
     EXPECT_EQ(drawn(list.view(13, 5, theme())), "  <beta   >sec…\n  delta\n");
+    ListView grouped({{.name = "one", .detail = "a detail that is cut", .group = "First"},
+                      {.name = "two", .detail = "", .group = "Second"}},
+                     "");
+    EXPECT_EQ(drawn(grouped.view(34, 5, theme())), "  <one  >a detail that is c…  First\n  two\n");
+    EXPECT_EQ(drawn(grouped.view(26, 5, theme())), "  <one  >a detail that is c…\n  two\n");
     list.filter("zz");
     EXPECT_EQ(list.selected(), nullptr);
     EXPECT_EQ(drawn(list.view(13, 5, theme())), "  no matchin…\n");

@@ -83,7 +83,10 @@ void SlashPalette::list_commands(string_view typed) {
         auto match = fuzzy_match(typed, std::span(names, command.alias.empty() ? 1 : 2));
         if (!match) continue;
         string_view name = names[match->field].text;
-        found.push_back({match->rank(), {std::string(name), std::string(command.description)}});
+        found.push_back({match->rank(),
+                         {.name = std::string(name),
+                          .detail = std::string(command.description),
+                          .group = std::string(sections_ ? command.section : "")}});
     }
     std::ranges::stable_sort(found, std::greater(), &Found::rank);
     std::vector<ListView::Item> items;

@@ -20,6 +20,8 @@ struct PaletteWord {
 // its arguments. It stands under the composer.
 class SlashPalette {
 public:
+    void show_sections(bool show) { sections_ = show; }  // beside the commands
+
     // What can stand after a command that the command table doesn't know: models, efforts.
     void set_arguments(std::string_view command, std::vector<PaletteWord> words);
 
@@ -47,7 +49,7 @@ private:
     ListView list_;
     std::string text_;    // of the composer, when the list was made for it
     std::string before_;  // the line up to the word that is chosen, with a blank; empty for commands
-    bool open_{}, chosen_by_enter_{};
+    bool open_{}, chosen_by_enter_{}, sections_{};
 };
 
 }  // namespace zelk::tui
