@@ -13,7 +13,11 @@
 namespace zelk::ui {
 
 GlyphSet::GlyphSet(const Face& face, float pixels)
-    : face_(face),
+    : id([] {
+          static uint64_t made = 0;
+          return ++made;
+      }()),
+      face_(face),
       pixels_(pixels),
       index_(static_cast<size_t>(face.file ? face.file->num_glyphs : 0) * kPhases + kPhases) {}
 

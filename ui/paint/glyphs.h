@@ -29,6 +29,7 @@ public:
     const std::vector<GlyphPicture>& pictures() const { return pictures_; }
     std::vector<uint8_t> coverage;
     std::vector<uint32_t> colours;
+    const uint64_t id;  // no other set ever has it
 
 private:
     void make(uint16_t glyph, unsigned phase);

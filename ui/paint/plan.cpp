@@ -76,7 +76,8 @@ private:
         radius = std::min(radius * scale_, static_cast<float>(std::min(cast.width(), cast.height())) / 2);
         auto soft = soft_box(cast.width(), cast.height(), radius, s.blur * scale_);
         cast = grown(cast, soft->reach);
-        add(cast, Plan::Soft{cast, soft, RoundBox(pixels(c.box), c.radius, scale_), premultiplied(s.colour)});
+        add(cast, Plan::Soft{cast, soft, radius, s.blur * scale_, RoundBox(pixels(c.box), c.radius, scale_),
+                             premultiplied(s.colour)});
     }
 
     void draw(const Canvas::Draw& c) {
@@ -262,5 +263,20 @@ void make_plan(const Canvas& canvas, float scale, const PixelBox& area, Plan& pl
     forget_old_corners();
     Planner(scale, area, plan).run(canvas.commands);
 }
+
+GradientLine gradient_line(const Gradient& gradient, const PixelBox& box) {
+    float angle = gradient.angle * static_cast<float>(M_PI) / 180, dx = std::sin(angle),
+          dy = -std::cos(angle);
+    float length =
+        std::abs(dx) * static_cast<float>(box.width()) + std::abs(dy) * static_cast<float>(box.height());
+    float span = std::max(gradient.to_at - gradient.from_at, 1e-4f) * std::max(length, 1.0f);
+    GradientLine line{0, dx / span, dy / span};
+    float x = static_cast<float>(box.x0 + box.x1 - 1) / 2, y = static_cast<float>(box.y0 + box.y1 - 1) / 2;
+    line.start = (0.5f - gradient.from_at) * length / span - x * line.across - y * line.down;
+    return line;
+}
+
+int lightness(Colour text) { return (text.r * 2 + text.g * 5 + text.b) / 8 / 64; }
+float edge_power(int lightness) { return 1 / (1 + 0.1f * static_cast<float>(lightness)); }
 
 }  // namespace zelk::ui

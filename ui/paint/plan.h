@@ -30,6 +30,7 @@ struct Plan {
     struct Soft {        // a shadow, but not below its box
         PixelBox place;  // with all that it reaches
         std::shared_ptr<const SoftBox> soft;
+        float radius, blur;
         RoundBox hole;
         Pixel colour;
     };
@@ -69,5 +70,16 @@ struct Plan {
 
 // Only what touches the area. What the plan points to stays until the next one is made.
 void make_plan(const Canvas& canvas, float scale, const PixelBox& area, Plan& plan);
+
+// How far along the gradient a pixel lies: start + across * x + down * y, cut to 0 and 1.
+struct GradientLine {
+    float start, across, down;
+};
+GradientLine gradient_line(const Gradient& gradient, const PixelBox& box);
+
+// Light letters on a dark ground look thinner than they are when their edges are mixed as numbers: coverage
+// to this power gives them back what they lose. Texts have a lightness from 0 to 3.
+int lightness(Colour text);
+float edge_power(int lightness);
 
 }  // namespace zelk::ui

@@ -31,16 +31,7 @@ struct Pixels {
 
 class Shade {
 public:
-    Shade(const Gradient& gradient, const PixelBox& box) {
-        float angle = gradient.angle * static_cast<float>(M_PI) / 180, dx = std::sin(angle),
-              dy = -std::cos(angle);
-        float length =
-            std::abs(dx) * static_cast<float>(box.width()) + std::abs(dy) * static_cast<float>(box.height());
-        float span = std::max(gradient.to_at - gradient.from_at, 1e-4f) * std::max(length, 1.0f);
-        across_ = dx / span, down_ = dy / span;
-        float cx = static_cast<float>(box.x0 + box.x1 - 1) / 2,
-              cy = static_cast<float>(box.y0 + box.y1 - 1) / 2;
-        start_ = (0.5f - gradient.from_at) * length / span - cx * across_ - cy * down_;
+    Shade(const Gradient& gradient, const PixelBox& box) : line_(gradient_line(gradient, box)) {
         auto part = [](Pixel p, int i) { return static_cast<float>(p >> (8 * i) & 0xff); };
         Pixel from = premultiplied(gradient.from), to = premultiplied(gradient.to);
         for (int i = 0; i < 4; i++) from_[i] = part(from, i), change_[i] = part(to, i) - from_[i];
@@ -50,15 +41,16 @@ public:
         static constexpr float kPattern[4][4] = {
             {0, 8, 2, 10}, {12, 4, 14, 6}, {3, 11, 1, 9}, {15, 7, 13, 5}};
         auto colour = [&](int px) {
-            float t = std::clamp(start_ + across_ * static_cast<float>(px) + down_ * static_cast<float>(y),
-                                 0.0f, 1.0f);
+            float t = std::clamp(
+                line_.start + line_.across * static_cast<float>(px) + line_.down * static_cast<float>(y),
+                0.0f, 1.0f);
             float more = (kPattern[y & 3][px & 3] + 0.5f) / 16;
             Pixel mixed = 0;
             for (int k = 0; k < 4; k++)
                 mixed |= static_cast<Pixel>(from_[k] + change_[k] * t + more) << (8 * k);
             return mixed;
         };
-        const bool even = std::abs(across_) < 1e-6f;  // all along the row, but for the pattern
+        const bool even = std::abs(line_.across) < 1e-6f;  // all along the row, but for the pattern
         std::array<Pixel, 64> colours;
         for (int done = 0; done < count;) {
             int some = std::min<int>(count - done, colours.size());
@@ -72,24 +64,20 @@ public:
     }
 
 private:
-    float start_, across_, down_;
+    GradientLine line_;
     float from_[4], change_[4];
 };
 
-// Light letters on a dark ground look thinner than they are when their edges are mixed as numbers; this gives
-// them back what they lose.
 const uint8_t* edges_for(Colour text) {
     static const auto tables = [] {
         std::array<std::array<uint8_t, 256>, 4> made{};
         for (size_t i = 0; i < made.size(); i++)
             for (size_t share = 0; share < 256; share++)
                 made[i][share] = static_cast<uint8_t>(
-                    std::pow(static_cast<float>(share) / 255, 1 / (1 + 0.1f * static_cast<float>(i))) * 255 +
-                    0.5f);
+                    std::pow(static_cast<float>(share) / 255, edge_power(static_cast<int>(i))) * 255 + 0.5f);
         return made;
     }();
-    int light = (text.r * 2 + text.g * 5 + text.b) / 8;
-    return tables[static_cast<size_t>(light / 64)].data();
+    return tables[static_cast<size_t>(lightness(text))].data();
 }
 
 // Fills the steps of a plan into one area. Several do it at once, each in its own.
