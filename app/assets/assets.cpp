@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <utility>
 
 #include "ui/text/text.h"
 
@@ -42,6 +43,11 @@ void use_carried_fonts() {
         ui::add_font(asset(std::string("fonts/") + file));
     for (const char* file : {"JetBrainsMono-Regular.ttf", "JetBrainsMono-Medium.ttf"})
         ui::add_font(asset(std::string("fonts/") + file));
+    // For headings, asked for by `font_named`.
+    for (auto [name, file] :
+         {std::pair("Syne", "Syne-ExtraBold.ttf"), std::pair("Lobster", "Lobster-Regular.otf"),
+          std::pair("Instrument Serif", "InstrumentSerif-Regular.ttf")})
+        ui::set_font_family(ui::font_named(name), ui::add_font(asset(std::string("fonts/") + file)));
     ui::set_font_family(ui::kSans, "Inter");
     ui::set_font_family(ui::kMono, "JetBrains Mono");
 }

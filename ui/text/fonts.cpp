@@ -43,7 +43,8 @@ struct CarriedFile {
 struct Library {
     FT_Library freetype = nullptr;
     std::vector<CarriedFile> carried;
-    std::vector<std::string> families{"", "sans-serif", "monospace", "serif"};
+    std::vector<std::string> names{"", "sans-serif", "monospace", "serif"};  // as fonts are asked for
+    std::vector<std::string> families = names;                               // as their files call them
     std::map<std::tuple<Font, int, bool>, const Face*> chosen;
     std::map<std::tuple<char32_t, int, bool>, const Face*> fallbacks;
     std::map<std::tuple<std::string, int, bool, bool>, const Face*>
@@ -186,13 +187,13 @@ bool has_letter(const Face& face, char32_t letter) {
 }
 
 Font font_named(std::string_view family) {
-    auto& families = library().families;
-    auto known = std::find(families.begin(), families.end(), family);
-    if (known == families.end()) {
-        if (families.size() > 255) return kSans;
-        known = families.insert(families.end(), std::string(family));
-    }
-    return static_cast<Font>(known - families.begin());
+    Library& all = library();
+    auto known = std::find(all.names.begin(), all.names.end(), family);
+    if (known != all.names.end()) return static_cast<Font>(known - all.names.begin());
+    if (all.names.size() > 255) return kSans;
+    all.names.emplace_back(family);
+    all.families.emplace_back(family);
+    return static_cast<Font>(all.names.size() - 1);
 }
 
 void set_font_family(Font font, std::string_view family) {
