@@ -73,7 +73,7 @@ public:
         timer_.setSingleShot(true);
         timer_.setTimerType(Qt::PreciseTimer);
         QObject::connect(&timer_, &QTimer::timeout, [this] { turn(); });
-        watch_light_or_dark([this](bool dark) {
+        colours_ = watch_light_or_dark([this](bool dark) {
             if (std::exchange(dark_, dark) == dark) return;
             for (const auto& f : colour_listeners_) f();
         });
@@ -81,13 +81,14 @@ public:
 
     ~QtApplication() override {
         loop::close();
+        for (const auto& window : windows_) window->closed();  // some may be kept by others
         windows_.clear();
         common() = {};
         application = nullptr;
     }
 
     int run() override {
-        if (!windows_.empty() || loop::work_is_out()) QGuiApplication::exec();
+        if (!ends_ && (!windows_.empty() || loop::work_is_out())) QGuiApplication::exec();
         return 0;
     }
 
@@ -202,6 +203,7 @@ private:
     std::vector<char*> words_;
     int count_ = static_cast<int>(words_.size()) - 1;
     QGuiApplication qt_;
+    std::shared_ptr<void> colours_;
     Pump pump_{[this] { turn(); }};
     QTimer timer_;
     std::vector<std::shared_ptr<SceneWindow>> windows_;

@@ -6,6 +6,6 @@ namespace zelk::ui {
 
 // Tells whether the desktop wants dark windows: soon, and whenever its user changes that. Never where the
 // desktop doesn't say. Ends with what it answers.
-std::shared_ptr<void> watch_light_or_dark(std::function<void(bool dark)> f);
+[[nodiscard]] std::shared_ptr<void> watch_light_or_dark(std::function<void(bool dark)> f);
 
 }  // namespace zelk::ui

@@ -129,6 +129,11 @@ public:
         surface_->show();
     }
 
+    void closed() override {
+        store_.reset();
+        surface_.reset();
+    }
+
     float scale() const override { return static_cast<float>(surface_ ? surface_->devicePixelRatio() : 1); }
     bool maximised() const override { return has_state(Qt::WindowMaximized); }
     bool fullscreen() const override { return has_state(Qt::WindowFullScreen); }
@@ -232,12 +237,6 @@ public:
             }
             default: return false;
         }
-    }
-
-protected:
-    void closed() override {
-        store_.reset();
-        surface_.reset();
     }
 
 private:

@@ -19,6 +19,7 @@ public:
     // Brings what changed to the screen: at once, or when that is ready for a frame. Answers when to call it
     // again though nothing happened.
     virtual std::optional<Moment> settle() = 0;
+    virtual void closed() {}  // gives up its place on the screen; the rest goes with its last owner
 
     float width() const override { return width_; }
     float height() const override { return height_; }
@@ -51,7 +52,6 @@ public:
 protected:
     // Asks whoever may forbid it; then the application forgets the window.
     bool may_close() { return !may_close_ || may_close_(); }
-    virtual void closed() {}
     void set_size(float width, float height);
     void set_active(bool active);
     // The scene, told what time it is.
