@@ -88,14 +88,16 @@ public:
     }
 
     int run() override {
-        if (!ends_ && (!windows_.empty() || loop::work_is_out())) QGuiApplication::exec();
+        if (!windows_.empty() || ends_ || loop::work_is_out()) QGuiApplication::exec();
         return 0;
     }
 
     void quit() override {
         if (std::exchange(ends_, true)) return;
-        for (const auto& f : std::exchange(end_listeners_, {})) f();
-        QGuiApplication::quit();
+        for (const auto& window : windows_) window->closed();
+        if (headless_) return end();
+        // The windows leave the screen before anything is waited for.
+        last_ = after(10ms, [this] { end(); });
     }
     void on_quit(std::function<void()> f) override { end_listeners_.push_back(std::move(f)); }
 
@@ -187,6 +189,11 @@ private:
         return {program, nullptr};
     }
 
+    void end() {
+        for (const auto& f : std::exchange(end_listeners_, {})) f();
+        QGuiApplication::quit();
+    }
+
     void turn() {
         loop::run_posted();
         loop::run_timers();
@@ -203,6 +210,7 @@ private:
     std::vector<char*> words_;
     int count_ = static_cast<int>(words_.size()) - 1;
     QGuiApplication qt_;
+    Task last_;
     std::shared_ptr<void> colours_;
     Pump pump_{[this] { turn(); }};
     QTimer timer_;

@@ -148,7 +148,7 @@ public:
         surface_->requestActivate();
     }
     void minimise() override {
-        if (surface_) surface_->showMinimized();
+        if (surface_) surface_->setWindowStates(surface_->windowStates() | Qt::WindowMinimized);
     }
     void toggle_maximised() override {
         if (surface_) maximised() ? surface_->showNormal() : surface_->showMaximized();
