@@ -32,6 +32,7 @@ int window_main(int, char**) {
         in.store = store.get();
         connect_composer(in, cx);
         connect_sidebar(in, cx);
+        connect_settings(in, cx);
         start_app(in.app, *store,
                   {.post = [](std::function<void()> f) { ui::post(std::move(f)); },
                    .redraw = ui::redraw,

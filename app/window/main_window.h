@@ -5,6 +5,7 @@
 
 #include "app/chat/chat_memory.h"
 #include "app/chat/composer_view.h"
+#include "app/settings/settings_view.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/app_state.h"
 #include "app/store/app_store.h"
@@ -21,6 +22,7 @@ struct MainWindow {
     ChatMemory chat;
     ComposerMemory composer;
     SidebarMemory sidebar;
+    SettingsMemory settings;
     std::string open_menu;  // the name of the one menu that is open; empty: none
     ui::Scroll menu_scroll;
     std::vector<ui::Subscription> subscriptions;

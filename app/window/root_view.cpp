@@ -108,15 +108,21 @@ Element root_view(MainWindow& window, Cx& cx) {
                        }));
     main.add(title_bar(window, cx));
     if (!window.app.notice.empty()) main.add(notice(cx, window.app.notice));
-    Element page = ui::column().fill_rest().child(empty ? welcome(theme) : transcript(window, cx));
-    const ui::Scroll& scroll = window.chat.scroll;
-    if (!empty && scroll.largest().y > 0 && !scroll.at_end(4)) page.add(jump_to_latest(cx));
-    main.add(std::move(page));
-    main.add(ui::column()
-                 .rigid()
-                 .align(ui::Align::center)
-                 .padding(ui::Edges{24, 8, 24, 16})
-                 .child(composer_view(window, cx)));
+    if (window.app.settings_page >= 0) {
+        main.add(settings_page(window, cx));
+    } else if (empty && !window.settings.ready) {
+        main.add(connect_page(window, cx));
+    } else {
+        Element page = ui::column().fill_rest().child(empty ? welcome(theme) : transcript(window, cx));
+        const ui::Scroll& scroll = window.chat.scroll;
+        if (!empty && scroll.largest().y > 0 && !scroll.at_end(4)) page.add(jump_to_latest(cx));
+        main.add(std::move(page));
+        main.add(ui::column()
+                     .rigid()
+                     .align(ui::Align::center)
+                     .padding(ui::Edges{24, 8, 24, 16})
+                     .child(composer_view(window, cx)));
+    }
 
     Element root =
         ui::row()

@@ -15,10 +15,12 @@
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
+#include "base/json/writer.h"
 #include "base/process/crash_record.h"
 #include "base/process/live_children.h"
 #include "base/process/parent.h"
 #include "base/sync/thread.h"
+#include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
@@ -27,6 +29,7 @@
 #include "engine/cli/internal_modes.h"
 #include "engine/cli/language.h"
 #include "engine/cli/window.h"
+#include "engine/config/provider_keys.h"
 #include "engine/tui/app/app.h"
 #include "engine/tui/screen/taken_terminal.h"
 
@@ -148,10 +151,23 @@ bool is_internal_form(const Words& words) {
 
 // Words of the window's side, and of schedules, which this build doesn't have.
 bool is_missing_part(const Words& words) {
-    static constexpr std::string_view kNames[] = {
-        "tides",      "crew",          "memory",       "import",        "telegram",
-        "kimi-token", "copilot-token", "provider-key", "telegram-send", "remote-serve"};
+    static constexpr std::string_view kNames[] = {"tides",         "crew",          "memory",
+                                                  "import",        "telegram",      "kimi-token",
+                                                  "copilot-token", "telegram-send", "remote-serve"};
     return !words.empty() && std::ranges::find(kNames, words[0]) != std::end(kNames);
+}
+
+// How a connection of the settings gets the key that was saved for it in the window.
+int print_provider_key(std::string_view id) {
+    Secret key = config::stored_provider_key(id);
+    if (key.empty() || key.reveal() == "signed-in") {
+        (void)write_err("No key saved for " + printable(id) + ". Add one in Zelk, Settings, Providers.\n");
+        return 1;
+    }
+    std::string line = "{\"token\":" + json::quoted(key.reveal()) + "}\n";
+    const bool written = write_all(STDOUT_FILENO, line).has_value();
+    wipe(line);
+    return written ? 0 : 1;
 }
 
 int run(Words words, std::string_view program, Secret token) {
@@ -162,6 +178,8 @@ int run(Words words, std::string_view program, Secret token) {
     const bool measured = std::getenv("ZELK_BENCH") != nullptr;
     if (words.empty() && measured) return 0;
     set_language(choose_language(language));
+    if (!words.empty() && words[0] == "provider-key")
+        return print_provider_key(words.size() > 1 ? words[1] : "");
     if (is_missing_part(words)) return not_in_this_build(words[0]);
 
     bool host_managed = is_host_managed();

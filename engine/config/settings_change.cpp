@@ -401,6 +401,25 @@ Result<void> apply(json::Editor& file, const McpChange& change, AppliedChange& o
     return {};
 }
 
+Result<void> apply(json::Editor& file, const ConnectionChange& change, AppliedChange& out) {
+    Section all(file, nullptr, out.changed);
+    if (!change.connection.empty()) {
+        TRY(all.set("providers", change.id, change.connection));
+        if (!change.model.empty()) TRY(all.set("models", change.id, quoted(change.model)));
+        if (change.choose) TRY(all.set("provider", quoted(change.id)));
+        return {};
+    }
+    all.remove("providers", change.id);
+    all.remove("models", change.id);
+    if (file.root()["provider"].text() != change.id) return {};
+    std::vector<std::string> others = names_of(file.root()["providers"]);
+    if (others.empty())
+        all.remove("provider");
+    else
+        TRY(all.set("provider", quoted(others[0])));
+    return {};
+}
+
 }  // namespace
 
 UserChange& UserChange::set(std::string key, std::string_view text) {

@@ -68,7 +68,15 @@ struct McpChange {
     std::string server;
 };
 
-using SettingsChange = std::variant<UserChange, DirectoryChange, RuleChange, McpChange>;
+// A provider connection under `providers`, made, replaced or removed whole.
+struct ConnectionChange {
+    std::string id;
+    std::string connection;  // as JSON; empty: the connection goes, and what was chosen for it
+    std::string model;       // the one to begin with; empty: the choice stays as it is
+    bool choose{};           // it becomes the provider that is used
+};
+
+using SettingsChange = std::variant<UserChange, DirectoryChange, RuleChange, McpChange, ConnectionChange>;
 
 // Refuses a change that could never be written: InvalidSettingsFormat, InvalidDurableField.
 Result<void> check_change(const SettingsChange& change);

@@ -2,7 +2,9 @@
 #include <algorithm>
 
 #include "base/json/json.h"
+#include "base/json/writer.h"
 #include "base/text/utf8.h"
+#include "engine/config/connection_checks.h"
 #include "engine/config/directories.h"
 #include "engine/config/key_table.h"
 #include "engine/config/layers.h"
@@ -74,6 +76,15 @@ Result<void> check_user_change(const UserChange& change) {
 
 Result<void> check_change(const SettingsChange& change) {
     if (const auto* user = std::get_if<UserChange>(&change)) return check_user_change(*user);
+    if (const auto* provider = std::get_if<ConnectionChange>(&change)) {
+        if (provider->connection.empty()) return {};
+        TRY(check_connection_name(provider->id));
+        if (!provider->model.empty()) TRY(check_model_id(provider->model));
+        auto entry =
+            TRY(json::Document::parse("{" + json::quoted(provider->id) + ":" + provider->connection + "}"));
+        TRY(parse_connections(entry.root()));
+        return {};
+    }
     bool good = true;
     if (const auto* directories = std::get_if<DirectoryChange>(&change)) {
         good = is_directory_text(directories->workspace) &&

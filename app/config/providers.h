@@ -1,0 +1,40 @@
+#pragma once
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/error.h"
+
+// The model providers that the engine is connected to, and those that are known well enough to need only a
+// key.
+namespace zelk::app {
+
+struct KnownProvider {
+    std::string_view id, label, base_url;
+    std::string_view model;  // to begin with; empty: the person names one
+    bool messages = false;   // speaks the messages protocol, else chat completions
+    bool needs_key = true;
+};
+std::span<const KnownProvider> known_providers();
+
+struct ConfiguredProvider {
+    std::string id, label, base_url, model;
+    std::string key_hint;  // "…" and the last letters of the saved key; empty: none is saved
+    bool chosen = false;
+};
+std::vector<ConfiguredProvider> configured_providers();
+
+// Whether a turn can be begun: some connection is there, or the gateway's key.
+bool has_provider();
+
+struct NewProvider {
+    std::string id, base_url, model;
+    std::string key;  // empty: none is needed
+    bool messages = false;
+};
+// Saves connection and key, and makes it the one that is used. The error's text is a sentence for people.
+Result<void> add_provider(const NewProvider& provider);
+Result<void> remove_provider(std::string_view id);
+
+}  // namespace zelk::app

@@ -1,0 +1,274 @@
+#include "app/settings/settings_view.h"
+
+#include <algorithm>
+
+#include "app/config/language.h"
+#include "app/config/theme.h"
+#include "app/state/history.h"
+#include "app/state/threads.h"
+#include "app/window/main_window.h"
+#include "ui/application.h"
+#include "ui/widgets/motion.h"
+#include "ui/widgets/widgets.h"
+#include "ui/window/window.h"
+
+namespace zelk::app {
+namespace {
+
+using ui::Element, ui::Theme;
+
+constexpr std::string_view kCustom = "custom";
+
+const KnownProvider* known(std::string_view id) {
+    auto found = std::ranges::find(known_providers(), id, &KnownProvider::id);
+    return found == known_providers().end() ? nullptr : &*found;
+}
+
+std::string typed(const ui::Entity<ui::TextInput>& input) { return std::string(input->text()); }
+
+void begin_adding(MainWindow& window, Cx& cx, std::string id) {
+    SettingsMemory& form = window.settings;
+    const KnownProvider* provider = known(id);
+    for (const auto* input : {&form.name, &form.url, &form.key, &form.model}) input->cell().value.clear();
+    if (provider) form.model.cell().value.set_text(std::string(provider->model));
+    form.adding = std::move(id);
+    form.error.clear();
+    const auto& first = !provider ? form.name : provider->needs_key ? form.key : form.model;
+    if (auto on = cx.window()) on->focus(first->focus);
+    cx.notify();
+}
+
+void finish_adding(MainWindow& window, Cx& cx) {
+    SettingsMemory& form = window.settings;
+    NewProvider provider{.model = typed(form.model), .key = typed(form.key)};
+    if (const KnownProvider* chosen = known(form.adding)) {
+        provider.id = chosen->id, provider.base_url = chosen->base_url, provider.messages = chosen->messages;
+        if (chosen->needs_key && provider.key.empty()) {
+            form.error = translate("The key is empty");
+            return cx.notify();
+        }
+    } else {
+        provider.id = typed(form.name), provider.base_url = typed(form.url);
+    }
+    if (auto added = add_provider(provider); !added) {
+        form.error = translate(added.error().text);
+        return cx.notify();
+    }
+    form.key.cell().value.clear();
+    form.adding.clear();
+    read_providers(window);
+    renew_new_task(window.app);  // engines read the settings when they start
+    window.app.focus_composer = window.app.settings_page < 0;
+    cx.notify();
+}
+
+Element field(std::string_view label, const ui::Entity<ui::TextInput>& input, Cx& cx) {
+    const Theme& theme = cx.theme();
+    return ui::column()
+        .gap(6)
+        .child(ui::text(translate(label)).text_size(12).colour(theme.text_muted))
+        .child(ui::text_field_box(ui::text_input(input, cx), theme));
+}
+
+Element form(MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    SettingsMemory& memory = window.settings;
+    const KnownProvider* provider = known(memory.adding);
+    Element card =
+        ui::column().gap(14).padding(18).radius(16).fill(theme.surface_low).border(1, theme.tint_faint);
+    card.add(ui::text(provider ? std::string(provider->label) : translate("Your own server"))
+                 .text_size(15, 20)
+                 .weight(ui::Weight::semibold));
+    if (!provider) {
+        card.add(field("Name", memory.name, cx));
+        card.add(field("Address", memory.url, cx));
+    }
+    if (!provider || provider->needs_key) card.add(field("API key", memory.key, cx));
+    card.add(field("Model", memory.model, cx));
+    if (!memory.error.empty()) card.add(ui::text(memory.error).text_size(12.5f, 18).colour(theme.red));
+    auto cancel = cx.listen([](MainWindow& in, Cx& now) {
+        in.settings.adding.clear();
+        in.settings.key.cell().value.clear();
+        now.notify();
+    });
+    card.add(ui::row()
+                 .gap(8)
+                 .justify(ui::Justify::end)
+                 .child(ui::text_button("provider-cancel", translate("Cancel"), false, theme)
+                            .on_click(std::move(cancel)))
+                 .child(ui::text_button("provider-save", translate("Connect"), true, theme)
+                            .on_click(cx.listen([](MainWindow& in, Cx& now) { finish_adding(in, now); }))));
+    return ui::fade_in(std::move(card), "provider-form-" + memory.adding, 6);
+}
+
+Element choices(Cx& cx) {
+    const Theme& theme = cx.theme();
+    Element all = ui::row().wrap().gap(8);
+    auto add = [&](std::string_view id, std::string label, bool local) {
+        all.add(ui::row()
+                    .id("connect", id)
+                    .height(36)
+                    .padding(14, 0)
+                    .gap(8)
+                    .align(ui::Align::center)
+                    .radius(12)
+                    .fill(theme.surface)
+                    .hover({.fill = theme.surface_high})
+                    .cursor(ui::Cursor::hand)
+                    .text_size(13)
+                    .colour(theme.text_soft)
+                    .on_click(cx.listen(
+                        [id = std::string(id)](MainWindow& in, Cx& now) { begin_adding(in, now, id); }))
+                    .when(local, [&] { return ui::icon("laptop", 14, theme.text_muted); })
+                    .child(ui::text(std::move(label))));
+    };
+    for (const KnownProvider& provider : known_providers())
+        add(provider.id, std::string(provider.label), !provider.needs_key);
+    add(kCustom, translate("Your own server"), true);
+    return all;
+}
+
+Element group(std::string_view title, const Theme& theme) {
+    return ui::column().gap(12).child(
+        ui::text(translate(title)).text_size(13).weight(ui::Weight::semibold).colour(theme.text_muted));
+}
+
+Element provider_row(Cx& cx, const ConfiguredProvider& provider) {
+    const Theme& theme = cx.theme();
+    std::string detail = provider.model.empty() ? provider.base_url : provider.model;
+    return ui::row()
+        .id("provider", provider.id)
+        .padding(16, 12)
+        .gap(12)
+        .align(ui::Align::center)
+        .radius(14)
+        .fill(theme.surface_low)
+        .child(ui::icon(provider.chosen ? "success" : "plug", 15,
+                        provider.chosen ? theme.green() : theme.text_muted))
+        .child(ui::column()
+                   .fill_rest()
+                   .child(ui::text(provider.label).text_size(13.5f, 20).weight(ui::Weight::medium))
+                   .child(ui::text(std::move(detail)).ellipsis().text_size(12, 18).colour(theme.text_muted)))
+        .child(ui::text(provider.key_hint).mono().text_size(12).colour(theme.text_faint))
+        .child(ui::icon_button("rm-provider-" + provider.id, "trash", 14, theme)
+                   .tooltip(translate("Remove"))
+                   .on_click(cx.listen([id = provider.id](MainWindow& in, Cx& now) {
+                       if (auto removed = remove_provider(id); !removed)
+                           in.app.notice = translate(removed.error().text);
+                       read_providers(in);
+                       renew_new_task(in.app);
+                       now.notify();
+                   })));
+}
+
+void choose_theme(MainWindow& window, std::string_view name) {
+    (void)window.store->set_text("theme", name);
+    ui::Application& application = ui::Application::current();
+    application.set_theme(build_theme(*window.store, application.desktop_is_dark()));
+}
+
+Element theme_choice(Cx& cx, std::string_view name, std::string label, ThemeColours colours, bool chosen) {
+    const Theme& theme = cx.theme();
+    const ui::Colour bg = ui::rgb(colours.bg), words = ui::rgb(colours.text);
+    Element preview = ui::column()
+                          .size(104, 64)
+                          .padding(10)
+                          .gap(6)
+                          .radius(12)
+                          .fill(bg)
+                          .border(chosen ? 2.f : 1.f, chosen ? theme.accent : theme.tint_soft)
+                          .child(ui::row().size(54, 5).radius(3).fill(words.faded(0.75f)))
+                          .child(ui::row().size(38, 5).radius(3).fill(words.faded(0.35f)))
+                          .child(ui::row().size(22, 9).radius(5).fill(ui::rgb(colours.accent)));
+    return ui::column()
+        .id("theme", name)
+        .gap(6)
+        .align(ui::Align::center)
+        .cursor(ui::Cursor::hand)
+        .hover({.opacity = 0.9f})
+        .on_click(cx.listen([name = std::string(name)](MainWindow& in, Cx& now) {
+            choose_theme(in, name);
+            now.notify();
+        }))
+        .child(std::move(preview))
+        .child(ui::text(std::move(label)).text_size(12).colour(chosen ? theme.text : theme.text_muted));
+}
+
+Element themes(MainWindow& window, Cx& cx) {
+    const std::string now = theme_name(*window.store);
+    Element all = ui::row().wrap().gap(14);
+    const bool dark = ui::Application::current().desktop_is_dark();
+    for (const ThemePreset& preset : theme_presets())
+        if (preset.name == (dark ? "dark" : "light"))
+            all.add(
+                theme_choice(cx, "system", translate("Like the desktop"), preset.colours, now == "system"));
+    for (const ThemePreset& preset : theme_presets())
+        all.add(theme_choice(cx, preset.name, translate(preset.label), preset.colours, now == preset.name));
+    return all;
+}
+
+}  // namespace
+
+void read_providers(MainWindow& window) {
+    window.settings.providers = configured_providers();
+    window.settings.ready = has_provider();
+}
+
+void connect_settings(MainWindow& window, Cx& cx) {
+    read_providers(window);
+    for (const auto* input :
+         {&window.settings.name, &window.settings.url, &window.settings.key, &window.settings.model})
+        window.subscriptions.push_back(cx.subscribe<ui::Submitted>(
+            *input, [](MainWindow& in, Cx& now, const ui::Submitted&) { finish_adding(in, now); }));
+}
+
+Element settings_page(MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    Element providers = group("Providers", theme);
+    for (const ConfiguredProvider& provider : window.settings.providers)
+        providers.add(provider_row(cx, provider));
+    providers.add(window.settings.adding.empty() ? choices(cx) : form(window, cx));
+
+    Element page = ui::column().width(ui::percent(100)).max_width(720).gap(32).rigid();
+    page.add(ui::row()
+                 .align(ui::Align::center)
+                 .justify(ui::Justify::between)
+                 .child(ui::text(translate("Settings")).text_size(22, 30).weight(ui::Weight::semibold))
+                 .child(ui::text_button("s-back-app", translate("Back to app"), false, theme)
+                            .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                                close_settings(in.app);
+                                in.app.focus_composer = true;
+                                now.notify();
+                            }))));
+    page.add(std::move(providers));
+    page.add(group("Appearance", theme).child(themes(window, cx)));
+    return ui::column()
+        .id("settings-page")
+        .fill_rest()
+        .align(ui::Align::center)
+        .padding(ui::Edges{32, 16, 32, 40})
+        .scroll_y(window.settings.scroll)
+        .child(std::move(page));
+}
+
+Element connect_page(MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    Element page = ui::column().width(ui::percent(100)).max_width(600).gap(22).rigid();
+    page.add(ui::column()
+                 .gap(8)
+                 .align(ui::Align::center)
+                 .child(ui::text(translate("Welcome to Zelk")).text_size(26, 34).weight(ui::Weight::semibold))
+                 .child(ui::text(translate("Choose who runs the model. Your key stays on this machine."))
+                            .text_size(14, 21)
+                            .colour(theme.text_muted)));
+    page.add(window.settings.adding.empty() ? choices(cx).justify(ui::Justify::center) : form(window, cx));
+    return ui::column()
+        .id("connect-page")
+        .fill_rest()
+        .centred()
+        .padding(32, 16)
+        .scroll_y(window.settings.scroll)
+        .child(std::move(page));
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,38 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "app/config/providers.h"
+#include "ui/element.h"
+#include "ui/input/text_input.h"
+#include "ui/state/cx.h"
+
+namespace zelk::app {
+
+struct MainWindow;
+using Cx = ui::Cx<MainWindow>;
+
+// What the settings page remembers, and the form by which a provider is connected.
+struct SettingsMemory {
+    std::vector<ConfiguredProvider> providers;  // as last read
+    bool ready = false;                         // a turn can be begun
+
+    std::string adding;  // a known provider's id, "custom", or empty: none
+    ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "Name"});
+    ui::Entity<ui::TextInput> url = ui::make_text_input({.placeholder = "https://models.example.com/v1"});
+    ui::Entity<ui::TextInput> key = ui::make_text_input({.placeholder = "API key", .masked = true});
+    ui::Entity<ui::TextInput> model = ui::make_text_input({.placeholder = "Model"});
+    std::string error;
+    ui::Scroll scroll;
+};
+
+void read_providers(MainWindow& window);  // again, from the files
+void connect_settings(MainWindow& window, Cx& cx);
+
+// Providers with their keys, and how the window looks.
+ui::Element settings_page(MainWindow& window, Cx& cx);
+
+// What a first start asks for, in place of the welcome.
+ui::Element connect_page(MainWindow& window, Cx& cx);
+
+}  // namespace zelk::app
