@@ -98,7 +98,7 @@ bool ApprovalCard::key(const Key& key) {
     };
     auto scroll = [&](int rows) {
         if (!scrolls_) return false;
-        first_row_ += rows;
+        scrolled_ += change_ ? -rows : rows;
         told_to_read_ = false;
         return true;
     };
@@ -326,18 +326,14 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
     const int all = static_cast<int>(request.size());
     const int room = std::max(height - static_cast<int>(head.size() + foot.size()), 0);
     const int last = std::max(all - room, 0);
-    // A change begins at its end, where its question is; a command at its start.
-    if (!std::exchange(placed_, true)) {
-        end_seen_ |= change_ != nullptr;
-        first_row_ = change_ ? last : 0;
-    }
-    first_row_ = std::clamp(first_row_, 0, last);
-    end_seen_ |= first_row_ == last && room > 0;
+    scrolled_ = std::clamp(scrolled_, 0, last);
+    const int first = change_ ? last - scrolled_ : scrolled_;
+    end_seen_ |= first == last && room > 0;
     scrolls_ = last > 0;
     page_ = std::max(room - 1, 1);
 
     std::vector<Line> rows = std::move(head);
-    const auto from = request.begin() + first_row_;
+    const auto from = request.begin() + first;
     const int shown = std::min(room, all);
     if (change_) rows.resize(rows.size() + static_cast<size_t>(room - shown));
     rows.insert(rows.end(), from, from + shown);

@@ -61,8 +61,8 @@ private:
     // The screen of its own: what of the request shows, and whether its end was there once. Without that
     // there is no yes.
     bool scrolls_ = false, end_seen_ = false, told_to_read_ = false;
-    int first_row_ = 0, page_ = 1;
-    bool placed_ = false;
+    int scrolled_ = 0;  // rows from a command's start, or up from a change's end, where its question is
+    int page_ = 1;
 
     struct {
         int columns = -1;
