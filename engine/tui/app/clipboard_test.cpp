@@ -1,0 +1,29 @@
+#include "engine/tui/app/clipboard.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "tests/temp_folder.h"
+
+namespace zelk::tui {
+namespace {
+
+// xclip as it answers; which program is asked is told by its words.
+TEST(DesktopClipboard, IsReadByXclip) {
+    test::TempFolder folder;
+    test::TempEnvironment path("PATH", (folder.path() + ":/usr/bin:/bin").c_str());
+    auto answer = [&](const std::string& script, ClipboardKind kind = ClipboardKind::text) {
+        folder.write("xclip", "#!/bin/sh\n" + script);
+        ::chmod((folder / "xclip").c_str(), 0700);
+        auto read = read_desktop_clipboard(kind, Cancel::never());
+        return read ? *read : std::string(read.error().name);
+    };
+    EXPECT_EQ(answer("printf 'two\\nlines\\n'"), "two\nlines\n");
+    EXPECT_EQ(answer("echo \"$*\"", ClipboardKind::image), "-selection clipboard -o -t image/png\n");
+    EXPECT_EQ(answer("echo 'Error: target STRING not available' >&2; exit 1"), "");
+    EXPECT_EQ(answer("echo \"Error: Can't open display\" >&2; exit 1"), "ReadFailed");
+    EXPECT_EQ(answer("head -c 17000000 /dev/zero"), "ReadTooLarge");
+}
+
+}  // namespace
+}  // namespace zelk::tui
