@@ -115,6 +115,10 @@ void AgentTab::accept(UserContent& prompt) {
 std::optional<UserContent> AgentTab::take_back() {
     if (!running()) return std::nullopt;
     auto prompt = worker_->take_back();
+    if (!prompt && !waiting_.empty() && waiting_.back().images.empty()) {
+        prompt = std::move(waiting_.back());
+        waiting_.pop_back();
+    }
     if (!prompt || !prompt->input_id) return prompt;
     if (auto done = store_->withdraw_input(prompt->input_id); !done)
         trace("tui", "a prompt stays among the waiting ones: {}", done.error().name);

@@ -387,8 +387,7 @@ private:
             if (auto prompt = tab_.take_back()) return prompt_.set_text(std::move(prompt->text));
         }
         prompt_.key(key);
-        if (std::string notice = composer_.take_notice(); !notice.empty())
-            tab_.transcript().add_notice(std::move(notice));
+        say_remark();
         if (std::string copied = composer_.take_copied(); !copied.empty()) runner_.copy(std::move(copied));
     }
 
@@ -527,7 +526,7 @@ private:
                                      "stays in the composer.");
         auto prompt = composer_.take();
         if (!prompt) return say("images", conversation::image_problem(prompt.error()), Notice::Tone::error);
-        if (std::string notice = composer_.take_notice(); !notice.empty()) say("images", notice);
+        say_remark();
         if ((opening_ || fresh_wanted_) && tab_.is_open())
             for_next_session_.push_back(std::move(*prompt));
         else
@@ -539,6 +538,11 @@ private:
     void say(std::string_view about, std::string text, Notice::Tone tone = Notice::Tone::info) {
         tab_.transcript().add_notice(
             Notice{.tone = tone, .title = std::string(about), .text = std::move(text), .extra = {}});
+    }
+
+    void say_remark() {
+        if (Composer::Remark remark = composer_.take_remark(); !remark.text.empty())
+            say(remark.about, remark.text, remark.failed ? Notice::Tone::error : Notice::Tone::info);
     }
 
     static Notice command_error(std::string text) {

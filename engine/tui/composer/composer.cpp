@@ -63,7 +63,8 @@ struct Composer::State {
     size_t first_row{};
     std::optional<int> goal;  // the column that up and down keep to
     Passage killed;
-    std::string notice, copied;
+    Remark remark;
+    std::string copied;
     bool told_limit{};
 
     std::string workspace;
@@ -81,7 +82,7 @@ struct Composer::State {
     void changed(bool fitted) {
         goal.reset();
         if (!fitted && !told_limit) {
-            notice = "That edit exceeds the local prompt safety limit and was not applied.";
+            remark = {"input", "That edit exceeds the local prompt safety limit and was not applied.", true};
         }
         told_limit = !fitted;
     }
@@ -95,10 +96,11 @@ struct Composer::State {
 
     void paste(const std::string& text) {
         if (auto named = read_image_path(text)) {
-            auto image = open_image(workspace, named->path, &notice);
+            remark = {"images", {}, false};
+            auto image = open_image(workspace, named->path, &remark.text);
             if (image) return changed(buffer.insert_image(std::move(*image)));
             if (image.error() == "ImageTooLarge") {
-                notice = conversation::image_problem(image.error());
+                remark = {"images", conversation::image_problem(image.error()), true};
                 return;
             }
         }
@@ -254,7 +256,8 @@ struct Composer::State {
             case Kind::text: type(key.text); return true;
             case Kind::paste: paste(key.text); return true;
             case Kind::paste_lost:
-                notice = "The paste stopped before it finished, so zelk dropped it. Paste again.";
+                remark = {"input", "The paste stopped before it finished, so zelk dropped it. Paste again.",
+                          true};
                 return true;
             case Kind::enter:
                 if (!key.shift && !key.alt) return false;
@@ -328,7 +331,8 @@ void Composer::number_images_from(uint64_t number) { state_->buffer.number_image
 
 Result<conversation::UserContent> Composer::take() {
     State& s = *state_;
-    auto content = TRY(prompt_content(s.buffer, s.workspace, s.notice));
+    s.remark = {"images", {}, false};
+    auto content = TRY(prompt_content(s.buffer, s.workspace, s.remark.text));
     s.remember({shown(), s.buffer.placeholders()}, content);
     for (const conversation::ImageAttachment& image : content.images)
         s.buffer.number_images_from(std::max(s.buffer.first_image(), image.id + 1));
@@ -385,7 +389,13 @@ void Composer::put_back(const conversation::UserContent& prompt) {
     state_->changed(buffer.insert(to_passage(prompt)));
 }
 
-std::string Composer::take_notice() { return std::exchange(state_->notice, {}); }
+Composer::Remark Composer::take_remark() {
+    State& s = *state_;
+    if (std::string failure = s.saver ? s.saver->take_failure() : "";
+        !failure.empty() && s.remark.text.empty())
+        return {"history", "failed to save input history (" + failure + "); submission continued", true};
+    return std::exchange(s.remark, {});
+}
 std::string Composer::take_copied() { return std::exchange(state_->copied, {}); }
 
 Composer::View Composer::view(int columns, int max_rows, const Theme& theme,

@@ -48,8 +48,14 @@ public:
     // A prompt that wasn't sent in the end, behind what is written already.
     void put_back(const conversation::UserContent& prompt);
 
-    // What the last key wants said to the person, and what it put on the clipboard; mostly empty.
-    std::string take_notice();
+    // What the last key, or the last prompt, wants said to the person; mostly without a text.
+    struct Remark {
+        std::string_view about;
+        std::string text;
+        bool failed{};
+    };
+    Remark take_remark();
+    // What the last key put on the clipboard; mostly empty.
     std::string take_copied();
 
     struct View {

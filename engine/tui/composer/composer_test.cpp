@@ -154,11 +154,12 @@ TEST(Composer, RefusesWhatIsTooMuchForAPrompt) {
     Composer composer;
     composer.set_text(std::string((8 << 20) - 2, 'x'));
     type(composer, "ab");
-    EXPECT_EQ(composer.take_notice(), "");
+    EXPECT_EQ(composer.take_remark().text, "");
     type(composer, "c");
-    EXPECT_EQ(composer.take_notice(), "That edit exceeds the local prompt safety limit and was not applied.");
+    EXPECT_EQ(composer.take_remark().text,
+              "That edit exceeds the local prompt safety limit and was not applied.");
     type(composer, "d");
-    EXPECT_EQ(composer.take_notice(), "") << "said once";
+    EXPECT_EQ(composer.take_remark().text, "") << "said once";
     EXPECT_EQ(composer.shown().size(), 8u << 20);
 }
 

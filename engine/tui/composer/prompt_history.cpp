@@ -190,6 +190,11 @@ void PromptSaver::save(std::string text) {
         work();
 }
 
+std::string PromptSaver::take_failure() {
+    std::lock_guard lock(mutex_);
+    return std::exchange(failure_, {});
+}
+
 void PromptSaver::work() {
     while (true) {
         std::vector<std::string> prompts;
@@ -202,10 +207,10 @@ void PromptSaver::work() {
             }
         }
         for (const std::string& prompt : prompts) {
-            if (auto saved = save_prompt(workspace_, prompt); !saved) {
-                trace("history", "failed to save input history ({}); submission continued",
-                      saved.error().name);
-            }
+            auto saved = save_prompt(workspace_, prompt);
+            std::lock_guard lock(mutex_);
+            if (!saved && !failed_) failure_ = saved.error().name;
+            failed_ = !saved;
         }
     }
 }

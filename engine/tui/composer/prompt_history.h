@@ -24,6 +24,8 @@ class PromptSaver {
 public:
     explicit PromptSaver(std::string workspace) : workspace_(std::move(workspace)) {}
     void save(std::string text);
+    // The name of an error, once for those that follow each other; mostly empty.
+    std::string take_failure();
 
 private:
     void work();
@@ -31,7 +33,8 @@ private:
     std::string workspace_;
     std::mutex mutex_;
     std::vector<std::string> waiting_;
-    bool working_{};
+    bool working_{}, failed_{};
+    std::string failure_;
     Thread thread_;  // the last member: joined before the others go
 };
 
