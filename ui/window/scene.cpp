@@ -31,12 +31,15 @@ const Element* find_in(const Element& element, std::string_view key) {
 
 bool same(Point a, Point b) { return a.x == b.x && a.y == b.y; }
 
+uint32_t runs = 0;  // of the views of all windows
+
 }  // namespace
 
 void Scene::Inside::build() {
     view_due = asked_while_building = false;
     building = true;
     ++frames;
+    const uint32_t outer = std::exchange(Scroll::Place::running_views, ++runs);
     auto fresh = std::make_unique<Element>(view(Context(window)));
     prepare(*fresh, outermost_style(common.theme.text));
     lay_out(*fresh, size.x, size.y);
@@ -44,6 +47,7 @@ void Scene::Inside::build() {
     hung.clear();
     settle(*fresh);
     for (size_t i = 0; i < hung.size(); ++i) hang(*hung[i].element, *hung[i].anchor);
+    Scroll::Place::running_views = outer;
     root = std::move(fresh);
     building = false;
     second_run = asked_while_building && !second_run;
@@ -52,7 +56,17 @@ void Scene::Inside::build() {
 }
 
 void Scene::Inside::settle(Element& element) {
-    if (element.more && element.more->scroll) settle_scroll(element);
+    if (element.more && element.more->scroll) {
+        const Scroll::Place& place = element.more->scroll->place();
+        const Point offset = place.offset, largest = place.largest;
+        const Box box = place.view;
+        settle_scroll(element);
+        const bool watched = place.asked_by == runs;
+        scrolled.push_back({&element, place.offset, watched});
+        // The view was told where it stood before.
+        if (watched && !(same(offset, place.offset) && same(largest, place.largest) && box == place.view))
+            asked_while_building = true;
+    }
     for (Element& child : element.children) {
         if (child.more && child.more->overlay)
             hung.push_back({&child, &element});
@@ -66,7 +80,6 @@ void Scene::Inside::settle_scroll(Element& element) {
     place.view = element.box;
     if (element.shows<RowList>()) {
         build_rows(element);
-        scrolled.push_back({&element, place.offset});
         return;
     }
     const Box inner = inner_box(element);
@@ -90,7 +103,6 @@ void Scene::Inside::settle_scroll(Element& element) {
     }
     place.offset = place.follows_end ? place.largest : place.clamped(place.offset);
     for (Element& child : element.children) shift(child, -place.offset.x, -place.offset.y);
-    scrolled.push_back({&element, place.offset});
 }
 
 void Scene::Inside::hang(Element& element, const Element& anchor) {
@@ -218,12 +230,13 @@ std::optional<Moment> Scene::Inside::next_wake() const {
 const Canvas& Scene::frame() {
     Inside& in = *inside_;
     if (in.dispatching > 0) return in.canvas;
-    bool lacks_rows = false;
+    bool runs_view = in.view_due;
     for (const Inside::Scrolled& s : in.scrolled) {
-        s.element->more->scroll->place().glide(in.now);
-        lacks_rows = lacks_rows || (s.element->shows<RowList>() && !rows_reach(*s.element));
+        Scroll::Place& place = s.element->more->scroll->place();
+        place.glide(in.now);
+        if (s.watched && !same(place.offset, s.shown)) runs_view = true;
+        if (s.element->shows<RowList>() && !rows_reach(*s.element)) runs_view = true;
     }
-    const bool runs_view = in.view_due || lacks_rows;
     if (runs_view)
         in.build();
     else

@@ -52,7 +52,8 @@ struct Scene::Inside {
 
     struct Scrolled {
         Element* element;
-        Point shown;  // the offset with which its content stands in the tree
+        Point shown;   // the offset with which its content stands in the tree
+        bool watched;  // the view asked where it stands
     };
     std::vector<Scrolled> scrolled;
     struct Hung {

@@ -59,6 +59,22 @@ TEST_F(SceneTest, ClicksReachWhatLiesOnTop) {
     EXPECT_TRUE(window_->click("card"));
 }
 
+TEST_F(SceneTest, LinksInTextsTakeClicks) {
+    open([&](const Context&) {
+        Text words{.text = "Read the notes first"};
+        words.runs = {{.begin = 9, .end = 14, .underline = true, .click = true}};
+        words.on_click = [this](size_t run, PointerEvent& event) {
+            log_ += "link " + std::to_string(run) + " ";
+            event.stop();
+        };
+        return column().on_click(says("page")).child(row().child(text(std::move(words)).id("text")));
+    });
+    const Box box = *window_->box_of("text");
+    click({box.x + 3, box.y + 10});
+    click({box.x + box.width * 0.6f, box.y + 10});
+    EXPECT_EQ(log_, "page link 0 ");
+}
+
 TEST_F(SceneTest, APopoverClosesByItsButtonAndByPressesOutside) {
     bool open_now = false;
     open([&](const Context&) {
@@ -215,7 +231,7 @@ TEST_F(SceneTest, TheWheelGlidesAndStopsAtTheEnds) {
         Element page = column().id("page").scroll_y(outer).child(
             column().height(100).rigid().scroll_y(inner).child(row().id("inside").height(130)));
         for (size_t i = 0; i < 10; ++i) page.add(row().id("row", i).height(50 + (i == 9 ? grown : 0)));
-        return page;
+        return std::move(page).when(!outer.at_end(), [] { return row().id("more below").absolute(0, 0); });
     });
     EXPECT_EQ(outer.largest().y, 300);
     window_->wheel({10, 250}, {0, -1});
@@ -245,7 +261,9 @@ TEST_F(SceneTest, TheWheelGlidesAndStopsAtTheEnds) {
     redraw();
     window_->tree();
     EXPECT_EQ(outer.offset().y, 400) << "it stays at the end while that moves away";
+    EXPECT_FALSE(window_->find("more below"));
     window_->wheel({10, 250}, {}, {0, 10});
+    EXPECT_TRUE(window_->find("more below")) << "a view that asks for the place is told of each change";
     grown = 200;
     redraw();
     window_->tree();
@@ -271,6 +289,10 @@ TEST_F(SceneTest, LongListsBuildOnlyWhatShows) {
     EXPECT_FALSE(window_->find("row/0"));
     window_->wheel({10, 10}, {}, {0, -600});
     EXPECT_EQ(top("row/50021"), 30);
+    window_->press({396, 150});  // its bar, halfway down
+    window_->move({396, 0});
+    window_->release({396, 0});
+    EXPECT_EQ(scroll.offset().y, 0);
 }
 
 TEST_F(SceneTest, MeasuredRowsKeepTheirPlace) {

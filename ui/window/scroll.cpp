@@ -15,16 +15,22 @@ bool differ(Point a, Point b, float much) {
     return std::abs(a.x - b.x) >= much || std::abs(a.y - b.y) >= much;
 }
 
+const Scroll::Place& asked(Scroll::Place& place) {
+    if (Scroll::Place::running_views != 0) place.asked_by = Scroll::Place::running_views;
+    return place;
+}
+
 }  // namespace
 
 Scroll::Scroll() : place_(std::make_shared<Place>()) {}
 
-Point Scroll::offset() const { return place_->offset; }
-Point Scroll::largest() const { return place_->largest; }
-Box Scroll::view() const { return place_->view; }
+Point Scroll::offset() const { return asked(*place_).offset; }
+Point Scroll::largest() const { return asked(*place_).largest; }
+Box Scroll::view() const { return asked(*place_).view; }
 
 bool Scroll::at_end(float slack) const {
-    return place_->largest.y - place_->offset.y <= slack && place_->largest.x - place_->offset.x <= slack;
+    const Place& place = asked(*place_);
+    return place.largest.y - place.offset.y <= slack && place.largest.x - place.offset.x <= slack;
 }
 
 void Scroll::to(Point offset) {

@@ -23,6 +23,10 @@ struct Scroll::Place {
 
     Moment moved;  // by hand: its bar shows for a while
 
+    // Views that ask where it stands run again when that changes. Their runs are numbered; 0: none runs now.
+    static inline uint32_t running_views = 0;
+    uint32_t asked_by = 0;
+
     // By hand: to the nearest possible offset.
     void turn_to(Point offset, Moment now);
     // A notch of the wheel, in pixels. False where there is nothing left to scroll.
