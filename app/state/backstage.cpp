@@ -14,10 +14,19 @@ constexpr int64_t kMostMsAtOnce = 8;
 void StageDoor::push(Act act) {
     {
         std::lock_guard lock(mutex_);
+        if (closed_) return;
         waiting_.push_back(std::move(act));
         if (std::exchange(posted_, true)) return;
     }
     post_([self = shared_from_this()] { self->run_some(); });
+}
+
+void StageDoor::close() {
+    app_ = nullptr;
+    std::deque<Act> dropped;
+    std::lock_guard lock(mutex_);
+    closed_ = true;
+    dropped.swap(waiting_);
 }
 
 void StageDoor::run_some() {

@@ -24,7 +24,9 @@ public:
 
     StageDoor(App& app, const WindowHost& host) : app_(&app), post_(host.post), redraw_(host.redraw) {}
     void push(Act act);
-    void close() { app_ = nullptr; }  // on the UI thread
+    // On the UI thread. What waits or still comes is let go: it may hold an engine, and that engine this
+    // door.
+    void close();
 
 private:
     void run_some();
@@ -34,7 +36,7 @@ private:
     const std::function<void()> redraw_;
     std::mutex mutex_;
     std::deque<Act> waiting_;
-    bool posted_ = false;
+    bool posted_ = false, closed_ = false;
 };
 
 // What the state's functions use and no view sees.

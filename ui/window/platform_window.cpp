@@ -1,10 +1,8 @@
 #include "ui/window/platform_window.h"
 
-#include <QBackingStore>
 #include <QDragMoveEvent>
 #include <QGuiApplication>
 #include <QMimeData>
-#include <QPainter>
 #include <QScreen>
 #include <QStyleHints>
 #include <QWindow>
@@ -13,10 +11,10 @@
 
 #include "base/trace/trace.h"
 #include "ui/paint/painter.h"
-#include "ui/paint/raster_qt.h"
 #include "ui/state/loop.h"
 #include "ui/window/input_method_qt.h"
 #include "ui/window/key_names_qt.h"
+#include "ui/window/output_qt.h"
 
 namespace zelk::ui {
 namespace {
@@ -121,7 +119,8 @@ public:
             surface_->setPosition(room.x() + std::max(0, (room.width() - size.width()) / 2),
                                   room.y() + std::max(0, (room.height() - size.height()) / 2));
         }
-        store_ = std::make_unique<QBackingStore>(surface_.get());
+        output_ = gpu_output(*surface_);
+        if (!output_) output_ = raster_output(*surface_);
     }
 
     void begin(View view) override {
@@ -130,7 +129,7 @@ public:
     }
 
     void closed() override {
-        store_.reset();
+        output_.reset();
         surface_.reset();
     }
 
@@ -190,13 +189,13 @@ public:
             case QEvent::Expose:
                 if (!surface_->isExposed()) return true;
                 // Mostly the whole picture is still there.
-                if (!all_ && store_->size() == surface_->size())
-                    store_->flush(QRect(QPoint(), surface_->size()));
+                all_ = all_ || !output_->show_again();
                 draw();
                 return true;
             case QEvent::UpdateRequest: draw(); return true;
             case QEvent::Resize:
                 set_size(static_cast<float>(surface_->width()), static_cast<float>(surface_->height()));
+                all_ = true;
                 return true;
             case QEvent::WindowStateChange: scene_->view_changed(); return true;
             case QEvent::FocusIn:
@@ -254,12 +253,8 @@ private:
     void draw() {
         if (!surface_ || !surface_->isExposed()) return;
         last_frame_ = loop::now();
-        const QSize size = surface_->size();
-        if (store_->size() != size || painted_scale_ != scale()) {
-            store_->resize(size);
-            painted_scale_ = scale();
-            all_ = true;
-        }
+        const float before = std::exchange(painted_scale_, scale());
+        if (before != painted_scale_) all_ = true;
         std::vector<Box> where;
         if (now().needs_frame()) {
             const Canvas& canvas = scene_->frame();
@@ -270,28 +265,22 @@ private:
         if (std::exchange(all_, false)) where = {{0, 0, width(), height()}};
         if (where.empty()) return;
 
-        const int rim = std::floor(painted_scale_) == painted_scale_ ? 0 : 1;  // pixels shared by two of ours
-        QRegion region;
-        for (const Box& box : where)
-            region +=
-                QRectF(box.x, box.y, box.width, box.height).toAlignedRect().adjusted(-rim, -rim, rim, rim);
-        store_->beginPaint(region);
-        auto* image = dynamic_cast<QImage*>(store_->paintDevice());
-        if (image && image->depth() == 32) {
-            paint(canvas_, *image, painted_scale_, where);
-        } else {  // a screen of few colours
-            const QSize pixels = size * painted_scale_;
-            if (own_pixels_.size() != pixels) {
-                own_pixels_ = QImage(pixels, QImage::Format_ARGB32_Premultiplied);
-                where = {{0, 0, width(), height()}};
-            }
-            paint(canvas_, own_pixels_, painted_scale_, where);
-            QPainter(store_->paintDevice()).drawImage(QRect(QPoint(), size), own_pixels_);
-        }
-        store_->endPaint();
-        store_->flush(region);
+        if (!output_->show(canvas_, painted_scale_, where)) return use_raster();
         trace("frame", "{} areas; view and layout {} µs, painting {} µs", where.size(),
               microseconds(seen - last_frame_), microseconds(loop::now() - seen));
+    }
+
+    // The window is made anew, which can't happen while it is told of an event.
+    void use_raster() {
+        post([weak = weak_from_this()] {
+            auto self = std::static_pointer_cast<PlatformWindow>(weak.lock());
+            if (!self || !self->surface_) return;
+            self->output_.reset();
+            self->surface_->destroy();
+            self->output_ = raster_output(*self->surface_);
+            self->all_ = true;
+            self->surface_->show();
+        });
     }
 
     // The edges that a press here takes hold of.
@@ -369,8 +358,7 @@ private:
 
     WindowOptions options_;
     std::unique_ptr<Surface> surface_;
-    std::unique_ptr<QBackingStore> store_;
-    QImage own_pixels_;
+    std::unique_ptr<Output> output_;
     Canvas canvas_;  // as it is on the screen
     float painted_scale_ = 0;
     bool all_ = true;  // the window must be painted anew
