@@ -414,8 +414,15 @@ private:
 
     void choose_model() {
         models_shown_ = true;
-        menu_.emplace("Models", runner_.model_list(tab_), [this](const ListView::Item& item) {
-            runner_.run(*parse_command("/model " + item.name), tab_);
+        menu_.emplace("Models", runner_.models(tab_), [this](const ListView::Item& item) {
+            const std::string command = "/model " + item.name;
+            auto efforts = runner_.efforts(item.name, tab_);
+            if (!efforts) return (void)runner_.run(*parse_command(command), tab_);
+            menu_.emplace("Effort · " + printable(item.name), std::move(*efforts),
+                          [this, command](const ListView::Item& effort) {
+                              const std::string line = command + " " + effort.name;
+                              runner_.run(*parse_command(line), tab_);
+                          });
         });
     }
 

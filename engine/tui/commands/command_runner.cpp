@@ -19,6 +19,7 @@
 #include "engine/tui/app/clipboard.h"
 #include "engine/tui/app/jobs.h"
 #include "engine/tui/commands/copy_targets.h"
+#include "engine/tui/commands/model_lists.h"
 #include "engine/tui/menus/slash_palette.h"
 
 namespace zelk::tui {
@@ -279,14 +280,17 @@ void CommandRunner::use_preset(const ModelChoice& choice, AgentTab& tab) {
     say_model(choice, tab);
 }
 
-ListView CommandRunner::model_list(const AgentTab& tab) const {
-    std::vector<ListView::Item> items;
-    for (const ModelInfo& info : models_) items.push_back({info.id, info.name == info.id ? "" : info.name});
-    ListView list(std::move(items), loading_models_   ? "loading models..."
-                                    : models_.empty() ? "no models available"
-                                                      : "no matching models");
-    list.select(tab.model().model);
-    return list;
+ListView CommandRunner::models(const AgentTab& tab) const {
+    return model_list(models_, tab.model().model,
+                      loading_models_   ? "loading models..."
+                      : models_.empty() ? "no models available"
+                                        : "no matching models");
+}
+
+std::optional<ListView> CommandRunner::efforts(std::string_view model, const AgentTab& tab) const {
+    const ModelInfo info = info_of(model, tab);
+    if (info.efforts.empty()) return std::nullopt;
+    return effort_list(info, tab.model().effort);
 }
 
 void CommandRunner::status(AgentTab& tab) {

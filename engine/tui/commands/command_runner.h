@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,8 +29,9 @@ public:
     void next_mode(AgentTab& tab);
     void next_effort(AgentTab& tab);
     void use_preset(const ModelChoice& choice, AgentTab& tab);  // of a shortcut
-    // The models to choose from, with the one that is used now; the sentence for an empty list.
-    ListView model_list(const AgentTab& tab) const;
+    // To choose from. Some models have no efforts.
+    ListView models(const AgentTab& tab) const;
+    std::optional<ListView> efforts(std::string_view model, const AgentTab& tab) const;
 
     void opened(AgentTab& tab);        // its session: asks for the models
     void offer_copies(AgentTab& tab);  // the parts of its last answer

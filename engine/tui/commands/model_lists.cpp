@@ -1,0 +1,60 @@
+#include "engine/tui/commands/model_lists.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text/display.h"
+
+namespace zelk::tui {
+
+std::string compact_count(uint64_t count) {
+    if (count < 1000) return std::to_string(count);
+    // Some windows are given in powers of two.
+    const uint64_t base = count % 1024 == 0 && count % 1000 != 0 ? 1024 : 1000;
+    const uint64_t thousands = (count + base / 2) / base;
+    if (thousands < 1000) return fmt::format("{}K", thousands);
+    const uint64_t hundredths = (count * 100 + base * base / 2) / (base * base);
+    std::string text = fmt::format("{}.{:02}", hundredths / 100, hundredths % 100);
+    while (text.back() == '0') text.pop_back();
+    if (text.back() == '.') text.pop_back();
+    return text + "M";
+}
+
+ListView model_list(std::span<const providers::ModelInfo> models, std::string_view current,
+                    std::string empty_message) {
+    auto count = [](const auto& tokens) { return tokens ? compact_count(*tokens) : std::string(); };
+    size_t window = 0, output = 0;
+    for (const providers::ModelInfo& model : models) {
+        window = std::max(window, count(model.context_window).size());
+        output = std::max(output, count(model.max_output_tokens).size());
+    }
+    std::vector<ListView::Item> items;
+    for (const providers::ModelInfo& model : models) {
+        auto column = [&](const std::string& text, size_t width, std::string_view unit) {
+            if (width == 0) return std::string();
+            return text.empty() ? std::string(width + unit.size() + 4, ' ')
+                                : fmt::format("{:>{}} {}   ", text, width, unit);
+        };
+        std::string facts = column(count(model.context_window), window, "context") +
+                            column(count(model.max_output_tokens), output, "output");
+        facts.erase(facts.find_last_not_of(' ') + 1);
+        items.push_back({.name = model.id, .detail = std::move(facts), .aliases = {printable(model.name)}});
+    }
+    ListView list(std::move(items), std::move(empty_message));
+    list.select(current);
+    return list;
+}
+
+ListView effort_list(const providers::ModelInfo& model, const Effort& current) {
+    std::vector<ListView::Item> items{{.name = "default", .detail = ""}};
+    for (const Effort& level : model.efforts) items.push_back({.name = level, .detail = ""});
+    for (ListView::Item& item : items)
+        if (item.name == current || (item.name == "default" && (current.empty() || current == "auto")))
+            item.detail = "current";
+    ListView list(std::move(items), "no matching effort");
+    list.select(current);
+    return list;
+}
+
+}  // namespace zelk::tui
