@@ -185,7 +185,7 @@ TEST_F(Interactive, PromptsNameFilesAndShowImages) {
     zelk->type("and \x1b[200~" + home.path() + "/shot.png\x1b[201~");
     EXPECT_TRUE(zelk->shows("and [Image 1]")) << zelk->screen();
     model.add({.text = "Seen."});
-    zelk->type("\r");
+    zelk->type("for @nobody\r");  // all at once: there is nothing to choose yet, and nothing in the end
     EXPECT_TRUE(zelk->shows("Seen.")) << zelk->screen();
     EXPECT_NE(model.requests().back().prompt.find("read @\"notes/my plan.txt\" and [Image #1]"),
               std::string::npos)

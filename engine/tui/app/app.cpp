@@ -154,6 +154,7 @@ private:
         if (screen_->busy() && !screen_->write_more()) return false;
         if (waits[3].revents) {
             jobs_.finish();
+            if (prompt_.take_early_enter()) take({Key::Kind::enter});
             dirty_ = true;
         }
         paster_.read_terminal();

@@ -20,6 +20,7 @@ public:
     // For the lists, which get keys before all others that belong to the composer.
     bool list_key(const Key& key);
     void key(const Key& key);
+    bool take_early_enter() { return files_.take_early_enter(); }  // after work beside the loop has ended
     void changed();  // after anything else that may have changed the text
     void set_text(std::string text);
 

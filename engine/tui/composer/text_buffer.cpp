@@ -96,7 +96,7 @@ Passage TextBuffer::expanded(TextRange range) const {
         image.start = out.text.size();
         out.text.append(text_, placeholder.start, placeholder.end - placeholder.start);
         image.end = out.text.size();
-        image.blank_after &= image.end < range.end;
+        image.blank_after &= placeholder.end < range.end;
         out.placeholders.push_back(std::move(image));
     }
     out.text.append(text_, at, range.end - at);

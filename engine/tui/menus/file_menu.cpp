@@ -109,7 +109,7 @@ void FileMenu::update(const Composer& composer) {
     }
     const bool fresh = query && (!query_ || query_->mention.start != query->mention.start);
     query_ = std::move(query);
-    closed_ = answered_ = false;
+    closed_ = answered_ = early_enter_ = false;
     if (!query_ || fresh) {
         found_.clear();
         selected_ = first_ = 0;
@@ -187,7 +187,10 @@ bool FileMenu::key(const Key& key, Composer& composer) {
 }
 
 bool FileMenu::accept(Composer& composer, bool by_enter) {
-    if (!answered_) return !unreadable_;  // what is meant isn't there yet
+    if (!answered_) {  // what is meant isn't there yet
+        early_enter_ = by_enter && !unreadable_;
+        return !unreadable_;
+    }
     if (found_.empty()) return !by_enter;
     const FoundFile& file = found_[selected_];
     const bool opens = file.is_folder() && !by_enter;

@@ -2,6 +2,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/tui/composer/mention.h"
@@ -27,6 +28,8 @@ public:
 
     // Gets keys before the composer: up and down choose, tab and enter put the name in, escape closes.
     bool key(const Key& key, Composer& composer);
+    // Enter came before the files that it may choose from: now is its time.
+    bool take_early_enter() { return answered_ && std::exchange(early_enter_, false); }
 
     std::vector<Line> view(int columns, int rows, const Theme& theme) const;
 
@@ -47,7 +50,8 @@ private:
     std::optional<Cancel> search_;  // runs
     std::vector<workspace::FoundFile> found_;
     bool answered_{};  // found_ is for the query
-    bool quiet_{};     // a folder that isn't there is no matter for a row of its own
+    bool early_enter_{};
+    bool quiet_{};  // a folder that isn't there is no matter for a row of its own
     size_t selected_{};
     mutable size_t first_{};  // as last drawn
 };
