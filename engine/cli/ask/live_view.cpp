@@ -12,6 +12,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/sync/deadline.h"
 #include "engine/cli/console.h"
 #include "engine/tui/render/code_rows.h"
 
@@ -74,6 +75,7 @@ LiveView::LiveView(tui::Size size, const tui::Theme& theme, tui::Colours colours
 LiveView::~LiveView() { sigaction(SIGTSTP, &before, nullptr); }
 
 bool LiveView::take(const agent::SessionEvent& event) {
+    transcript_.pass_time(monotonic_ms());
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) {
         activity_ = *phase == agent::TurnPhase::working    ? "• Working"
                     : *phase == agent::TurnPhase::thinking ? "• Thinking"

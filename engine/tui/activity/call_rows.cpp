@@ -361,7 +361,7 @@ void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look,
     const bool runs = std::ranges::any_of(cards, [](auto* card) { return !card->ended(); });
     const int room = look.columns - 2;
     const bool single = groups.size() == 1 && !(look.collapsed && groups[0].calls.size() > 1);
-    const Summaries words(look, theme, single ? theme.text : quiet(theme.dim));
+    const Summaries words(look, theme, single ? theme.text : quiet(theme.statusline));
 
     Line first{
         {std::string(single ? sign_of(*groups[0].calls.back()) : "●"), runs ? theme.accent : theme.text, {}}};

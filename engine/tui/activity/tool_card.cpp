@@ -109,7 +109,7 @@ void headline_rows(const ToolCard& card, int columns, const Theme& theme, std::v
     }
     if (card.result && card.result->file && card.stage == Stage::completed)
         append_counts(line, card.result->file->additions, card.result->file->deletions, theme);
-    if (!head.reason.empty()) append(line, ": " + head.reason, quiet(theme.dim));
+    if (!head.reason.empty() && card.output.empty()) append(line, ": " + head.reason, quiet(theme.dim));
     wrap(line, {.columns = columns, .first = {}, .rest = {{columns >= 6 ? "  " : "", {}, {}}}}, rows);
 }
 

@@ -169,7 +169,6 @@ void Transcript::State::begin(const agent::PromptBegun& begun) {
     using How = agent::PromptBegun::How;
     cards.clear();
     error_told = false;
-    in_turn = true;
     switch (begun.how) {
         case How::resumed:
             return add(Notice{.title = "session", .text = "Resuming the interrupted request", .extra = {}});
@@ -214,6 +213,7 @@ void Transcript::State::take(const agent::SessionText& text) {
 }
 
 void Transcript::State::take(const agent::ToolActivity& activity) {
+    in_turn = true;
     const ToolCall& call = activity.call;
     auto card = cards.find(call.id);
     if (card == cards.end() && !call.provisional_id.empty()) card = cards.find(call.provisional_id);
@@ -441,6 +441,12 @@ bool Transcript::tick(int64_t now_ms) {
     State& state = *state_;
     state.flows = true;
     state.show_answer(state.flow.take(now_ms));
+    pass_time(now_ms);
+    return !state.flow.empty();
+}
+
+void Transcript::pass_time(int64_t now_ms) {
+    State& state = *state_;
     for (auto& [id, open] : state.cards) {
         ToolCard& card = *state.blocks[open.block].card();
         if (card.stage == Stage::announced || card.ended() || card.shows_output) continue;
@@ -449,7 +455,6 @@ bool Transcript::tick(int64_t now_ms) {
         card.shows_output = true;
         state.touch(open.block);
     }
-    return !state.flow.empty();
 }
 
 void Transcript::set_layout(int columns, const Theme& theme, bool collapsed) {

@@ -37,6 +37,8 @@ public:
     // Streamed text flows evenly while this is called every few milliseconds, as long as it answers true.
     // Without it, text shows as it comes.
     bool tick(int64_t now_ms);
+    // The part of it that lets a command show its output once it takes its time.
+    void pass_time(int64_t now_ms);
 
     // `collapsed`: of calls that follow each other only the header shows.
     void set_layout(int columns, const Theme& theme, bool collapsed = false);

@@ -236,6 +236,23 @@ TEST(Transcript, CallsThatFollowEachOtherAreToldTogether) {
     }
 }
 
+TEST(Transcript, CallsAreFinalOnceNoOtherCanJoinThem) {
+    Transcript transcript;
+    answer(transcript, "First:");
+    for (const char* id : {"1", "2"}) {
+        transcript.apply(call(ToolActivity::Stage::started, id, "shell", "Running make"));
+        EXPECT_EQ(transcript.final_blocks(), 1u);
+        transcript.apply(call(ToolActivity::Stage::completed, id, "shell", "Ran make"));
+        EXPECT_EQ(transcript.final_blocks(), 1u);
+    }
+    answer(transcript, "Then:");
+    EXPECT_EQ(transcript.final_blocks(), 4u);
+    transcript.apply(call(ToolActivity::Stage::completed, "3", "shell", "Ran make"));
+    EXPECT_EQ(transcript.final_blocks(), 4u);
+    transcript.apply(agent::TurnEnd{});
+    EXPECT_EQ(transcript.final_blocks(), 5u);
+}
+
 TEST(Transcript, ReadsShareARowWhileThereIsRoom) {
     using Stage = ToolActivity::Stage;
     Transcript transcript;
