@@ -14,6 +14,11 @@ const T* only(const ThreadState& thread, const TranscriptGroup& group) {
     return group.kind == TranscriptGroup::single ? std::get_if<T>(&thread.items[group.items[0]]) : nullptr;
 }
 
+// What the turn came to: its last message, or why there is none. That never folds away.
+bool is_outcome(const ThreadState& thread, const TranscriptGroup& group) {
+    return only<AgentMessage>(thread, group) || only<ErrorNotice>(thread, group);
+}
+
 bool says_something(const ToolCallItem& call) {
     return is_live(call) || call.status == "failed" || !call.diffs.empty() ||
            !trim(call.output_text).empty() || !trim(tool_call_subject(call)).empty();
@@ -71,11 +76,11 @@ TurnMarks mark_turns(const ThreadState& thread, const std::vector<TranscriptGrou
         auto known = thread.turn_durations.find(user_item);
         size_t reply = next;  // its last message; `next` if it has none
         for (size_t i = next; i-- > user + 1 && reply == next;)
-            if (only<AgentMessage>(thread, groups[i])) reply = i;
+            if (is_outcome(thread, groups[i])) reply = i;
         bool has_work = false;
         uint64_t thinking = 0;
         for (size_t i = user + 1; i < reply; ++i) {
-            has_work |= !only<AgentMessage>(thread, groups[i]);
+            has_work |= !is_outcome(thread, groups[i]);
             if (const Thought* thought = only<Thought>(thread, groups[i])) thinking += thought->elapsed_secs;
         }
         if (has_work)

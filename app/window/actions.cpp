@@ -1,0 +1,90 @@
+#include "app/window/actions.h"
+
+#include "app/config/language.h"
+#include "app/config/opener.h"
+#include "app/state/history.h"
+#include "app/state/threads.h"
+#include "app/state/turn.h"
+#include "ui/application.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr ui::Binding kKeys[] = {
+    {"ctrl-q", "zelk::Quit"},          {"ctrl-n", "zelk::NewThread"},     {"ctrl-[", "zelk::GoBack"},
+    {"ctrl-]", "zelk::GoForward"},     {"ctrl-b", "zelk::ToggleSidebar"}, {"ctrl-,", "zelk::OpenSettings"},
+    {"ctrl-k", "zelk::SearchThreads"}, {"ctrl-o", "zelk::OpenFolder"},    {"ctrl-.", "zelk::StopTask"},
+    {"ctrl-l", "zelk::FocusComposer"},
+};
+
+void focus(const ui::Focus& place) {
+    for (const auto& window : ui::Application::current().windows()) window->focus(place);
+}
+
+}  // namespace
+
+void install_actions(ui::Application& application, const ui::Entity<MainWindow>& window) {
+    application.bind(ui::text_input_keys());
+    application.bind(kKeys);
+    auto on = [&](std::string name, std::function<void(MainWindow&)> act) {
+        application.on_action(std::move(name),
+                              [weak = window.weak(), act = std::move(act)](ui::ActionEvent&) {
+                                  weak.update([&](MainWindow& in, Cx& cx) {
+                                      act(in);
+                                      cx.notify();
+                                  });
+                              });
+    };
+    on("zelk::Quit", [](MainWindow&) { ui::Application::current().quit(); });
+    on("zelk::NewThread", [](MainWindow& in) {
+        open_new_task(in.app);
+        in.app.focus_composer = true;
+    });
+    on("zelk::GoBack", [](MainWindow& in) { navigate_back(in.app); });
+    on("zelk::GoForward", [](MainWindow& in) { navigate_forward(in.app); });
+    on("zelk::ToggleSidebar", [](MainWindow& in) { in.sidebar.open = !in.sidebar.open; });
+    on("zelk::OpenSettings", [](MainWindow& in) { open_settings_page(in.app, 0); });
+    on("zelk::SearchThreads", [](MainWindow& in) {
+        in.sidebar.open = in.sidebar.searching = true;
+        focus(in.sidebar.search->focus);
+    });
+    on("zelk::OpenFolder", [weak = window.weak()](MainWindow&) {
+        ui::Application::current().ask_for_files({.kind = ui::FileQuestion::open_folder},
+                                                 [weak](std::vector<std::string> chosen) {
+                                                     if (chosen.empty()) return;
+                                                     weak.update([&](MainWindow& in, Cx& cx) {
+                                                         open_project_folder(in.app, chosen[0]);
+                                                         in.app.focus_composer = true;
+                                                         cx.notify();
+                                                     });
+                                                 });
+    });
+    on("zelk::StopTask", [](MainWindow& in) { stop_current_task(in.app); });
+    on("zelk::FocusComposer", [](MainWindow& in) { in.app.focus_composer = true; });
+    on("zelk::Minimize", [](MainWindow&) {
+        for (const auto& shown : ui::Application::current().windows()) shown->minimise();
+    });
+    on("zelk::Zoom", [](MainWindow&) {
+        for (const auto& shown : ui::Application::current().windows()) shown->toggle_maximised();
+    });
+
+    auto item = [](std::string_view label, std::string action) {
+        return ui::MenuItem{translate(label), std::move(action)};
+    };
+    application.set_menus(
+        {{"Zelk", {item("Settings", "zelk::OpenSettings"), {}, item("Quit Zelk", "zelk::Quit")}},
+         {translate("File"),
+          {item("New task", "zelk::NewThread"),
+           item("Open folder", "zelk::OpenFolder"),
+           {},
+           item("Stop task", "zelk::StopTask")}},
+         {translate("Edit"),
+          {item("Cut", "text_input::Cut"), item("Copy", "text_input::Copy"),
+           item("Paste", "text_input::Paste"), item("Select all", "text_input::SelectAll")}},
+         {translate("View"),
+          {item("Toggle sidebar", "zelk::ToggleSidebar"), item("Search", "zelk::SearchThreads"),
+           item("Focus message box", "zelk::FocusComposer")}},
+         {translate("Window"), {item("Minimize", "zelk::Minimize"), item("Zoom", "zelk::Zoom")}}});
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,13 @@
+#pragma once
+#include "app/window/main_window.h"
+
+namespace zelk::ui {
+class Application;
+}
+
+namespace zelk::app {
+
+// The keys that work everywhere in the window, the menus of desktops that show them, and what both do.
+void install_actions(ui::Application& application, const ui::Entity<MainWindow>& window);
+
+}  // namespace zelk::app

@@ -1,0 +1,42 @@
+#include "app/window/open_window.h"
+
+#include "app/config/theme.h"
+#include "app/state/app.h"
+#include "app/window/actions.h"
+#include "app/window/root_view.h"
+#include "ui/application.h"
+
+namespace zelk::app {
+
+ui::Entity<MainWindow> open_main_window(ui::Application& application, AppStore& store) {
+    auto window = ui::Entity<MainWindow>::make();
+    install_actions(application, window);
+    auto follow_desktop = [&application, &store] {
+        application.set_theme(build_theme(store, application.desktop_is_dark()));
+    };
+    follow_desktop();
+    application.on_desktop_colours(follow_desktop);
+
+    auto screen = application.open(
+        {.title = "Zelk", .min_width = 820, .min_height = 540, .own_frame = true, .transparent = true},
+        ui::view_of(window, root_view));
+    window.update([&](MainWindow& in, Cx& cx) {
+        in.store = &store;
+        connect_composer(in, cx);
+        connect_sidebar(in, cx);
+        connect_settings(in, cx);
+        start_app(in.app, store,
+                  {.post = [](std::function<void()> f) { ui::post(std::move(f)); },
+                   .redraw = ui::redraw,
+                   .is_active =
+                       [on = std::weak_ptr(screen)] {
+                           auto shown = on.lock();
+                           return shown && shown->active();
+                       }});
+        in.app.focus_composer = true;
+    });
+    application.on_quit([window] { stop_app(window.cell().value.app); });
+    return window;
+}
+
+}  // namespace zelk::app

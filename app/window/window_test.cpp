@@ -1,0 +1,115 @@
+// The whole window, without a screen: it drives a real engine in front of a stand-in for the model.
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "app/assets/assets.h"
+#include "app/state/app.h"
+#include "app/window/open_window.h"
+#include "tests/model_server/model_server.h"
+#include "tests/temp_folder.h"
+#include "ui/application.h"
+
+namespace zelk::app {
+namespace {
+
+using test::ModelAnswer;
+
+class MainWindowTest : public testing::Test {
+protected:
+    void open() {
+        store = AppStore::open(home / ".zelk");
+        for (const char* off : {"sound", "notifications"}) (void)store->set_flag(off, false);
+        (void)store->set_text("last_cwd", home / "work");
+        application = *ui::Application::start({.headless = true, .asset = asset});
+        main = open_main_window(*application, *store);
+        window = application->windows()[0];
+    }
+    void connect_provider() {
+        home.write(
+            ".zelk/settings.json",
+            R"({"session_titles":false,"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
+            R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
+                model.url("/v1") + R"("}}})");
+    }
+    void TearDown() override {
+        if (main) stop_app(main.cell().value.app);
+        window.reset();
+        main = {};
+        application.reset();
+    }
+
+    bool sees(std::string_view id, std::string_view words) {
+        bool found = window->wait_for([&] { return window->text_of(id).contains(words); });
+        if (!found)
+            ADD_FAILURE() << id << " shows: " << window->text_of(id) << " / " << window->text_of("main");
+        return found;
+    }
+    void say(std::string_view prompt) {
+        ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+        window->type(prompt);
+        window->key("enter");
+    }
+
+    test::TempFolder home;
+    test::ModelServer model{std::vector<ModelAnswer>()};
+    test::TempEnvironment home_variable{"HOME", home.path().c_str()}, state_variable{"ZELK_HOME", nullptr},
+        key{"SORVANE_API_KEY", nullptr};
+    std::unique_ptr<AppStore> store;
+    std::unique_ptr<ui::Application> application;
+    ui::Entity<MainWindow> main;
+    std::shared_ptr<ui::Window> window;
+};
+
+TEST_F(MainWindowTest, AsksBeforeACommandRunsAndShowsTheAnswer) {
+    home.write("work/notes.txt", "milk\n");
+    connect_provider();
+    model.add(
+        {.text = "Let me look.", .calls = {{"shell", R"({"action":"run","command":"touch seen.txt"})"}}});
+    model.add({.text = "You need **milk**."});
+    open();
+    say("what do I need?");
+    ASSERT_TRUE(sees("request", "touch seen.txt"));
+    EXPECT_NE(access((home / "work/seen.txt").c_str(), F_OK), 0);
+    EXPECT_TRUE(window->click("perm-" +
+                              main->app.threads.begin()->second.pending_permission()->options[0].option_id));
+    ASSERT_TRUE(sees("transcript", "You need milk."));
+    EXPECT_TRUE(window->wait_for([&] { return access((home / "work/seen.txt").c_str(), F_OK) == 0; }));
+    EXPECT_TRUE(sees("threads", "What do I need"));
+}
+
+TEST_F(MainWindowTest, AFirstStartAsksForAProviderAndGoesOnToAPrompt) {
+    home.write("work/a.txt", "");
+    open();
+    ASSERT_TRUE(sees("connect-page", "OpenRouter"));
+    ASSERT_TRUE(window->click("connect/custom"));
+    window->type("mine");
+    for (const std::string& typed : {model.url("/v1"), std::string("k-1"), std::string("tiny")}) {
+        window->key("tab");
+        window->type(typed);
+    }
+    for (int i = 0; i < 2; ++i) model.add({.text = "Hello there."});  // one of them is the task's title
+    window->key("enter");
+    ASSERT_TRUE(window->wait_for([&] { return window->find("composer") != nullptr; }));
+    say("hi");
+    EXPECT_TRUE(sees("transcript", "Hello there."));
+    EXPECT_EQ(model.requests()[0].http.header("authorization"), "Bearer k-1");
+}
+
+TEST_F(MainWindowTest, CommandsAndFilesAreOfferedWhileTheyAreTyped) {
+    home.write("work/src/list.cpp", "");
+    connect_provider();
+    open();
+    window->type("/pla");
+    EXPECT_TRUE(sees("slash", "/plan"));
+    window->key("enter");
+    EXPECT_EQ(window->find("slash"), nullptr);
+    EXPECT_TRUE(sees("composer", "/plan"));
+    window->type("see @lis");
+    EXPECT_TRUE(sees("mention", "list.cpp"));
+    window->key("tab");
+    EXPECT_TRUE(sees("composer", "list.cpp"));
+    EXPECT_EQ(main->composer.input->text(), "see ");
+}
+
+}  // namespace
+}  // namespace zelk::app
