@@ -52,6 +52,8 @@ struct Backstage {
     std::unordered_map<uint64_t, std::string> connection_threads;  // whose thread a connection serves
     // What engines said before their session had a thread here.
     std::unordered_map<uint64_t, std::vector<EngineEvent>> early_events;
+    // What waited behind a turn whose engine died, by thread, until another engine has opened it.
+    std::unordered_map<std::string, std::deque<QueuedPrompt>> kept_prompts;
     std::string pending_new_task_folder;  // an engine is being started for a new task there
     const std::shared_ptr<std::atomic<uint64_t>> folder_look = std::make_shared<std::atomic<uint64_t>>();
     bool navigating = false;     // back or forward: such moves are not remembered

@@ -75,6 +75,15 @@ void show_title(App& app, const ThreadState& thread) {
     if (row) row->title = thread.title;
 }
 
+void show_activity(App& app, std::string_view id) {
+    for (SidebarProject& project : app.projects) {
+        auto row = std::ranges::find(project.threads, id, &SidebarThread::id);
+        if (row == project.threads.end()) continue;
+        row->updated_ms = static_cast<uint64_t>(wall_ms());
+        std::rotate(project.threads.begin(), row, row + 1);
+    }
+}
+
 const SidebarThread* find_sidebar_thread(const App& app, std::string_view id) {
     return find_row(const_cast<App&>(app), id);
 }

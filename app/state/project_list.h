@@ -12,6 +12,7 @@ void reload_projects(App& app);  // from the session index, behind the scenes
 void take_projects(App& app, std::vector<SidebarProject> projects);
 void add_to_projects(App& app, const ThreadState& thread);  // a new thread, as the first of its project
 void show_title(App& app, const ThreadState& thread);
+void show_activity(App& app, std::string_view id);  // the newest of its project from now on
 const SidebarThread* find_sidebar_thread(const App& app, std::string_view id);
 
 void toggle_thread_archived(App& app, std::string_view id);

@@ -31,7 +31,10 @@ void begin_first_or_next_turn(App& app, ThreadState& thread, std::string_view te
         thread.title = looks_like_secret(text) ? translate("Private task") : title_from_message(text);
         if (!was_fresh) show_title(app, thread);
     }
-    if (was_fresh) add_to_projects(app, thread);
+    if (was_fresh)
+        add_to_projects(app, thread);
+    else
+        show_activity(app, thread.id);
     begin_turn(app, thread, std::move(prompt));
     use_thread(app, thread.id);
     app.follow_transcript = true;

@@ -99,8 +99,7 @@ void finish_loading(App& app, ThreadState& thread, EngineConnection::Reply reply
     begin_turn(app, thread, std::move(next));
 }
 
-void load_thread(App& app, const SidebarThread& row, std::deque<QueuedPrompt> queued,
-                 Result<std::shared_ptr<EngineConnection>> engine) {
+void load_thread(App& app, const SidebarThread& row, Result<std::shared_ptr<EngineConnection>> engine) {
     if (app.opening_thread_id != row.id || app.threads.contains(row.id)) return;  // the person moved on
     app.opening_thread_id.clear();
     if (!engine) {
@@ -111,7 +110,8 @@ void load_thread(App& app, const SidebarThread& row, std::deque<QueuedPrompt> qu
     thread.id = row.id;
     thread.folder = row.folder;
     thread.title = row.title;
-    thread.queued_prompts = std::move(queued);
+    if (auto kept = app.backstage->kept_prompts.extract(row.id))
+        thread.queued_prompts = std::move(kept.mapped());
     bind_engine(app, thread, *engine);
     app.unread_threads.erase(row.id);
     use_thread(app, row.id);
@@ -141,7 +141,7 @@ std::shared_ptr<EngineConnection> take_waiting_engine(App& app) {
     return nullptr;
 }
 
-void start_loading(App& app, const SidebarThread& row, std::deque<QueuedPrompt> queued = {}) {
+void start_loading(App& app, const SidebarThread& row) {
     if (app.opening_thread_id == row.id) return;
     app.opening_thread_id = row.id;
     Backstage& backstage = *app.backstage;
@@ -152,9 +152,8 @@ void start_loading(App& app, const SidebarThread& row, std::deque<QueuedPrompt> 
             if (waiting) return waiting;
             return backstage.engines.start(backstage.store, backstage.events(), stop);
         },
-        [row, queued = std::move(queued)](App& state,
-                                          Result<std::shared_ptr<EngineConnection>> engine) mutable {
-            load_thread(state, row, std::move(queued), std::move(engine));
+        [row](App& state, Result<std::shared_ptr<EngineConnection>> engine) {
+            load_thread(state, row, std::move(engine));
         });
 }
 
@@ -202,12 +201,12 @@ void select_thread(App& app, const SidebarThread& chosen) {
         app.opening_thread_id.clear();
         return use_thread(app, row.id);
     }
-    std::deque<QueuedPrompt> queued;
     if (open != app.threads.end()) {
-        queued = std::move(open->second.queued_prompts);
+        if (auto& queued = open->second.queued_prompts; !queued.empty())
+            app.backstage->kept_prompts[row.id] = std::move(queued);
         app.threads.erase(open);
     }
-    start_loading(app, row, std::move(queued));
+    start_loading(app, row);
 }
 
 void select_thread(App& app, std::string_view id) {
