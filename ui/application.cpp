@@ -53,10 +53,10 @@ private:
 
 class QtApplication : public Application {
 public:
-    explicit QtApplication(ApplicationOptions options)
+    QtApplication(ApplicationOptions options, const std::string& platform)
         : headless_(options.headless),
           fonts_(read_fonts()),
-          words_(command_words(headless_)),
+          words_(command_words(platform)),
           qt_(count_, words_.data()) {
         application = this;
         common() = {};
@@ -183,10 +183,12 @@ public:
     }
 
 private:
-    static std::vector<char*> command_words(bool headless) {
-        static char program[] = "zelk", option[] = "-platform", offscreen[] = "offscreen";
-        if (headless) return {program, option, offscreen, nullptr};
-        return {program, nullptr};
+    // An option rather than the environment, which children would get too.
+    static std::vector<char*> command_words(const std::string& platform) {
+        static char program[] = "zelk", option[] = "-platform", name[16];
+        if (platform.empty()) return {program, nullptr};
+        name[platform.copy(name, sizeof name - 1)] = 0;
+        return {program, option, name, nullptr};
     }
 
     void end() {
@@ -237,8 +239,11 @@ void expect_no_bus_where_none_is() {
 Result<std::unique_ptr<Application>> Application::start(ApplicationOptions options) {
     qInstallMessageHandler(trace_qt);
     expect_no_bus_where_none_is();
-    if (!options.headless) TRY(choose_display());
-    return std::make_unique<QtApplication>(std::move(options));
+    // Its theme could bring a whole other toolkit with it, and nothing here looks like the desktop's widgets.
+    QGuiApplication::setDesktopSettingsAware(false);
+    std::string platform = "offscreen";
+    if (!options.headless) platform = TRY(choose_display());
+    return std::make_unique<QtApplication>(std::move(options), platform);
 }
 
 Application& Application::current() { return *application; }

@@ -38,18 +38,12 @@ bool x_answers() {
 
 }  // namespace
 
-Result<void> choose_display() {
-    // Somebody's own choice stands.
-    if (const char* wanted = std::getenv("QT_QPA_PLATFORM"); wanted && *wanted) return {};
+Result<std::string> choose_display() {
+    if (const char* wanted = std::getenv("QT_QPA_PLATFORM"); wanted && *wanted) return "";
     const bool x = x_answers();
-    if (wayland_answers()) {
-        ::setenv("QT_QPA_PLATFORM", x ? "wayland;xcb" : "wayland", 1);
-    } else if (x) {
-        ::setenv("QT_QPA_PLATFORM", "xcb", 1);
-    } else {
-        return fail("NoDisplay");
-    }
-    return {};
+    if (wayland_answers()) return x ? "wayland;xcb" : "wayland";
+    if (x) return "xcb";
+    return fail("NoDisplay");
 }
 
 }  // namespace zelk::ui

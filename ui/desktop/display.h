@@ -1,10 +1,12 @@
 #pragma once
+#include <string>
+
 #include "base/error.h"
 
 namespace zelk::ui {
 
-// Finds the display server and tells Qt about it, which would end the process where there is none: NoDisplay.
-// Called before Qt starts.
-Result<void> choose_display();
+// Qt's name for the display server at hand, empty where somebody chose one for Qt. NoDisplay where there is
+// none: Qt would end the process.
+Result<std::string> choose_display();
 
 }  // namespace zelk::ui
