@@ -260,6 +260,7 @@ private:
             const Canvas& canvas = scene_->frame();
             if (!all_) where = changes(canvas_, canvas);
             canvas_ = canvas;
+            if (!on_edge_) set_cursor(shape(scene_->cursor()));  // other things may lie under the pointer now
         }
         const Moment seen = loop::now();
         if (std::exchange(all_, false)) where = {{0, 0, width(), height()}};
@@ -327,6 +328,7 @@ private:
         }
         now().move({.at = at, .button = held(event.buttons()), .with = modifiers(event.modifiers())});
         const Qt::Edges edges = event.buttons() ? Qt::Edges() : edges_at(at);
+        on_edge_ = edges;
         set_cursor(edges ? shape(edges) : shape(scene_->cursor()));
     }
 
@@ -370,6 +372,7 @@ private:
     int clicks_ = 0;
     bool drags_ = false;  // the pressed pointer takes the window along once it moves
     Qt::CursorShape cursor_ = Qt::ArrowCursor;
+    bool on_edge_ = false;  // the pointer: it would change the window's size
 };
 
 bool Surface::event(QEvent* event) {

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 
 #include "ui/window/contents.h"
 #include "ui/window/layout.h"
@@ -12,7 +11,6 @@ namespace zelk::ui {
 namespace {
 
 constexpr float kNotch = 42;  // pixels for a notch of the wheel
-constexpr auto kDoubleClick = std::chrono::milliseconds(400);
 
 const Listeners* listeners(const Spot& spot) {
     return spot.element->more ? &spot.element->more->on : nullptr;
@@ -67,15 +65,8 @@ bool Scene::Inside::press(PointerEvent event) {
     pointer = event.at;
     pointer_moved();
     hide_tip();
-    if (event.clicks == 0) {
-        const bool again = event.button == last_button && now - pressed_when < kDoubleClick &&
-                           std::hypot(event.at.x - pressed_at.x, event.at.y - pressed_at.y) < 5;
-        event.clicks = again ? clicks + 1 : 1;
-    }
     clicks = event.clicks;
-    pressed_at = event.at;
-    pressed_when = now;
-    pressed_with = last_button = event.button;
+    pressed_with = event.button;
     if (event.button == PointerEvent::left && hold_bar(event.at)) return true;
 
     const std::vector<int> path = path_at(event.at);

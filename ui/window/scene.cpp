@@ -14,6 +14,7 @@ namespace zelk::ui {
 namespace {
 
 constexpr auto kFrame = std::chrono::milliseconds(16);
+constexpr int kMostRunsForPlaces = 3;
 
 // Overlays inside aren't moved: they are hung anew.
 void shift(Element& element, float x, float y) {
@@ -36,7 +37,7 @@ uint32_t runs = 0;  // of the views of all windows
 }  // namespace
 
 void Scene::Inside::build() {
-    view_due = asked_while_building = false;
+    view_due = asked_while_building = places_changed = false;
     building = true;
     ++frames;
     const uint32_t outer = std::exchange(Scroll::Place::running_views, ++runs);
@@ -51,7 +52,8 @@ void Scene::Inside::build() {
     root = std::move(fresh);
     building = false;
     second_run = asked_while_building && !second_run;
-    view_due = second_run || moves_by_itself;
+    runs_for_places = places_changed ? runs_for_places + 1 : 0;
+    view_due = second_run || moves_by_itself || (places_changed && runs_for_places < kMostRunsForPlaces);
     moves_by_itself = false;
 }
 
@@ -65,7 +67,7 @@ void Scene::Inside::settle(Element& element) {
         scrolled.push_back({&element, place.offset, watched});
         // The view was told where it stood before.
         if (watched && !(same(offset, place.offset) && same(largest, place.largest) && box == place.view))
-            asked_while_building = true;
+            places_changed = true;
     }
     for (Element& child : element.children) {
         if (child.more && child.more->overlay)
@@ -172,7 +174,7 @@ void Scene::Inside::forget_undrawn() {
     std::erase_if(kept, [this](auto& entry) {
         return entry.second.frame != frames && spots.find(std::string_view(entry.first.first)) < 0;
     });
-    if (focused && frames > focused_in && focused_spot() < 0) focused = Focus::none();
+    if (focused && frames > focused_in && focused_spot() < 0) set_focus(Focus::none());
 }
 
 bool Scene::Inside::moving() const {
@@ -262,8 +264,7 @@ bool Scene::wheel(WheelEvent event) { return inside_->root && inside_->wheel(std
 bool Scene::key(KeyEvent event) { return inside_->root && inside_->key(std::move(event)); }
 bool Scene::drag_over(DropEvent event) { return inside_->root && inside_->drag_over(event); }
 void Scene::drag_left() {
-    inside_->paint_due = inside_->dragged_over != 0;
-    inside_->dragged_over = 0;
+    if (std::exchange(inside_->dragged_over, 0) != 0) inside_->paint_due = true;
 }
 bool Scene::drop(DropEvent event) { return inside_->root && inside_->drop(std::move(event)); }
 bool Scene::do_action(std::string_view action) { return inside_->root && inside_->act(std::string(action)); }

@@ -48,6 +48,10 @@ struct Scene::Inside {
     // always writes would never let the window rest.
     bool view_due = true, building = false, asked_while_building = false, second_run = false;
     bool moves_by_itself = false, paint_due = true;
+    // Views that asked where something is scrolled to run again when the layout changed that. What they then
+    // show may change it once more, so it is given up after a few runs.
+    bool places_changed = false;
+    int runs_for_places = 0;
     int dispatching = 0;  // listeners run: their tree must stay
 
     struct Scrolled {
@@ -86,10 +90,8 @@ struct Scene::Inside {
 
     std::optional<Point> pointer;   // none: outside the window
     std::vector<uint64_t> pressed;  // where the last press went
-    PointerEvent::Button pressed_with = PointerEvent::none, last_button = PointerEvent::none;
+    PointerEvent::Button pressed_with = PointerEvent::none;
     int pressed_run = -1, clicks = 0;
-    Point pressed_at;
-    Moment pressed_when;
     uint64_t dragging = 0, dragged_over = 0;
     std::set<uint64_t> hover_told, focus_told;  // who knows that it is inside
 
