@@ -156,6 +156,10 @@ TEST_F(Interactive, CommandsChangeTheSession) {
         zelk->type("\x15" + line + "\r");
         EXPECT_TRUE(zelk->shows(shown)) << zelk->screen();
     }
+    zelk->type("\x15/help\r");
+    EXPECT_TRUE(zelk->shows("[All]")) << zelk->screen();
+    zelk->type("effort\r");
+    EXPECT_TRUE(zelk->shows("┃ /effort")) << zelk->screen();
     model.add({.text = "Hi."});
     zelk->type("\x15hello\r");
     EXPECT_TRUE(zelk->shows("Hi."));

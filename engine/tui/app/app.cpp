@@ -582,15 +582,24 @@ private:
 
     void open_help() {
         std::vector<ListView::Item> items;
-        for (const CommandEntry& entry : commands())
-            items.push_back(
-                {std::string(entry.usage), std::string(entry.description), {std::string(entry.alias)}});
-        menu_.emplace("Commands", ListView(std::move(items), "no matching commands"),
-                      [this](const ListView::Item& item) {
-                          const CommandEntry* entry = find_command(item.name);
-                          if (!entry->takes_argument) return carry_out({entry, {}});
-                          prompt_.set_text(std::string(entry->name) + " ");
-                      });
+        for (std::string_view section : command_sections)
+            for (const CommandEntry& entry : commands())
+                if (entry.section == section)
+                    items.push_back({.name = std::string(entry.usage),
+                                     .detail = std::string(entry.description),
+                                     .aliases = {std::string(entry.alias)},
+                                     .group = std::string(section)});
+        menu_.emplace(
+            "Commands", ListView(std::move(items), "No commands found.", ListView::Order::best_matches),
+            [this](const ListView::Item& item) {
+                const CommandEntry* entry = find_command(item.name.substr(0, item.name.find(' ')));
+                if (!composer_.empty())
+                    return say("help",
+                               "nothing ran: help keeps your draft; run a command from help with an "
+                               "empty composer");
+                if (!entry->takes_argument) return carry_out({entry, {}});
+                prompt_.set_text(std::string(entry->name) + " ");
+            });
     }
 
     void paint() {

@@ -32,6 +32,10 @@ struct CommandEntry {
     bool needs_argument{};         // without it there is nothing to carry out
 };
 
+inline constexpr std::string_view command_sections[]{"General",    "Session",    "Account",   "Model",
+                                                     "Appearance", "Security",   "Workspace", "Media",
+                                                     "Agents",     "Extensions", "Product"};
+
 // In the order in which menus list them.
 std::span<const CommandEntry> commands();
 

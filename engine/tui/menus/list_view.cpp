@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text/display.h"
 #include "base/text/fuzzy_match.h"
@@ -59,10 +60,24 @@ ListView::ListView(std::vector<Item> items, std::string empty_message, Order ord
     filter({});
 }
 
+std::vector<std::string> ListView::groups() const {
+    std::vector<std::string> groups;
+    for (const Item& item : items_)
+        if (!item.group.empty() && std::ranges::find(groups, item.group) == groups.end())
+            groups.push_back(item.group);
+    return groups;
+}
+
+void ListView::only(std::string_view group) {
+    only_ = group;
+    filter(std::exchange(typed_, "\n"));
+}
+
 void ListView::filter(std::string_view typed) {
     if (typed == typed_) return;
     typed_ = typed;
     std::vector<Match> found = matches(items_, typed);
+    if (!only_.empty()) std::erase_if(found, [&](const Match& m) { return items_[m.index].group != only_; });
     if (order_ == Order::best_matches) {
         std::ranges::stable_sort(found, std::greater(), [](const Match& m) { return m.match.rank(); });
     }
@@ -115,7 +130,7 @@ std::vector<Line> ListView::view(int columns, int rows, const Theme& theme) cons
     for (size_t index : shown_) {
         names = std::max(names, display_width(items_[index].name) + 2);
         details = std::max(details, display_width(items_[index].detail) + 2);
-        groups = std::max(groups, display_width(items_[index].group));
+        if (shows_groups_) groups = std::max(groups, display_width(items_[index].group));
     }
     constexpr int kLeastDetail = 16;
     if (groups && room - names - groups < kLeastDetail) groups = 0;

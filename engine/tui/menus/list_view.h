@@ -25,7 +25,7 @@ public:
         std::string name, detail;
         std::vector<std::string> aliases{};  // found by them too
         bool disabled{};                     // shown, not chosen by itself
-        std::string group{};                 // in a column of its own, where there is room for it
+        std::string group{};
     };
     enum class Order {
         kept,         // the best matches, as the list has them
@@ -39,6 +39,9 @@ public:
     // nothing changed.
     void filter(std::string_view typed);
     void select(std::string_view name);
+    void show_groups() { shows_groups_ = true; }  // in a column of their own, where there is room for it
+    std::vector<std::string> groups() const;      // in their order
+    void only(std::string_view group);            // its entries; all for an empty name
 
     // Up and down, with their pages and ends; around at the ends. Others are false.
     bool key(const Key& key);
@@ -51,7 +54,8 @@ public:
 
 private:
     std::vector<Item> items_;
-    std::string empty_message_, typed_;
+    std::string empty_message_, typed_, only_;
+    bool shows_groups_{};
     Order order_{};
     std::vector<size_t> shown_;
     size_t selected_{};

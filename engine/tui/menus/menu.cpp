@@ -27,6 +27,11 @@ Menu::After Menu::key(const Key& key) {
     } else if (key.kind == Kind::text || key.kind == Kind::paste) {
         typed_ += collapse_white_space(key.text);
         if (key.text == " ") typed_ += ' ';
+    } else if (key.kind == Kind::tab && !groups_.empty()) {
+        const size_t tabs = groups_.size() + 1;
+        group_ = (group_ + (key.shift ? tabs - 1 : 1)) % tabs;
+        list_.only(group_ ? groups_[group_ - 1] : "");
+        return After::stay;
     } else {
         return After::stay;
     }
@@ -34,17 +39,43 @@ Menu::After Menu::key(const Key& key) {
     return After::stay;
 }
 
-std::vector<Line> Menu::view(int columns, int rows, const Theme& theme) const {
-    constexpr std::string_view kHints[] = {"type to search     ↑↓ navigate     enter use     esc back",
-                                           "type  ↑↓ move  enter  esc", "↑↓ move  enter  esc", "enter esc"};
+// The title and the tabs, as many as there is room for; the one that is shown always.
+Line Menu::header(int columns, const Theme& theme) const {
     Style strong = theme.text;
     strong.bold = true;
     Line head{{"  " + title_, strong, {}}};
+    if (!groups_.empty()) append(head, " " + std::to_string(list_.size()), strong);
     if (!typed_.empty()) append(head, "  " + printable(typed_), theme.accent);
-    std::vector<Line> view{rule_row(columns, theme), fit_line(std::move(head), columns), {}};
+    if (groups_.empty()) return fit_line(std::move(head), columns);
+    auto label = [&](size_t tab) { return tab ? groups_[tab - 1] : std::string("All"); };
+    auto shown = [&](size_t tab) { return tab == group_ ? "  [" + label(tab) + "]" : "  " + label(tab); };
+    const int active = display_width(shown(group_));
+    int room = columns - line_width(head);
+    size_t tab = 0;
+    for (; tab <= groups_.size(); ++tab) {
+        const int width = display_width(shown(tab));
+        const bool last = tab == groups_.size();
+        if (width + (last ? 0 : 3 + (tab < group_ ? active : 0)) > room) break;
+        append(head, shown(tab), tab == group_ ? strong : theme.dim);
+        room -= width;
+    }
+    if (tab <= groups_.size()) append(head, "  …", theme.dim);
+    if (tab <= group_) append(head, shown(group_), strong);
+    return fit_line(std::move(head), columns);
+}
+
+std::vector<Line> Menu::view(int columns, int rows, const Theme& theme) const {
+    constexpr std::string_view kHints[] = {"type to search     ↑↓ navigate     enter use     esc back",
+                                           "type  ↑↓ move  enter  esc", "↑↓ move  enter  esc", "enter esc"};
+    constexpr std::string_view kTabHints[] = {"↑↓ navigate     tab category     enter open     esc close",
+                                              "↑↓ move  tab category  enter  esc", "tab enter esc"};
+    std::vector<Line> view{rule_row(columns, theme), header(columns, theme), {}};
     for (Line& row : list_.view(columns, std::max(rows - 5, 1), theme)) view.push_back(std::move(row));
     view.push_back(rule_row(columns, theme));
-    view.push_back(hint_row(kHints, columns, theme));
+    if (groups_.empty())
+        view.push_back(hint_row(kHints, columns, theme));
+    else
+        view.push_back(hint_row(kTabHints, columns, theme));
     return view;
 }
 

@@ -10,12 +10,13 @@
 
 namespace zelk::tui {
 
-// A list in the composer's place: what is typed narrows it, enter chooses.
+// A list in the composer's place: what is typed narrows it, enter chooses. Tab goes through its groups, where
+// it has some.
 class Menu {
 public:
     using Choose = std::function<void(const ListView::Item&)>;
     Menu(std::string_view title, ListView list, Choose choose)
-        : title_(title), list_(std::move(list)), choose_(std::move(choose)) {}
+        : title_(title), list_(std::move(list)), groups_(list_.groups()), choose_(std::move(choose)) {}
 
     enum class After { stay, close };
     After key(const Key& key);
@@ -25,8 +26,12 @@ public:
     std::vector<Line> view(int columns, int rows, const Theme& theme) const;
 
 private:
+    Line header(int columns, const Theme& theme) const;
+
     std::string title_, typed_;
+    size_t group_{};  // the tab; 0: all
     ListView list_;
+    std::vector<std::string> groups_;
     Choose choose_;
     std::function<void()> chosen_;
 };

@@ -3,6 +3,7 @@
 #include "engine/tui/commands/command_table.h"
 #include "engine/tui/composer/composer.h"
 #include "engine/tui/menus/list_view.h"
+#include "engine/tui/menus/menu.h"
 #include "engine/tui/menus/slash_palette.h"
 #include "engine/tui/render/theme.h"
 
@@ -49,11 +50,31 @@ TEST(ListView, NarrowsMovesAndShows) {
     ListView grouped({{.name = "one", .detail = "a detail that is cut", .group = "First"},
                       {.name = "two", .detail = "", .group = "Second"}},
                      "");
+    EXPECT_EQ(drawn(grouped.view(34, 5, theme())), "  <one  >a detail that is cut\n  two\n");
+    grouped.show_groups();
     EXPECT_EQ(drawn(grouped.view(34, 5, theme())), "  <one  >a detail that is c…  First\n  two\n");
     EXPECT_EQ(drawn(grouped.view(26, 5, theme())), "  <one  >a detail that is c…\n  two\n");
     list.filter("zz");
     EXPECT_EQ(list.selected(), nullptr);
     EXPECT_EQ(drawn(list.view(13, 5, theme())), "  no matchin…\n");
+}
+
+TEST(Menu, GoesThroughItsGroups) {
+    Menu menu("Things",
+              ListView({{.name = "a", .detail = "", .group = "First"},
+                        {.name = "b", .detail = "", .group = "Second"},
+                        {.name = "c", .detail = "", .group = "Second"}},
+                       "none"),
+              [](const ListView::Item&) {});
+    auto head = [&](int columns) { return drawn({menu.view(columns, 9, theme())[1]}); };
+    EXPECT_EQ(head(50), "<  Things 3  [All]>  First  Second\n");
+    menu.key({Kind::tab});
+    menu.key({Kind::tab});
+    EXPECT_EQ(head(50), "<  Things 2>  All  First<  [Second]>\n");
+    EXPECT_EQ(head(32), "<  Things 2>  All  …<  [Second]>\n");
+    EXPECT_EQ(drawn({menu.view(50, 9, theme())[3]}), "  <b>\n");
+    menu.key({Kind::tab});
+    EXPECT_EQ(head(50), "<  Things 3  [All]>  First  Second\n");
 }
 
 TEST(SlashPalette, CompletesCommandsAndArguments) {

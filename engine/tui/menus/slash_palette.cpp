@@ -86,12 +86,13 @@ void SlashPalette::list_commands(string_view typed) {
         found.push_back({match->rank(),
                          {.name = std::string(name),
                           .detail = std::string(command.description),
-                          .group = std::string(sections_ ? command.section : "")}});
+                          .group = std::string(command.section)}});
     }
     std::ranges::stable_sort(found, std::greater(), &Found::rank);
     std::vector<ListView::Item> items;
     for (Found& entry : found) items.push_back(std::move(entry.item));
     list_ = ListView(std::move(items), {});
+    if (sections_) list_.show_groups();
     open_ = true;
     chosen_by_enter_ = !find_command(typed);
 }
