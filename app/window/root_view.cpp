@@ -1,5 +1,6 @@
 #include "app/window/root_view.h"
 
+#include "app/chat/home.h"
 #include "app/chat/transcript.h"
 #include "app/config/language.h"
 #include "app/state/composer.h"
@@ -11,13 +12,6 @@ namespace zelk::app {
 namespace {
 
 using ui::Element;
-
-Element welcome(const ui::Theme& theme) {
-    return ui::column().fill_rest().centred().child(ui::text(translate("What should we do?"))
-                                                        .text_size(24, 32)
-                                                        .weight(ui::Weight::semibold)
-                                                        .colour(theme.text));
-}
 
 Element notice(Cx& cx, const std::string& text) {
     const ui::Theme& theme = cx.theme();
@@ -112,10 +106,12 @@ Element root_view(MainWindow& window, Cx& cx) {
         main.add(settings_page(window, cx));
     } else if (empty && !window.settings.ready) {
         main.add(connect_page(window, cx));
+    } else if (empty) {
+        main.add(home_page(window, cx));
     } else {
-        Element page = ui::column().fill_rest().child(empty ? welcome(theme) : transcript(window, cx));
+        Element page = ui::column().fill_rest().child(transcript(window, cx));
         const ui::Scroll& scroll = window.chat.scroll;
-        if (!empty && scroll.largest().y > 0 && !scroll.at_end(4)) page.add(jump_to_latest(cx));
+        if (scroll.largest().y > 0 && !scroll.at_end(4)) page.add(jump_to_latest(cx));
         main.add(std::move(page));
         main.add(ui::column()
                      .rigid()

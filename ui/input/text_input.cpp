@@ -272,7 +272,7 @@ void TextInput::paint(Canvas& canvas, Box box, const TextStyle& style, bool focu
     else
         scroll_x_ =
             std::max(0.f, std::min(std::max(scroll_x_, caret_x - box.width + kRoomForCaret), caret_x));
-    if (text_.empty()) scroll_x_ = -4;
+    if (text_.empty()) scroll_x_ = -1;
 
     canvas.add(Canvas::Clip{box, {}});
     for (size_t i = 0; !text_.empty() && i < lines_; ++i) {
@@ -285,7 +285,8 @@ void TextInput::paint(Canvas& canvas, Box box, const TextStyle& style, bool focu
         canvas.fill({box.x + left - scroll_x_, box.y + static_cast<float>(i) * kLine, right - left, kLine},
                     theme.accent_soft);
     }
-    canvas.write(layout_, {box.x - scroll_x_, box.y - static_cast<float>(first_line_) * kLine},
+    const float beside_caret = text_.empty() ? kRoomForCaret : 0;  // the placeholder doesn't touch it
+    canvas.write(layout_, {box.x - scroll_x_ + beside_caret, box.y - static_cast<float>(first_line_) * kLine},
                  text_.empty() ? theme.text_faint : Colour{});
     if (focused && selection_.empty())
         canvas.fill({box.x + caret_x - scroll_x_,
