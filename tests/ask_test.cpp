@@ -222,6 +222,57 @@ TEST_F(Ask, SaysInOneLineWhatWentWrong) {
         << damaged.err;
 }
 
+TEST_F(Ask, ShowsABrokenAnswerOnce) {
+    const std::string answer = "One half of the answer, and the other half.";
+    const ModelAnswer broken{.text = "One half of the answer, ", .end = ModelAnswer::End::broken};
+    const Words patient{"ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=60000"};
+    model.add(broken);
+    model.add({.text = answer});
+    RunResult plain = zelk.run({"ask", "go"}, patient);
+    EXPECT_EQ(plain.out, answer) << plain.err;
+    EXPECT_TRUE(plain.err.contains("[notice] Connection lost · retrying in 1s (try 2)")) << plain.err;
+
+    model.add(broken);
+    model.add({.text = "Another one."});
+    EXPECT_EQ(zelk.run({"ask", "go"}, patient).out, "One half of the answer, \n\nAnother one.");
+
+    model.add(broken);
+    model.add({.text = answer});
+    EXPECT_EQ(lines_of(zelk.run({"ask", "--json", "go"}, patient).out).at(0)["output"].text(), answer);
+}
+
+TEST_F(Ask, SaysWhenTheAnswerIsNone) {
+    model.serve("/v1/chat/completions", [](const http::ServerRequest&, http::Responder& responder) {
+        responder.reply(200, {{"Content-Type", "text/html"}}, "<html>It works!</html>");
+    });
+    RunResult run = ask({"hello"});
+    EXPECT_EQ(run.end.value, 1);
+    EXPECT_EQ(run.out, "");
+    EXPECT_EQ(run.err, "zelk ask: what local sent is no model's answer: <html>It works!</html>\n");
+}
+
+TEST_F(Ask, KeepsTheConversationWhenTheDiskIsFull) {
+    model.add({.text = "Remember me."});
+    ASSERT_EQ(ask({"begin"}).end.value, 0);
+    std::string lines;
+    for (int i = 0; i < 5000; ++i) lines += "line " + std::to_string(i) + "\n";
+    zelk.home.write("big.txt", lines);
+    model.add({.calls = {{"read_file", R"({"path":"big.txt"})"}}});
+    model.add({.text = "I read it."});
+    Command limited = command({"--resume", "last", "read it"});
+    // No file may grow beyond some kilobytes.
+    limited.argv.insert(limited.argv.begin(), {"/bin/sh", "-c", "ulimit -f 24; exec \"$@\"", "sh"});
+    auto full = run(limited, {});
+    ASSERT_TRUE(full);
+    EXPECT_EQ(full->end.value, 1) << full->err;
+    EXPECT_TRUE(full->err.ends_with("zelk ask: this turn can't be saved: a file-size limit was reached\n"))
+        << full->err;
+
+    model.add({.text = "Yes."});
+    EXPECT_EQ(ask({"--resume", "last", "still there?"}).out, "Yes.");
+    EXPECT_TRUE(model.requests().back().http.body.contains("Remember me."));
+}
+
 TEST_F(Ask, GoesOnWithoutSaving) {
     zelk.home.write(".zelk/sessions", "in the way");
     model.add({.text = "Still here."});

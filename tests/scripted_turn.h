@@ -32,7 +32,9 @@ public:
                                                           const Cancel&) override {
         return std::vector{info};
     }
-    Result<std::string> request_body(const providers::ModelRequest&) const override { return std::string(); }
+    Result<std::string> request_body(const providers::ModelRequest& request) const override {
+        return body ? body(request) : std::string();
+    }
     providers::ModelResult send_chat(const providers::ModelRequest& request,
                                      const providers::ResolvedCredential&,
                                      const std::function<void(const providers::StreamEvent&)>& sink,
@@ -46,6 +48,7 @@ public:
     providers::ModelInfo info{.id = "tiny", .fast = true};
     std::vector<std::vector<ModelMessage>> requests;  // the messages of each
     std::vector<Effort> efforts;                      // that they asked for, or ""
+    std::function<std::string(const providers::ModelRequest&)> body;
 
 private:
     std::vector<ModelStep> steps_;

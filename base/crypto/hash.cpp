@@ -91,6 +91,17 @@ std::string hex(std::string_view bytes) {
     return text;
 }
 
+std::optional<Digest> digest_from_hex(std::string_view text) {
+    Digest digest{};
+    if (text.size() != digest.size() * 2) return {};
+    for (size_t i = 0; i < text.size(); ++i) {
+        size_t digit = std::string_view("0123456789abcdef").find(text[i]);
+        if (digit == std::string_view::npos) return {};
+        digest[i / 2] = static_cast<uint8_t>(digest[i / 2] << 4 | digit);
+    }
+    return digest;
+}
+
 uint32_t crc32c(std::string_view bytes, uint32_t so_far) {
 #ifdef __x86_64__
     static const bool fast = __builtin_cpu_supports("sse4.2");

@@ -2,6 +2,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -14,6 +15,7 @@ std::string hex(std::string_view bytes);  // lowercase
 inline std::string hex(const Digest& digest) {
     return hex({reinterpret_cast<const char*>(digest.data()), digest.size()});
 }
+std::optional<Digest> digest_from_hex(std::string_view text);  // 64 digits, lowercase
 inline std::string sha256_hex(std::string_view bytes) { return hex(sha256(bytes)); }
 
 // SHA-256 of bytes that come in pieces.

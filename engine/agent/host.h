@@ -13,10 +13,15 @@
 namespace zelk::agent {
 
 enum class StepBoundary { model, cancelled, finalizing };
+struct ModelRoute {  // on which a turn goes on
+    ModelChoice model;
+    std::optional<CredentialSource> credential;  // none: what the provider's requests usually take
+};
 struct SteeringDecision {
     // The last two answer a turn that waits for the person: ask the model again; the sign-in was closed.
     enum class Kind { none, continue_turn, handoff, interrupt, retry, sign_in_closed } kind{};
     std::vector<UserMessage> messages;
+    std::optional<ModelRoute> route;  // with retry: another one, from now on
 };
 class TurnHost {  // questions: from the turn's thread or a tool's
 public:
@@ -46,7 +51,8 @@ struct AgentSession {  // what lasts from turn to turn
     std::string account_id;
     PermissionMode mode{};
     History history;
-    unsigned crashes{};  // of the history's last turn, when it took its process with it
+    unsigned crashes{};    // of the history's last turn, when it took its process with it
+    std::string recovery;  // of that turn: what it was waiting for, as the store has it
     policy::Permissions permissions;
     Texts system_texts;                // the front end's own
     bool project_instructions = true;  // AGENTS.md and its like

@@ -128,6 +128,7 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
         prepared.loaded = std::move(request.stored->loaded);
         session.history = std::move(prepared.loaded.history);
         session.crashes = prepared.loaded.crashes;
+        session.recovery = prepared.loaded.recovery;
     }
     Choice choice = TRY(choose(loaded, settings, request.overrides, prepared.loaded.model_choice));
     session.model = choice.now;

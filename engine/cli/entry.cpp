@@ -79,6 +79,7 @@ void harden(int argc, char** argv) {
         if (fcntl(fd, F_GETFD) < 0 && open("/dev/null", fd == 0 ? O_RDONLY : O_WRONLY) != fd) break;
     }
     signal(SIGPIPE, SIG_IGN);
+    signal(SIGXFSZ, SIG_IGN);  // a file that may grow no more is an error of its write
     signal(SIGCHLD, SIG_DFL);  // who started us may have ignored it, and then no child could be waited for
 }
 

@@ -1,5 +1,11 @@
 #include "engine/providers/exchange.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/providers/errors.h"
 
@@ -25,7 +31,10 @@ public:
             return std::unexpected(broken(response.error(), first_byte));
         if (status_ != 200) return std::unexpected(refused());
         ModelResult result = decoder_.finish();
-        if (!result) result.error().body_sent = true;
+        if (!result) {
+            result.error().body_sent = true;
+            explain(result.error().error);
+        }
         return result;
     }
 
@@ -40,7 +49,20 @@ private:
         return true;
     }
 
+    // A web page in place of a model's answer comes from a wrong address, or from a network that wants a
+    // sign-in.
+    void explain(Error& error) const {
+        const std::string_view begins = trim(start_);
+        constexpr std::string_view kFields[] = {"data:", "event:", "id:", "retry:", ":"};
+        auto is_stream = [&](std::string_view field) { return begins.starts_with(field); };
+        if (begins.empty() || !error.text.empty() || std::ranges::any_of(kFields, is_stream)) return;
+        std::string shown(begins);
+        mask_secrets(shown, secrets_);
+        error.text = fmt::format("what {} sent is no model's answer: {}", who_, one_line(shown, 60));
+    }
+
     bool take(std::string_view piece) {
+        if (start_.size() < 128) start_ += piece.substr(0, 128);
         if (status_ == 200) return decoder_.add(piece);
         refusal_ += piece;
         return refusal_.size() <= kMaxRefusal;
@@ -82,7 +104,7 @@ private:
     wire::Decoder& decoder_;
     uint32_t status_ = 0;
     std::optional<uint32_t> retry_after_s_;
-    std::string refusal_;
+    std::string start_, refusal_;  // start_: of the body
     bool sent_ = false;
 };
 

@@ -158,6 +158,7 @@ Result<LoadedSession> OpenSession::load() {
     loaded.history = std::move(conversation.entries);
     loaded.broken_off = conversation.broken_off;
     loaded.crashes = conversation.crashes;
+    loaded.recovery = std::move(conversation.recovery);
     loaded.title = string_setting(state, SessionSettingKey::title);
     if (loaded.title.empty())
         if (auto shown = title_from(loaded.history); shown.from_text) loaded.title = std::move(shown.title);

@@ -28,8 +28,9 @@ struct LoadedSession {
     History history;                       // from the last compaction on
     std::vector<UserContent> open_inputs;  // never delivered
     std::vector<ChildEntry> children;
-    bool broken_off{};   // the last turn, by the end of its process: it may be gone on with
-    unsigned crashes{};  // how often that one was
+    bool broken_off{};     // the last turn, by the end of its process: it may be gone on with
+    unsigned crashes{};    // how often that one was
+    std::string recovery;  // what it had last noted as "recovery": 64 hexadecimal digits, or empty
 };
 
 // A stored session that this process works on. It holds the session's lock; any thread may call. Nothing is

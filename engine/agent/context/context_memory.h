@@ -1,5 +1,6 @@
 #pragma once
 #include <deque>
+#include <map>
 #include <set>
 
 #include "engine/agent/context/project_instructions.h"
@@ -14,6 +15,9 @@ struct ImageMemory {
     std::string answered_by;         // …by this model
 };
 
+// What a provider took no request beyond, by "provider\0model".
+using RequestLimits = std::map<std::string, uint64_t, std::less<>>;
+
 // What the context keeps of a session from turn to turn, so that nothing is read or told twice.
 struct ContextMemory {
     Instructions instructions;                // as last read
@@ -21,6 +25,7 @@ struct ContextMemory {
     bool rules_recalled{};                    // those of earlier turns are among them
     Texts visited_folders;
     ImageMemory images;
+    RequestLimits request_limits;  // in bytes
 
     bool first_time(const std::string& notice) { return told_.insert(notice).second; }
 

@@ -11,6 +11,7 @@
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/agent/context/context_memory.h"
+#include "engine/agent/context/request_size.h"
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/conversation/image.h"
 #include "engine/providers/errors.h"
@@ -20,7 +21,6 @@ namespace zelk::agent {
 namespace {
 
 constexpr size_t kMostImages = 100;
-constexpr uint64_t kMostBytes = 30 << 20;   // of a request
 constexpr uint64_t kMostEncoded = 5 << 20;  // of an image
 constexpr uint64_t kNoteBytes = 320;        // what a note in place of an image is counted with
 constexpr size_t kManyImages = 20;          // from then on they must be smaller
@@ -247,17 +247,18 @@ public:
         return all;
     }
 
-    // Oldest first, while there are too many or they are too big together.
-    void fit() {
+    // Oldest first, while there are too many or they are too big together. Whether any went.
+    bool fit(uint64_t most) {
         std::vector<uint64_t> sizes;
         uint64_t total = 0;
         each_in_order([&](const auto& image) { total += sizes.emplace_back(encoded_size(image)); });
         size_t gone = 0;
-        for (; gone < sizes.size() && (sizes.size() - gone > kMostImages || total > kMostBytes); ++gone)
+        for (; gone < sizes.size() && (sizes.size() - gone > kMostImages || total > most); ++gone)
             total = total - sizes[gone] + kNoteBytes;
         if (gone) trace("agent", "request_images_withheld {} of {}", gone, sizes.size());
+        const bool any = gone > 0;
         for (ModelMessage& message : turn_.request.messages) {
-            if (gone == 0) return;
+            if (gone == 0) break;
             if (auto* user = std::get_if<UserMessage>(&message))
                 drop(*user, [&](const ImageAttachment& image) -> std::string {
                     if (gone == 0) return {};
@@ -283,6 +284,12 @@ public:
                         (these == 1 ? "it" : "them") + " again.";
             put_before(*result, "[" + note + "]\n");
         }
+        return any;
+    }
+    uint64_t bytes() const {
+        uint64_t total = 0;
+        each_in_order([&](const auto& image) { total += encoded_size(image); });
+        return total;
     }
 
     // What is gone from the request isn't loaded again for its next try.
@@ -372,13 +379,21 @@ Result<void> settle_images(RunningTurn& turn) {
         if (turn.model.vision.value_or(false)) {
             images.check_each();
             images.drop_refused(memory_of(turn).refused);
-            images.fit();
+            images.fit(std::max(kMostRequestBytes, most_request_bytes(turn)));
         } else {
             images.withhold_from_blind(turn.model.vision);
         }
     }
     images.close();
     return {};
+}
+
+bool withhold_oldest_images(RunningTurn& turn, uint64_t excess) {
+    RequestImages images(turn);
+    const uint64_t carried = images.bytes();
+    if (carried == 0 || !images.fit(carried - std::min(carried, excess))) return false;
+    images.close();
+    return true;
 }
 
 bool withhold_new_images(RunningTurn& turn, const providers::ModelFailure& failure) {

@@ -10,6 +10,9 @@ namespace zelk::agent {
 // together, give way to a note that says what the model can do instead. The session keeps them.
 Result<void> settle_images(RunningTurn& turn);
 
+// Takes the oldest images out of a request that is so many bytes too long. False: it has none left.
+bool withhold_oldest_images(RunningTurn& turn, uint64_t excess);
+
 // A refusal may be meant for images that the provider sees for the first time. Takes them out of the request,
 // once, and tells the user; false when there are none.
 bool withhold_new_images(RunningTurn& turn, const providers::ModelFailure& failure);

@@ -120,7 +120,7 @@ void begin_request(RunningTurn& turn, bool goes_on) {
 }
 
 Result<void> prepare_request_items(RunningTurn& turn) {
-    add_context_notes(turn);
+    if (!turn.small_talk) add_context_notes(turn);
     std::vector<ModelMessage>& messages = turn.request.messages;
     const size_t before = messages.size();
     for (; turn.in_request < turn.messages.size(); ++turn.in_request) {

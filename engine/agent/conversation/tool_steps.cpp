@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "base/crypto/hash.h"
 #include "base/json/values.h"
 #include "base/trace/trace.h"
 #include "engine/agent/conversation/injected_frames.h"
+#include "engine/policy/redaction/secrets.h"
 
 namespace zelk::agent {
 namespace {
@@ -33,6 +35,14 @@ Action file_action(std::string_view tool) {
     return Action::unknown;
 }
 
+// An id that comes from outside may hold a secret, and a record stays: then another stands for it, the same
+// each time, so that calls and results still find each other. Whether it was so.
+bool mask_secret_id(std::string& id) {
+    if (!policy::next_secret(id)) return false;
+    id = "redacted-" + sha256_hex(id).substr(0, 24);
+    return true;
+}
+
 void add_file(TurnRecord& record, const ToolCall& call, const ToolResult& result) {
     Action action = file_action(call.name);
     if (action == Action::unknown) return;
@@ -50,6 +60,7 @@ void add_file(TurnRecord& record, const ToolCall& call, const ToolResult& result
                         .tool_name = call.name,
                         .action = action,
                         .failed = result.failed};
+    mask_secret_id(entry.tool_call_id);
     if (action == Action::read)
         entry.model_view_covers_full_file = !result.failed && result.whole_file_seen &&
                                             result.completeness == ToolResult::Completeness::complete;
@@ -122,6 +133,8 @@ private:
             trace("agent", "an answer loses its provider's record: {} of {} calls are kept", kept, all);
             step.assistant.replay.reset();
         }
+        mask_secret_ids(step.assistant);
+        for (ToolResult& result : step.tool_results) mask_secret_id(result.call_id);
         record_.tool_steps.push_back(std::move(step));
         return true;
     }
@@ -148,6 +161,13 @@ private:
 };
 
 }  // namespace
+
+void mask_secret_ids(AssistantMessage& message) {
+    bool masked = false;
+    for (ToolCall& call : message.tool_calls)
+        masked |= mask_secret_id(call.id) | mask_secret_id(call.provisional_id);
+    if (masked) message.replay.reset();  // it names them, too
+}
 
 Result<void> add_to_record(TurnRecord& record, Messages messages) { return Recorder(record).add(messages); }
 

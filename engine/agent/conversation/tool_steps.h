@@ -12,6 +12,9 @@ namespace zelk::agent {
 // not have come from a turn: MissingPermissionFeedbackContent, PermissionFeedbackWithoutResult.
 Result<void> add_to_record(TurnRecord& record, std::span<const ModelMessage> messages);
 
+// Call ids that look like secrets are stored under other names; so must be calls that are stored beside it.
+void mask_secret_ids(AssistantMessage& message);
+
 // The way back: the messages of a turn between its prompt and its answer.
 void append_messages(std::vector<ModelMessage>& messages, const TurnRecord& record);
 

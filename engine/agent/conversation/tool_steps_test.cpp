@@ -69,5 +69,23 @@ TEST(ToolSteps, ChangedAnswersLoseTheirProvidersRecord) {
     EXPECT_FALSE(record.tool_steps[0].assistant.replay);
 }
 
+TEST(ToolSteps, SecretsInIdsAreNotStored) {
+    const std::string secret = "sk-ant-api03-Zq3vN8xK2mB7pT5wR9yL4cJ6hF1dS0gA";
+    for (std::string plain : {"toolu_01A09q90qw90lq917835lq9", "call_8fK2mB7pT5wR9yL4cJ6hF1dS"}) {
+        AssistantMessage answer = calls({{secret, "read_file"}, {plain, "shell"}});
+        answer.replay = ProviderReplay{.model = "m", .parts_json = "[]"};
+        TurnRecord record;
+        ASSERT_TRUE(add_to_record(
+            record, std::vector<ModelMessage>{answer, result(secret, "read_file"), result(plain, "shell")}));
+        const ToolStep& step = record.tool_steps.at(0);
+        const std::string& id = step.assistant.tool_calls[0].id;
+        EXPECT_TRUE(id.starts_with("redacted-") && id.size() == 33) << id;
+        EXPECT_EQ(step.tool_results[0].call_id, id) << "they still belong together";
+        EXPECT_EQ(record.files.at(0).tool_call_id, id);
+        EXPECT_FALSE(step.assistant.replay);
+        EXPECT_EQ(step.assistant.tool_calls[1].id, plain);
+    }
+}
+
 }  // namespace
 }  // namespace zelk::agent

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/crypto/hash.h"
 #include "base/json/writer.h"
 #include "base/trace/trace.h"
 
@@ -72,7 +73,36 @@ std::string turn_state_json(const TurnState& state) {
 
 RetrySupervisor::RetrySupervisor(AgentSession& session, TurnHost& host, const Cancel& cancel)
     : session_(session), host_(host), cancel_(cancel) {
-    machine_.start({.budget_ms = session.retry_budget_ms, .fast_mode = session.model.fast_mode}, now_ms());
+    machine_.start(fresh(), now_ms());
+}
+
+RetrySupervisor::~RetrySupervisor() { keep({}); }
+
+RetryStart RetrySupervisor::fresh() const {
+    return {.budget_ms = session_.retry_budget_ms, .fast_mode = session_.model.fast_mode};
+}
+
+// Should this process end while the turn waits, the next one goes on from here.
+void RetrySupervisor::keep(const std::optional<RetryCheckpoint>& checkpoint) {
+    if (!session_.store || (!checkpoint && !kept_)) return;
+    std::string json = R"({"record":null})";
+    if (checkpoint) json = fmt::format(R"({{"record":"{}"}})", hex(*checkpoint));
+    if (auto noted = session_.store->note("recovery", json); !noted)
+        trace("recovery", "checkpoint not kept: {}", noted.error().name);
+    else
+        kept_ = checkpoint.has_value();
+}
+
+RetrySupervisor::Next RetrySupervisor::resume(std::string_view recovery) {
+    RetryStart start = fresh();
+    start.checkpoint = digest_from_hex(recovery);
+    if (!start.checkpoint) return {};
+    RetryStep step = machine_.start(start, now_ms());
+    // Somebody was to help, and nobody is there now: perhaps it has been settled since.
+    if (machine_.phase() == RetryMachine::Phase::need_user && !host_.person_can_help())
+        step = machine_.start(fresh(), now_ms());
+    last_failure_ = machine_.trouble();
+    return follow(std::move(step));
 }
 
 void RetrySupervisor::report(TurnState state) {
@@ -106,6 +136,7 @@ void RetrySupervisor::answer_began() {
 }
 
 void RetrySupervisor::answered() {
+    keep({});
     if (auto step = machine_.succeeded(); step.line) tell(*step.line);
 }
 
@@ -125,7 +156,12 @@ bool RetrySupervisor::answer(const SteeringDecision& decision, Next& next, Retry
             next.kind = decision.kind == SteeringDecision::Kind::handoff ? Kind::handoff : Kind::interrupted;
             step = machine_.user_cancel();
             return true;
-        case SteeringDecision::Kind::retry: return try_now();
+        case SteeringDecision::Kind::retry:
+            if (!decision.route) return try_now();
+            // Another model or account has nothing to do with the trouble so far.
+            next.route = decision.route;
+            step = machine_.start(fresh(), now);
+            return false;
         case SteeringDecision::Kind::sign_in_closed: step = machine_.sign_in_closed(now); return false;
         case SteeringDecision::Kind::continue_turn: break;
     }
@@ -136,6 +172,7 @@ bool RetrySupervisor::answer(const SteeringDecision& decision, Next& next, Retry
 RetrySupervisor::Next RetrySupervisor::follow(RetryStep step) {
     Next next;
     for (;;) {
+        if (step.checkpoint && !step.try_now) keep(step.checkpoint);
         if (step.line && step.outcome != RetryStep::Outcome::failed) tell(*step.line);
         if (step.outcome == RetryStep::Outcome::failed) {
             next.kind = Kind::give_up;

@@ -11,6 +11,7 @@ namespace zelk::agent {
 class RetrySupervisor {
 public:
     RetrySupervisor(AgentSession& session, TurnHost& host, const Cancel& cancel);
+    ~RetrySupervisor();
 
     void answer_began();
     void answered();
@@ -23,9 +24,12 @@ public:
             interrupted,  // the person stopped the turn
             handoff       // the host takes the turn over
         } kind{};
-        RetryOptions options;            // of the next try
-        std::vector<UserMessage> input;  // that came while it waited
+        RetryOptions options;             // of the next try
+        std::vector<UserMessage> input;   // that came while it waited
+        std::optional<ModelRoute> route;  // that the person chose for the next try
     };
+    // Goes on where an earlier process was: it may have to wait first.
+    Next resume(std::string_view recovery);
     Next failed(const RetryFailure& failure);
 
     unsigned try_number() const { return machine_.try_number(); }
@@ -34,6 +38,8 @@ private:
     Next follow(RetryStep step);
     void tell(const StatusLine& line);
     void report(TurnState state);
+    void keep(const std::optional<RetryCheckpoint>& checkpoint);
+    RetryStart fresh() const;
     bool answer(const SteeringDecision& decision, Next& next, RetryStep& step);
 
     AgentSession& session_;
@@ -41,6 +47,7 @@ private:
     const Cancel& cancel_;
     RetryMachine machine_;
     std::optional<TurnFailureKind> last_failure_;
+    bool kept_ = false;                                          // the store has a checkpoint
     std::optional<std::pair<TurnState::State, uint64_t>> told_;  // countdowns aren't stored again and again
 };
 

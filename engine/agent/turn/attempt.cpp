@@ -7,12 +7,14 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/context/request_images.h"
+#include "engine/agent/context/request_size.h"
 #include "engine/agent/context/window.h"
 #include "engine/agent/conversation/request_items.h"
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/agent/retry/supervisor.h"
 #include "engine/agent/turn/answer_check.h"
 #include "engine/agent/turn/output_limit.h"
+#include "engine/agent/turn/start.h"
 #include "engine/conversation/usage.h"
 #include "engine/providers/call_record.h"
 #include "engine/providers/errors.h"
@@ -72,6 +74,13 @@ public:
           retry_(turn.session, turn.host, turn.cancel) {}
 
     Result<Answer> run() {
+        if (!turn_.session.recovery.empty()) {
+            const std::string recovery = std::exchange(turn_.session.recovery, {});
+            if (turn_.resumed) {
+                Retried resumed = TRY(go_on(retry_.resume(recovery)));
+                if (auto* next = std::get_if<Next>(&resumed); next && *next) return std::move(**next);
+            }
+        }
         for (;;) {
             output_.begin();
             if (turn_.cancel.requested()) return interrupted();
@@ -92,17 +101,32 @@ public:
     }
 
 private:
+    // The exact text that goes out, small enough for this model where leaving out images makes it so.
+    void write_body() {
+        providers::ModelRequest& request = turn_.request;
+        const uint64_t most = most_request_bytes(turn_);
+        do {
+            request.body.clear();
+            auto body = turn_.provider->request_body(request);
+            if (!body) return;  // sending it will tell what is wrong
+            request.body = std::move(*body);
+        } while (request.body.size() > most && withhold_oldest_images(turn_, request.body.size() - most));
+        request_bytes_ = request.body.size();
+    }
+
     providers::ModelResult send() {
         auto& messages = turn_.request.messages;
         const size_t own = messages.size();
         if (std::string_view note = recovery_note(recovery_); !note.empty())
             messages.emplace_back(recovery_message(note));
+        write_body();
         auto take = [this](const providers::StreamEvent& event) {
             retry_.answer_began();
             output_.take(event);
         };
         auto result = turn_.provider->send_chat(turn_.request, turn_.credential, take, turn_.cancel);
         messages.resize(own);
+        turn_.request.body.clear();
         return result;
     }
 
@@ -166,26 +190,28 @@ private:
     }
 
     // Waits as the rules want. Gives up when another try makes no sense.
-    Retried retry(const RetryFailure& failure) {
+    Result<Retried> retry(const RetryFailure& failure) { return go_on(retry_.failed(failure)); }
+
+    Result<Retried> go_on(RetrySupervisor::Next next) {
         using Kind = RetrySupervisor::Next::Kind;
         const bool in_call = output_.in_tool_call(), searching = output_.in_provider_tool();
-        RetrySupervisor::Next next = retry_.failed(failure);
         for (UserMessage& message : next.input) {
             turn_.messages.emplace_back(std::move(message));
             recovery_ = Recovery::retry_request;  // the new message says what to do
         }
         switch (next.kind) {
-            case Kind::give_up: return GaveUp();
+            case Kind::give_up: return Retried(GaveUp());
             case Kind::cancelled:
-            case Kind::interrupted: return Next(interrupted());
+            case Kind::interrupted: return Retried(Next(interrupted()));
             case Kind::handoff: {
                 Ending ending = interrupted();
                 ending.finish_reason = "steering_handoff";
-                return Next(std::move(ending));
+                return Retried(Next(std::move(ending)));
             }
             case Kind::again: break;
         }
         output_.withdraw();
+        if (next.route) TRY(change_route(turn_, *next.route));
         if (next.options.without_fast) turn_.request.fast_mode = false;
         if (next.options.without_effort_change)
             for (ModelMessage& message : turn_.request.messages)
@@ -194,7 +220,7 @@ private:
             recovery_ = searching ? Recovery::repeat_read_only_tool
                         : in_call ? Recovery::regenerate_tool
                                   : Recovery::retry_request;
-        return Next();
+        return Retried(Next());
     }
 
     bool changes_effort() const {
@@ -223,6 +249,9 @@ private:
 
     Result<Next> after_failure(ModelFailure failure) {
         using providers::ProviderErrorClass;
+        if (failure.error_class == ProviderErrorClass::request_too_large &&
+            learn_request_limit(turn_, request_bytes_))
+            return Next();
         if (is_context_overflow(failure)) {
             trace("context_compaction", "overflow_without_compaction");
             Ending ending = failed(std::move(failure));
@@ -251,7 +280,7 @@ private:
         // The turn now waits for a person, who must know what the provider didn't like.
         if (*kind == TurnFailureKind::rejected && !about.changed_effort && turn_.host.person_can_help())
             turn_.host.report(refusal_notice(failure));
-        Retried retried = retry(about);
+        Retried retried = TRY(retry(about));
         if (auto* next = std::get_if<Next>(&retried)) return std::move(*next);
         return Next(failed(std::move(failure)));
     }
@@ -271,7 +300,7 @@ private:
                 kind = TurnFailureKind::rate_limited;
             else if (completion == Completion::cut_off && reply.failure == Failure::none)
                 kind = TurnFailureKind::dropped;
-            Retried retried = retry({.kind = kind});
+            Retried retried = TRY(retry({.kind = kind}));
             if (auto* next = std::get_if<Next>(&retried)) return std::move(*next);
         }
         if (completion == Completion::cut_off)
@@ -327,6 +356,7 @@ private:
     RetrySupervisor retry_;
     Recovery recovery_{};
     int64_t started_ms_{};
+    uint64_t request_bytes_{};  // of the last that was sent; 0: not known
     bool prefill_recovered_{}, replayed_{};
     unsigned unreadable_calls_{};
 };

@@ -13,14 +13,6 @@
 namespace zelk::agent {
 namespace {
 
-// Everything but an explicit "no" leaves it on.
-bool is_on(const char* variable) {
-    const char* value = std::getenv(variable);
-    if (!value) return true;
-    constexpr std::string_view kNo[] = {"0", "off", "false", "no"};
-    return std::ranges::none_of(kNo, [&](std::string_view no) { return equal_ignoring_case(value, no); });
-}
-
 // What is known without the network may not do: a list of efforts, or whether there is a fast mode.
 Result<bool> complete_model_info(RunningTurn& turn) {
     const ModelChoice& choice = turn.session.model;
@@ -66,7 +58,21 @@ std::optional<Effort> settle_effort(RunningTurn& turn) {
     return effort;
 }
 
+// The least that the model offers.
+std::optional<Effort> least_effort(const std::vector<Effort>& offered) {
+    for (std::string_view level : {"none", "minimal", "low"})
+        if (std::ranges::find(offered, level) != offered.end()) return Effort(level);
+    return offered.empty() ? std::nullopt : std::optional(offered.front());
+}
+
 }  // namespace
+
+bool switched_on(const char* variable) {
+    const char* value = std::getenv(variable);
+    if (!value) return true;
+    constexpr std::string_view kNo[] = {"0", "off", "false", "no"};
+    return std::ranges::none_of(kNo, [&](std::string_view no) { return equal_ignoring_case(value, no); });
+}
 
 Result<void> settle_request_options(RunningTurn& turn) {
     const ModelChoice& choice = turn.session.model;
@@ -77,7 +83,11 @@ Result<void> settle_request_options(RunningTurn& turn) {
     request.session_id = turn.session.session_id;
     request.effort = settle_effort(turn);
     request.max_output_tokens = longest_answer(turn.model);
-    request.cache = is_on("ZELK_PROMPT_CACHING");
+    request.cache = !turn.small_talk && switched_on("ZELK_PROMPT_CACHING");
+    if (turn.small_talk) {
+        request.effort = least_effort(turn.model.efforts);
+        request.max_output_tokens = std::min(request.max_output_tokens.value_or(512), 512u);
+    }
     if (choice.ultrafast_mode) {
         if (choice.provider.kind != ProviderKind::gateway || !choice.model.starts_with("openai/") ||
             !turn.model.ultrafast.value_or(false))

@@ -10,4 +10,7 @@ Result<void> settle_request_options(RunningTurn& turn);
 // The effort for the one request after an answer that spent its tokens on thinking: low, where that is less.
 std::optional<Effort> lower_effort(const RunningTurn& turn);
 
+// A switch in the environment: on, but for an explicit no.
+bool switched_on(const char* variable);
+
 }  // namespace zelk::agent

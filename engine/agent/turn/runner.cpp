@@ -10,6 +10,7 @@
 #include "engine/agent/turn/attempt.h"
 #include "engine/agent/turn/ending.h"
 #include "engine/agent/turn/final_answer.h"
+#include "engine/agent/turn/recent_prompts.h"
 #include "engine/agent/turn/start.h"
 
 namespace zelk::agent {
@@ -53,10 +54,11 @@ private:
         if (auto ending = take_input()) return ending;
         ++turn_.steps;
 
-        auto effort = turn_.request.effort;
-        if (memory_.next_effort) turn_.request.effort = std::exchange(memory_.next_effort, {});
+        const auto once = std::exchange(memory_.next_effort, {});
+        const auto usual = turn_.request.effort;
+        if (once) turn_.request.effort = once;
         auto answer = TRY(ask_model(turn_, memory_));
-        turn_.request.effort = std::move(effort);
+        if (once && turn_.request.effort == once) turn_.request.effort = usual;
         if (auto* ending = std::get_if<Ending>(&answer)) return std::move(*ending);
         return take_in(std::move(std::get<ModelReply>(answer)));
     }
@@ -124,6 +126,7 @@ private:
 
         // The calls are on record before one runs: when the process dies now, the next one knows of them.
         turn_.record.assistant = reply.message;
+        mask_secret_ids(turn_.record.assistant);
         if (turn_.session.store) TRY(turn_.session.store->record(turn_.record));
         turn_.messages.emplace_back(std::move(reply.message));
         const size_t results_at = turn_.messages.size();
@@ -178,14 +181,22 @@ Result<Ending> run(RunningTurn& turn, PromptBegun::How how) {
 TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& host, const Cancel& cancel) {
     RunningTurn turn{.session = session, .host = host, .cancel = cancel, .prompt = begun.prompt};
     turn.summary.started_at_ms = wall_ms();
+    const uint64_t noted =
+        note_prompt(session.session_id, session.model.model, session.model.effort, begun.prompt.text);
     host.report(begun);
-    auto ending = run(turn, begun.how);
-    if (ending) return finish_turn(turn, std::move(*ending));
-    if (ending.error() == "Cancelled" && cancel.requested())
-        return finish_turn(turn, {.outcome = TurnEnd::Outcome::interrupted, .finish_reason = "interrupted"});
-    Ending failed{.outcome = TurnEnd::Outcome::failed, .finish_reason = "error"};
-    failed.error = std::move(ending).error();
-    return finish_turn(turn, std::move(failed));
+    auto ran = run(turn, begun.how);
+    Ending ending;
+    if (ran) {
+        ending = std::move(*ran);
+    } else if (ran.error() == "Cancelled" && cancel.requested()) {
+        ending = {.outcome = TurnEnd::Outcome::interrupted, .finish_reason = "interrupted"};
+    } else {
+        ending = {.outcome = TurnEnd::Outcome::failed, .finish_reason = "error"};
+        ending.error = std::move(ran).error();
+    }
+    constexpr std::string_view kOutcomes[] = {"completed", "interrupted", "failed", "paused"};
+    note_prompt_end(noted, kOutcomes[static_cast<size_t>(ending.outcome)]);
+    return finish_turn(turn, std::move(ending));
 }
 
 }  // namespace zelk::agent

@@ -35,6 +35,11 @@ struct RunningTurn {
     providers::ModelRequest request;
     size_t in_request{};
 
+    // The last turn, when this one goes on with it: it is no longer in the history, but its messages are
+    // read.
+    std::shared_ptr<const HistoryEntry> resumed;
+    bool small_talk{};  // asked without tools, in a few words
+
     ToldContext told;                          // what the model knows of its surroundings
     size_t files_followed{};                   // of the record's, up to the folders' own rules
     std::vector<uint64_t> refused_images;      // taken out of this step's request after a refusal

@@ -1,10 +1,12 @@
 #include "engine/agent/turn/start.h"
 
+#include <algorithm>
 #include <set>
 
 #include "engine/agent/conversation/request_items.h"
 #include "engine/agent/turn/effort.h"
 #include "engine/agent/turn/request_options.h"
+#include "engine/agent/turn/small_talk.h"
 #include "engine/conversation/image.h"
 #include "engine/providers/auth/credential_texts.h"
 
@@ -43,18 +45,51 @@ Result<void> select_model(RunningTurn& turn) {
 }
 
 // The last turn, when it broke off and this one goes on with it.
-const conversation::Turn* broken_off(const RunningTurn& turn) {
+std::shared_ptr<const HistoryEntry> broken_off(const RunningTurn& turn) {
     const History& history = turn.session.history;
     const auto* last = history.empty() ? nullptr : std::get_if<conversation::Turn>(history.back().get());
-    return last && last->interruption && last->user.text == turn.prompt.text ? last : nullptr;
+    return last && last->interruption && last->user.text == turn.prompt.text ? history.back() : nullptr;
+}
+
+bool only_messages(const HistoryEntry& entry) {
+    const auto* turn = std::get_if<conversation::Turn>(&entry);
+    return turn && turn->execution.tool_steps.empty() && turn->execution.files.empty() &&
+           turn->user.images.empty();
+}
+
+bool needs_no_work(const RunningTurn& turn) {
+    const AgentSession& session = turn.session;
+    return session.surface != Surface::subagent && session.base_prompt.empty() &&
+           turn.prompt.images.empty() && !turn.resumed && is_small_talk(turn.prompt.text) &&
+           switched_on("ZELK_TRIVIAL_FAST_PATH") &&
+           std::ranges::all_of(session.history, [](const auto& entry) { return only_messages(*entry); });
+}
+
+// All but the turn's own messages, which prepare_request_items adds.
+void fill_request(RunningTurn& turn) {
+    AgentSession& session = turn.session;
+    providers::ModelRequest& request = turn.request;
+    if (turn.resumed) session.history.push_back(turn.resumed);
+    begin_request(turn, turn.resumed != nullptr);
+    if (turn.resumed) session.history.pop_back();
+    request.tools.clear();
+    if (turn.small_talk) {
+        request.system = {{.text = std::string(kSmallTalkPrompt)}};
+        return;
+    }
+    if (std::string_view pace = effort_instruction(turn.effort.value_or("")); !pace.empty())
+        request.system.push_back({.text = std::string(pace)});
+    if (session.tools)
+        for (const tools::Tool& tool : *session.tools) request.tools.push_back(tool.definition);
 }
 
 }  // namespace
 
 Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how) {
     AgentSession& session = turn.session;
-    const conversation::Turn* before = how == PromptBegun::How::resumed ? broken_off(turn) : nullptr;
-    if (before && session.crashes >= 3) {
+    if (how == PromptBegun::How::resumed) turn.resumed = broken_off(turn);
+    const bool resumes = turn.resumed != nullptr;
+    if (resumes && session.crashes >= 3) {
         Ending ending{
             .outcome = TurnEnd::Outcome::failed,
             .finish_reason = "crash_loop",
@@ -62,35 +97,59 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
         ending.error = Error{"CrashLoop", {}};
         return ending;
     }
-    TRY(check_images(turn.prompt, before != nullptr));
+    TRY(check_images(turn.prompt, resumes));
     TRY(select_model(turn));
 
-    if (before) {
+    if (resumes) {
         // The replayed history ends with what it had done; its record goes on here.
-        turn.record = *before;
+        turn.record = std::get<conversation::Turn>(*turn.resumed);
         turn.record.interruption.reset();
         turn.record.assistant = {};
-    }
-    begin_request(turn, before != nullptr);
-    providers::ModelRequest& request = turn.request;
-    if (std::string_view pace = effort_instruction(turn.effort.value_or("")); !pace.empty())
-        request.system.push_back({.text = std::string(pace)});
-    if (session.tools)
-        for (const tools::Tool& tool : *session.tools) request.tools.push_back(tool.definition);
-
-    turn.prompt_at = turn.messages.size();
-    if (!before) {
+        session.history.pop_back();
+    } else {
         UserMessage prompt;
         prompt.content = turn.prompt;
         turn.messages.emplace_back(std::move(prompt));
         turn.record.user = turn.prompt;
     }
+    turn.small_talk = needs_no_work(turn);
+    fill_request(turn);
     turn.recorded = turn.messages.size();
-    if (session.store) turn.number = TRY(session.store->begin_turn(turn.prompt, before != nullptr));
-    if (before) session.history.pop_back();
+    if (session.store) {
+        auto number = session.store->begin_turn(turn.prompt, resumes);
+        if (!number) {
+            if (resumes) session.history.push_back(turn.resumed);
+            return std::unexpected(std::move(number).error());
+        }
+        turn.number = *number;
+    }
     turn.begun = true;
     TRY(settle_request_options(turn));
     return std::nullopt;
+}
+
+Result<void> renew_request(RunningTurn& turn) {
+    const ToldContext told = turn.told;  // what this turn was told is in its messages
+    fill_request(turn);
+    turn.told = told;
+    turn.in_request = 0;
+    turn.vision_asked = false;
+    return settle_request_options(turn);
+}
+
+Result<void> change_route(RunningTurn& turn, const ModelRoute& route) {
+    AgentSession& session = turn.session;
+    const bool other_provider = !(session.model.provider == route.model.provider);
+    session.model = route.model;
+    if (other_provider) {
+        session.provider.reset();
+        session.account_id.clear();
+    }
+    if (other_provider || route.credential) session.credential = route.credential;
+    turn.effort.reset();
+    TRY(select_model(turn));
+    turn.host.report(session.model);
+    return renew_request(turn);
 }
 
 }  // namespace zelk::agent

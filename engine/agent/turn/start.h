@@ -10,4 +10,10 @@ namespace zelk::agent {
 // turn that goes on), the errors of credentials and of the store.
 Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how);
 
+// Puts the request together anew: for another model, or a conversation that is another one now.
+Result<void> renew_request(RunningTurn& turn);
+
+// The turn goes on with another model or account.
+Result<void> change_route(RunningTurn& turn, const ModelRoute& route);
+
 }  // namespace zelk::agent

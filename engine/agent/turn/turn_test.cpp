@@ -180,6 +180,73 @@ TEST_F(TurnTest, WaitsForAPersonWhoCanHelp) {
     EXPECT_EQ(run({no_credits}).outcome, TurnEnd::Outcome::interrupted);
 }
 
+TEST_F(TurnTest, GoesOnWithAnotherModel) {
+    const ModelStep no_credits =
+        fail_with(refusal(429, "no more", providers::ProviderErrorClass::quota_exhausted));
+    ModelStep back{.text = "Here I am."};
+    std::string asked;
+    back.before = [&](const providers::ModelRequest& request) { asked = request.model; };
+    host.person = true;
+    host.input = [&](StepBoundary) {
+        if (host.heard.empty() || host.heard.back() != "Out of credits") return SteeringDecision();
+        ModelChoice other = session.model;
+        other.model = "other";
+        return SteeringDecision{SteeringDecision::Kind::retry, {}, ModelRoute{other, {}}};
+    };
+    TurnEnd end = run({call_tool("note", "a"), no_credits, back}, "note it");
+    EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed);
+    EXPECT_EQ(asked, "other");
+    EXPECT_EQ(model->requests[2].size(), model->requests[1].size()) << "with the same conversation";
+    EXPECT_TRUE(last_read(2).starts_with("noted a\n\n<zelk-context-update>")) << last_read(2);
+    EXPECT_EQ(session.model.model, "other") << "from now on";
+}
+
+TEST_F(TurnTest, SmallTalkTakesNoTools) {
+    providers::ModelRequest asked;
+    ModelStep answer{.text = "Hello!"};
+    answer.before = [&](const providers::ModelRequest& request) { asked = request; };
+    struct Case {
+        std::string_view prompt;
+        bool small_talk;
+    };
+    for (const Case& c :
+         {Case{" Hey, Zelk! ", true}, Case{"hello how are you doing today", true},
+          Case{"hello can you help", false}, Case{"thanks :)", false}, Case{"howdy", false}}) {
+        run({answer}, std::string(c.prompt));
+        EXPECT_EQ(asked.tools.empty(), c.small_talk) << c.prompt;
+        EXPECT_EQ(asked.system.size() == 1, c.small_talk) << c.prompt;
+    }
+    run({call_tool("note", "a"), {.text = "Done."}}, "note it");
+    run({answer}, "thanks");
+    EXPECT_FALSE(asked.tools.empty()) << "the session has work in it";
+}
+
+TEST_F(TurnTest, LearnsHowMuchAProviderTakes) {
+    info.vision = true;
+    std::string picture("\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\x01\0\0\0\x01", 24);
+    picture.resize(30'000);
+    PromptBegun begun;
+    begun.prompt.text = "compare them";
+    for (uint64_t id = 1; id <= 3; ++id)
+        begun.prompt.images.push_back(
+            {.id = id, .media_type = "image/png", .bytes = std::make_shared<const std::string>(picture)});
+    auto images = [](const std::vector<ModelMessage>& messages) {
+        return std::get<UserMessage>(messages.back()).content.images.size();
+    };
+    model = std::make_shared<test::ScriptedProvider>(std::vector<ModelStep>{
+        fail_with(refusal(413, "too big", providers::ProviderErrorClass::request_too_large)),
+        {.text = "Alike."}});
+    model->info = info;
+    model->body = [&](const providers::ModelRequest& request) {
+        return std::string(1000 + 40'000 * images(request.messages), ' ');
+    };
+    session.provider = model;
+    EXPECT_EQ(run_prompt(session, begun, host, cancel).outcome, TurnEnd::Outcome::completed);
+    EXPECT_EQ(images(model->requests[0]), 3u);
+    EXPECT_EQ(images(model->requests[1]), 2u) << "three quarters of what was refused";
+    EXPECT_TRUE(last_read(1).starts_with("[Image #1 not sent to keep the request under")) << last_read(1);
+}
+
 TEST_F(TurnTest, FailsWhereAskingAgainIsPointless) {
     using enum providers::ProviderErrorClass;
     struct Case {
@@ -305,6 +372,41 @@ TEST_F(TurnTest, AsksForNoMoreThanTheModelOffers) {
     session.model.ultrafast_mode = true;
     EXPECT_EQ(run({{.text = "Never asked."}}).error->name, "UltrafastUnavailable");
     EXPECT_TRUE(model->requests.empty());
+}
+
+TEST_F(TurnTest, GoesOnWhereAnEarlierProcessWaited) {
+    test::TempFolder home;
+    test::TempEnvironment zelk_home("ZELK_HOME", (home / "state").c_str());
+    auto store = sessions::OpenSession::create_or_open({.workspace = home.path()});
+    ASSERT_TRUE(store);
+    session.store = std::move(*store);
+    std::string log;
+    host.input = [&](StepBoundary) {
+        if (!host.heard.empty() && log.empty())
+            log = home.read("state/sessions/v2/" + session.store->id() + "/log.jsonl");
+        return SteeringDecision();
+    };
+    const ModelStep busy = fail_with(refusal(503, "", providers::ProviderErrorClass::unavailable));
+    run({call_tool("note", "a"), busy, {.text = "Back."}}, "go");
+    // As if the process had ended in that wait.
+    const std::string id = session.store->id();
+    session.store.reset();
+    home.write("state/sessions/v2/" + id + "/log.jsonl", log);
+
+    store = sessions::OpenSession::create_or_open(
+        {.kind = sessions::SessionSelector::Kind::by_id, .id = id, .workspace = home.path()});
+    ASSERT_TRUE(store);
+    auto loaded = (*store)->load();
+    ASSERT_TRUE(loaded && loaded->broken_off);
+    session.store = std::move(*store);
+    session.history = loaded->history;
+    session.recovery = loaded->recovery;
+    host.heard.clear();
+    model = std::make_shared<test::ScriptedProvider>(std::vector<ModelStep>{{.text = "Back."}});
+    session.provider = model;
+    run_prompt(session, {.how = PromptBegun::How::resumed, .prompt = {.text = "go"}, .skills = {}}, host,
+               cancel);
+    EXPECT_EQ(host.heard, (Texts{"Resuming the interrupted request (try 2)"}));
 }
 
 TEST_F(TurnTest, StoresEachStepBeforeTheNextRequest) {

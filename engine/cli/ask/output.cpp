@@ -41,11 +41,39 @@ std::optional<Error> AskOutput::failure() const {
 void AskOutput::begin_message() {
     std::lock_guard lock(mutex_);
     message_start_ = kept_.size();
+    message_.clear();
+}
+
+// What of the text isn't on standard output yet.
+std::string AskOutput::skip_repeated(std::string_view text) {
+    again_ += text;
+    if (withdrawn_.starts_with(again_)) return {};
+    std::string rest = std::exchange(again_, {});
+    if (rest.starts_with(withdrawn_)) {
+        rest.erase(0, withdrawn_.size());
+        message_ = withdrawn_;
+        separate_ = false;  // the line goes on
+    }
+    withdrawn_.clear();
+    return rest;
+}
+
+// The message is over, and says less than the one before it.
+void AskOutput::end_repeat() {
+    const std::string all = std::exchange(again_, {});
+    if (const std::string before = std::exchange(withdrawn_, {}); !all.empty() && all != before)
+        write_answer("\n\n" + all);
 }
 
 void AskOutput::answer(std::string_view text) {
     if (text.empty() || mode_ == AskMode::quiet) return;
     std::lock_guard lock(mutex_);
+    std::string rest;
+    if (!withdrawn_.empty()) {
+        rest = skip_repeated(text);
+        if (rest.empty()) return;
+        text = rest;
+    }
     if (separate_ && !answered_) separate_ = false;
     if (separate_) {
         size_t start = text.find_first_not_of("\r\n");
@@ -61,6 +89,8 @@ void AskOutput::answer(std::string_view text) {
 void AskOutput::write_answer(std::string_view text) {
     if (mode_ == AskMode::text) {
         if (!failure_) note(write_out(text));
+        message_ +=
+            message_.empty() ? text.substr(std::min(text.find_first_not_of("\r\n"), text.size())) : text;
     } else {
         kept_ += text;
     }
@@ -76,12 +106,17 @@ void AskOutput::withdraw_message() {
         kept_.resize(message_start_);
         answered_ = !kept_.empty();
         line_feeds_ = line_feeds_at_end(kept_, 0);
+    } else if (withdrawn_.empty()) {
+        withdrawn_ = std::move(message_);
+        message_.clear();
     }
+    again_.clear();
     separate_ = answered_;
 }
 
 void AskOutput::separate() {
     std::lock_guard lock(mutex_);
+    end_repeat();
     separate_ = answered_;
 }
 

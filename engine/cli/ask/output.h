@@ -33,7 +33,8 @@ public:
     ~AskOutput();
     AskMode mode() const { return mode_; }
 
-    // The answer, message by message. One that is withdrawn leaves the JSON result again.
+    // The answer, message by message. One that is withdrawn leaves the JSON result again. Standard output
+    // can't take it back: where the next one begins with the same words, only what follows them is written.
     void begin_message();
     void answer(std::string_view text);
     void withdraw_message();
@@ -68,6 +69,8 @@ public:
 
 private:
     void write_answer(std::string_view text);
+    std::string skip_repeated(std::string_view text);
+    void end_repeat();
     Result<void> write_error_stream(std::string_view text);
     void note(Result<void> written);
     void paint();
@@ -78,6 +81,9 @@ private:
     std::optional<Error> failure_;
     std::string kept_;  // of the answer, for the JSON result
     size_t message_start_ = 0;
+    std::string message_;    // as standard output has it
+    std::string withdrawn_;  // there, and perhaps said again now
+    std::string again_;      // the start of what may repeat it
     bool answered_ = false, separate_ = false;
     int line_feeds_ = 0;       // at the end of the answer so far, at most 2
     bool break_owed_ = false;  // standard output stands in the middle of a line

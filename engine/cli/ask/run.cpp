@@ -212,7 +212,11 @@ private:
         if (end.error) result.error = end.error->name;
         bool blocked = end.error && *end.error == "NonInteractivePermissionRequired";
         if (failed && !blocked && end.outcome == TurnEnd::Outcome::failed) note(failure_line(host, end));
-        if (end.save_error) note("warning: this session can't be saved: " + failure_text(*end.save_error));
+        if (end.save_error) {  // the answer is there, but nobody can go on from it
+            note("this turn can't be saved: " + failure_text(*end.save_error));
+            result.exit_code = 1;
+            if (result.error.empty()) result.error = end.save_error->name;
+        }
         if (!failed && end.turn)
             if (auto* turn = std::get_if<Turn>(end.turn.get()))
                 result.final_output = trim(turn->assistant.text);

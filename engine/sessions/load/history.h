@@ -19,6 +19,7 @@ struct StoredHistory {
     std::vector<Place> turns;  // of those entries that are turns
     bool broken_off{};         // the last turn, with its process: it may be gone on with
     unsigned crashes{};        // how often it was
+    std::string recovery;      // as in StoredEntry
 };
 
 // Reads the log once. InvalidSessionFormat and InvalidConversationFrame: it can't be trusted.

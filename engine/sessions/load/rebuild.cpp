@@ -45,6 +45,7 @@ private:
     struct Open {
         uint64_t number{};
         bool superseded{};
+        std::string recovery;
         std::optional<TurnContinuedItem> continues;
         enum class Held { stays, joined, replaced } held{};  // what becomes of the turn before
     };
@@ -74,6 +75,7 @@ private:
     // `broken_off`: the next turn may go on with it, so it waits for that one.
     Result<void> ended(Turn turn, bool broken_off, bool crashed = false) {
         StoredEntry entry{.turn = turn_.number, .seq = seq_, .broken_off = broken_off};
+        if (broken_off) entry.recovery = std::move(turn_.recovery);
         entry.crashes = (turn_.continues ? turn_.continues->crashes : 0) + crashed;
         if (turn_.held != Open::Held::stays) {
             entry.turn = held_->turn;
@@ -160,10 +162,15 @@ private:
     // Whether the item could be used, or says nothing to a reader. A damaged one costs itself only.
     bool side_item(Item& item) {
         const std::string& type = item.type;
-        constexpr std::string_view kForOthers[] = {"recovery",          "model_recovery", "turn_yielded",
-                                                   "workspace_capture", "turn_closing",   "child_report"};
+        constexpr std::string_view kForOthers[] = {"model_recovery", "turn_yielded", "workspace_capture",
+                                                   "turn_closing", "child_report"};
         for (std::string_view other : kForOthers)
             if (type == other) return true;
+        if (type == "recovery") {
+            auto body = json::Document::parse(item.json);
+            turn_.recovery = body ? (*body)["record"].text() : std::string_view();
+            return true;
+        }
         if (type == "superseded") return turn_.superseded = true;
         if (type == "model_call")
             return use<ModelCallRecord>(item, [&](auto call) {

@@ -11,10 +11,11 @@ namespace zelk::sessions {
 // A part of a stored conversation: a turn, or the place where a compaction was made.
 struct StoredEntry {
     HistoryEntry entry;
-    uint64_t turn{};     // its number in the log; of a turn that was gone on with, the first
-    uint64_t seq{};      // of the record that ended it
-    bool broken_off{};   // with its process: it may be gone on with
-    unsigned crashes{};  // how often it was
+    uint64_t turn{};       // its number in the log; of a turn that was gone on with, the first
+    uint64_t seq{};        // of the record that ended it
+    bool broken_off{};     // with its process: it may be gone on with
+    unsigned crashes{};    // how often it was
+    std::string recovery;  // the checkpoint of a request that it was retrying then: 64 hexadecimal digits
 };
 
 // Reads the log once, from where the reader stands to its end, and hands out every turn that ended, in order.

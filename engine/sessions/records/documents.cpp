@@ -11,17 +11,6 @@ namespace {
 
 constexpr std::string_view kNoModel = "(no model selected)";
 
-std::optional<Digest> digest_from_hex(std::string_view text) {
-    Digest digest;
-    if (text.size() != digest.size() * 2) return {};
-    for (size_t i = 0; i < text.size(); ++i) {
-        size_t digit = std::string_view("0123456789abcdef").find(text[i]);
-        if (digit == std::string_view::npos) return {};
-        digest[i / 2] = static_cast<uint8_t>(digest[i / 2] << 4 | digit);
-    }
-    return digest;
-}
-
 std::optional<Effort> read_effort(std::string_view word) {
     for (std::string_view automatic : {"auto", "adaptive", "default"})
         if (equal_ignoring_case(word, automatic)) return "auto";

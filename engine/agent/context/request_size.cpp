@@ -1,0 +1,37 @@
+#include "engine/agent/context/request_size.h"
+
+#include <algorithm>
+
+#include "base/trace/trace.h"
+#include "engine/agent/context/context_memory.h"
+
+namespace zelk::agent {
+namespace {
+
+std::string key_of(const ModelChoice& choice) {
+    std::string key = std::to_string(static_cast<int>(choice.provider.kind));
+    return key.append(choice.provider.connection).append(1, '\0').append(choice.model);
+}
+
+}  // namespace
+
+uint64_t most_request_bytes(RunningTurn& turn) {
+    const RequestLimits& limits = context_memory(turn.session).request_limits;
+    auto learned = limits.find(key_of(turn.session.model));
+    return learned == limits.end() ? kMostRequestBytes : learned->second;
+}
+
+bool learn_request_limit(RunningTurn& turn, uint64_t refused_bytes) {
+    RequestLimits& limits = context_memory(turn.session).request_limits;
+    auto [learned, first] = limits.try_emplace(key_of(turn.session.model), UINT64_MAX);
+    if (refused_bytes == 0 || refused_bytes >= learned->second) {
+        if (first) limits.erase(learned);
+        return false;
+    }
+    learned->second = refused_bytes / 4 * 3;
+    trace("agent", "request_size_retry model={} bytes={} limit={}", turn.session.model.model, refused_bytes,
+          learned->second);
+    return true;
+}
+
+}  // namespace zelk::agent

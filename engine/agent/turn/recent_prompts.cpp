@@ -1,0 +1,57 @@
+#include "engine/agent/turn/recent_prompts.h"
+
+#include <algorithm>
+#include <deque>
+#include <mutex>
+
+#include "base/sync/deadline.h"
+#include "base/text/utf8.h"
+
+namespace zelk::agent {
+namespace {
+
+constexpr size_t kMost = 128;
+constexpr size_t kPreview = 240;
+
+std::mutex mutex;
+std::deque<RecentPrompt> prompts;
+uint64_t last_number = 0;
+
+// Ends with a whole word where there is one.
+std::string preview_of(std::string_view text) {
+    std::string_view start = utf8_prefix(text, kPreview);
+    if (start.size() == text.size()) return std::string(text);
+    const size_t blank = text.substr(0, start.size() + 1).find_last_of(" \t\n");
+    return std::string(start.substr(0, blank));
+}
+
+}  // namespace
+
+uint64_t note_prompt(std::string_view session, std::string_view model, std::string_view effort,
+                     std::string_view prompt) {
+    RecentPrompt noted{.started_at_ms = wall_ms(), .bytes = prompt.size()};
+    noted.session = utf8_prefix(session, 64);
+    noted.model = utf8_prefix(model, 96);
+    noted.effort = utf8_prefix(effort, 16);
+    noted.preview = preview_of(prompt);
+    std::lock_guard lock(mutex);
+    noted.number = ++last_number;
+    prompts.push_back(std::move(noted));
+    if (prompts.size() > kMost) prompts.pop_front();
+    return last_number;
+}
+
+void note_prompt_end(uint64_t number, std::string_view outcome) {
+    std::lock_guard lock(mutex);
+    auto noted = std::ranges::find(prompts, number, &RecentPrompt::number);
+    if (noted == prompts.end()) return;
+    noted->ended_at_ms = std::max<int64_t>(1, wall_ms());
+    noted->outcome = outcome;
+}
+
+std::vector<RecentPrompt> recent_prompts() {
+    std::lock_guard lock(mutex);
+    return {prompts.begin(), prompts.end()};
+}
+
+}  // namespace zelk::agent

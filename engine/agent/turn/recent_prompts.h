@@ -1,0 +1,22 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zelk::agent {
+
+// The last prompts of this process, of all its sessions, for reports on what it did.
+struct RecentPrompt {
+    uint64_t number{};                       // from 1 on, in the order of their start
+    int64_t started_at_ms{}, ended_at_ms{};  // ended: 0 while it runs
+    uint64_t bytes{};
+    std::string session, model, effort, preview;
+    std::string outcome;  // "completed", "interrupted", "failed", "paused"
+};
+uint64_t note_prompt(std::string_view session, std::string_view model, std::string_view effort,
+                     std::string_view prompt);  // its number
+void note_prompt_end(uint64_t number, std::string_view outcome);
+std::vector<RecentPrompt> recent_prompts();  // at most 128, the oldest first
+
+}  // namespace zelk::agent
