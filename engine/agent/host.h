@@ -59,10 +59,11 @@ struct AgentSession {  // what lasts from turn to turn
     config::ContextLimits context_limits;
     uint64_t max_tool_result_bytes = 32768;
     std::vector<ToolDefinition> host_tools;
-    std::string base_prompt;                                // in place of the built-in one
-    std::optional<uint64_t> command_limit_ms;               // for each shell command
-    uint64_t max_agent_steps{};                             // 0: no limit
-    std::optional<uint64_t> retry_budget_ms;                // for one trouble with the model; none: no end
+    std::string base_prompt;                   // in place of the built-in one
+    std::optional<uint64_t> command_limit_ms;  // for each shell command
+    uint64_t max_agent_steps{};                // 0: no limit
+    int compact_percent = 65;                  // of the usable window, from where on it is compacted
+    std::optional<uint64_t> retry_budget_ms;   // for one trouble with the model; none: no end
     std::shared_ptr<const std::vector<tools::Tool>> tools;  // built in, and from extensions
     std::shared_ptr<sessions::OpenSession> store;           // null: --no-save
     std::shared_ptr<extensions::HookRuntime> hooks;

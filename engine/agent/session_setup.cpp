@@ -154,6 +154,7 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
     session.permissions = permissions_of(settings, request.workspace);
     if (session.store) session.permissions.remembered = TRY(remembered_decisions(*session.store));
     session.max_agent_steps = settings.max_agent_steps;
+    session.compact_percent = static_cast<int>(settings.auto_compact_percent);
     if (request.surface == Surface::ask) session.retry_budget_ms = unattended_retry_budget();
     session.max_tool_result_bytes = settings.max_tool_result_bytes;
     session.project_instructions = settings.project_instructions;

@@ -14,6 +14,7 @@
 #include "engine/sessions/load/history.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/sessions/records/turn_recorder.h"
+#include "engine/sessions/store/compaction_records.h"
 #include "engine/sessions/store/index.h"
 #include "engine/sessions/store/saved_outputs.h"
 #include "engine/sessions/store/usage.h"
@@ -303,8 +304,21 @@ Result<std::string> OpenSession::save_output(std::string_view, std::string_view 
     return sessions::save_output(*state_->session, text);
 }
 
+Result<void> OpenSession::save_records(const std::vector<std::pair<std::string, std::string>>& records) {
+    std::lock_guard lock(state_->mutex);
+    return put_compaction_records(*state_->session, records);
+}
+
 Result<Shared> OpenSession::read_output(std::string_view handle) {
     auto read = [&](std::string_view digest) { return state_->session->read_blob(digest); };
+    if (handle.starts_with("compacted-")) {
+        auto table = state_->session->setting(SessionSettingKey::compaction_records);
+        auto digest = table ? find_compaction_record(read, *table, handle) : fail("NotFound");
+        if (!digest)
+            return digest.error() == "NotFound" ? fail("ResultHandleNotFound")
+                                                : std::unexpected(digest.error());
+        return std::make_shared<const std::string>(TRY(read(*digest)));
+    }
     return std::make_shared<const std::string>(TRY(sessions::read_output(read, handle)));
 }
 

@@ -68,6 +68,8 @@ public:
     Result<uint64_t> accept_input(const UserContent&);
     Result<void> withdraw_input(uint64_t input_id);
     Result<void> note_child(const ChildEntry&);
+    // Texts with names of their own, which read_output() takes as handles: "compacted-M12.txt".
+    Result<void> save_records(const std::vector<std::pair<std::string, std::string>>& records);
     Result<std::string> put_blob(std::string_view bytes);  // its digest
     Result<std::string> put_blob(BlobWriter writer);       // for what comes in pieces
     Result<BlobWriter> blob_writer() const;

@@ -1,6 +1,7 @@
 #include "engine/agent/compaction/state.h"
 
 #include "base/json/json.h"
+#include "base/json/writer.h"
 #include "base/trace/trace.h"
 
 namespace zelk::agent {
@@ -118,7 +119,102 @@ private:
     bool& good_;
 };
 
+void write(json::Writer& out, const Texts& texts) {
+    out.begin_array();
+    for (const std::string& text : texts) out.value(text);
+    out.end_array();
+}
+
+void write(json::Writer& out, const std::vector<ToolNote>& tools) {
+    out.begin_array();
+    for (const ToolNote& tool : tools)
+        out.begin_object()
+            .member("number", tool.number)
+            .member("line", tool.line)
+            .member("why", tool.why)
+            .end_object();
+    out.end_array();
+}
+
 }  // namespace
+
+std::string compaction_state_text(const CompactionState& state) {
+    std::string text(kCompactorMarker);
+    json::Writer out(text, json::Writer::Style::store);
+    out.begin_object().key("entries").begin_array();
+    for (const NotesEntry& entry : state.entries)
+        out.begin_object().member("id", entry.id).member("text", entry.text).end_object();
+    out.end_array().key("used").begin_array();
+    for (const UsedCapability& used : state.used)
+        out.begin_object()
+            .member("kind", used.mcp ? "mcp" : "skill")
+            .member("name", used.name)
+            .member("calls", used.calls)
+            .member("first_tool", used.first_tool)
+            .member("last_tool", used.last_tool)
+            .end_object();
+    out.end_array().member("earlier", state.earlier).key("turns").begin_array();
+    for (const CompactedTurn& turn : state.turns) {
+        out.begin_object().member("number", turn.number).key("users");
+        write(out, turn.users);
+        out.member("work", turn.work)
+            .member("final", turn.final)
+            .member("first_tool", turn.first_tool)
+            .member("last_tool", turn.last_tool)
+            .key("tools");
+        write(out, turn.tools);
+        out.end_object();
+    }
+    out.end_array().key("open");
+    if (state.open) {
+        out.begin_object().key("users");
+        write(out, state.open->users);
+        out.member("work", state.open->work)
+            .member("text", state.open->text)
+            .member("last_part", state.open->last_part)
+            .member("first_tool", state.open->first_tool)
+            .member("last_tool", state.open->last_tool)
+            .key("tools");
+        write(out, state.open->tools);
+        out.end_object();
+    } else {
+        out.null();
+    }
+    out.member("turn_count", state.turn_count)
+        .member("tool_count", state.tool_count)
+        .member("ledger_count", state.ledger_count)
+        .key("highest")
+        .begin_array();
+    for (uint64_t number : state.highest) out.value(number);
+    out.end_array().member("saved", state.saved).key("provider");
+    if (state.provider) {
+        out.begin_object()
+            .member("provider", state.provider->provider)
+            .member("model", state.provider->model)
+            .member("text", state.provider->text)
+            .member("parts_json", state.provider->parts_json)
+            .member("kept_turns", state.provider->kept_turns)
+            .key("runtime_context");
+        write(out, state.provider->runtime_context);
+        if (!state.provider->reasoning_anchor.empty())
+            out.member("reasoning_anchor", state.provider->reasoning_anchor);
+        out.end_object();
+    } else {
+        out.null();
+    }
+    out.key("runtime_context");
+    write(out, state.runtime_context);
+    out.key("toolbox_menu");
+    if (state.toolbox_menu_hash)
+        out.begin_object()
+            .member("text", state.toolbox_menu)
+            .member("entries_hash", *state.toolbox_menu_hash)
+            .end_object();
+    else
+        out.null();
+    out.end_object();
+    return text;
+}
 
 bool is_handoff(std::string_view summary) {
     return summary.starts_with(kCompactorMarker) || summary.starts_with("<context_handoff>");

@@ -63,6 +63,9 @@ inline constexpr std::string_view kCompactorMarker = "zelk-compactor-v1\n";
 // Whether a summary stands for all that came before it.
 bool is_handoff(std::string_view summary);
 
+// The state as a summary is stored.
+std::string compaction_state_text(const CompactionState& state);
+
 // Nothing when the text holds no state that can be used.
 std::optional<CompactionState> read_compaction_state(std::string_view summary);
 

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "engine/agent/context/project_instructions.h"
+#include "engine/agent/context/window.h"
 #include "engine/agent/host.h"
 
 namespace zelk::agent {
@@ -18,6 +19,12 @@ struct ImageMemory {
 // What a provider took no request beyond, by "provider\0model".
 using RequestLimits = std::map<std::string, uint64_t, std::less<>>;
 
+// The last request that a provider counted, and the model that it was for.
+struct CountedRequest {
+    std::string model;
+    Calibration size;
+};
+
 // What the context keeps of a session from turn to turn, so that nothing is read or told twice.
 struct ContextMemory {
     Instructions instructions;                // as last read
@@ -26,6 +33,8 @@ struct ContextMemory {
     Texts visited_folders;
     ImageMemory images;
     RequestLimits request_limits;  // in bytes
+    CountedRequest counted;
+    uint64_t compact_from{};  // tokens: since a compaction failed below that, the next waits for as many
 
     bool first_time(const std::string& notice) { return told_.insert(notice).second; }
 

@@ -6,6 +6,8 @@
 
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/agent/compaction/compact.h"
+#include "engine/agent/context/context_memory.h"
 #include "engine/agent/context/request_images.h"
 #include "engine/agent/context/request_size.h"
 #include "engine/agent/context/window.h"
@@ -85,6 +87,11 @@ public:
             output_.begin();
             if (turn_.cancel.requested()) return interrupted();
             TRY(prepare_request_items(turn_));
+            const size_t own = write_request();
+            const Room room = TRY(make_room(own));
+            if (turn_.cancel.requested()) return interrupted();
+            if (room == Room::made) continue;
+            if (room == Room::none) return too_long();
             if (over_input_limit())
                 return Ending{.outcome = TurnEnd::Outcome::completed,
                               .finish_reason = "input_limit",
@@ -92,7 +99,7 @@ public:
                                   "Estimated input limit reached. Reduce the context or adjust the limit in "
                                   "Agent & Runtime."};
             started_ms_ = monotonic_ms();
-            providers::ModelResult result = send();
+            providers::ModelResult result = send(own);
             record(result);
             if (turn_.cancel.requested()) return interrupted();
             Next next = TRY(result ? look_at(std::move(*result)) : after_failure(std::move(result).error()));
@@ -101,25 +108,88 @@ public:
     }
 
 private:
-    // The exact text that goes out, small enough for this model where leaving out images makes it so.
-    void write_body() {
+    // The exact text that goes out, small enough for this model where leaving out images makes it so. How
+    // many of the request's messages are the conversation's: a note may follow them.
+    size_t write_request() {
         providers::ModelRequest& request = turn_.request;
+        const size_t own = request.messages.size();
+        if (std::string_view note = recovery_note(recovery_); !note.empty())
+            request.messages.emplace_back(recovery_message(note));
         const uint64_t most = most_request_bytes(turn_);
+        size_ = {};
         do {
             request.body.clear();
             auto body = turn_.provider->request_body(request);
-            if (!body) return;  // sending it will tell what is wrong
+            if (!body) return own;  // sending it will tell what is wrong
             request.body = std::move(*body);
         } while (request.body.size() > most && withhold_oldest_images(turn_, request.body.size() - most));
-        request_bytes_ = request.body.size();
+        size_.bytes = request.body.size();
+        return own;
     }
 
-    providers::ModelResult send() {
+    enum class Room { enough, made, none };  // made: the conversation is another one now
+    // Compacts the conversation before it outgrows the model's window.
+    Result<Room> make_room(size_t own) {
+        if (turn_.small_talk) return Room::enough;
+        ContextMemory& memory = context_memory(turn_.session);
+        const WindowBudget window = window_budget(turn_.model, turn_.session.compact_percent);
+        const uint64_t compact_at = std::max(window.compact_at.value_or(UINT64_MAX), memory.compact_from);
+        const bool overflow = overflow_.has_value();
+        if (!overflow && size_.bytes < compact_at) return Room::enough;  // a token has a byte at least
+        size_ = TRY(measure_request(turn_.request.body, has_images()));
+        const bool known = memory.counted.model == turn_.request.model;
+        const uint64_t tokens = known ? calibrated_tokens(size_, memory.counted.size) : size_.tokens;
+        const bool too_long = overflow || (window.usable && tokens > *window.usable);
+        if (compacted_) return too_long ? Room::none : Room::enough;  // twice in a row is of no use
+        if (!overflow && tokens < compact_at) return Room::enough;
+
+        turn_.request.messages.resize(own);
+        turn_.request.body.clear();
+        auto made = compact_turn(
+            turn_, {.why = overflow ? CompactionOrder::Why::overflow : CompactionOrder::Why::automatic,
+                    .instructions = {},
+                    .request_tokens = tokens,
+                    .fixed_tokens = fixed_tokens()});
+        if (turn_.cancel.requested()) return Room::none;
+        if (!made && too_long) return std::unexpected(std::move(made).error());
+        if (made.value_or(false)) {
+            compacted_ = true;
+            overflow_.reset();
+            return Room::made;
+        }
+        if (too_long) return Room::none;
+        memory.compact_from = tokens + tokens / 10;  // it still fits: the next try can wait
+        write_request();
+        return Room::enough;
+    }
+
+    uint64_t fixed_tokens() const {  // what goes along with each request
+        uint64_t tokens = 0;
+        for (const SystemMessage& message : turn_.request.system) tokens += estimate_tokens(message.text);
+        for (const ToolDefinition& tool : turn_.request.tools)
+            tokens += estimate_tokens(tool.description) + estimate_tokens(tool.parameters);
+        return tokens;
+    }
+
+    Ending too_long() {
+        trace("context_compaction", "overflow_without_compaction");
+        Ending ending = failed(overflow_ ? std::move(*overflow_) : ModelFailure());
+        ending.error = Error{"ContextCapacityExceeded", {}};
+        return ending;
+    }
+
+    // What the provider counted puts the next estimate right. Some leave out what came from their cache.
+    void remember_count(const UsageRecord& usage) {
+        if (!usage.input || size_.bytes == 0 || (has_images() && !size_.images)) return;
+        const uint64_t cached = usage.cache_read.value_or(0) + usage.cache_write.value_or(0);
+        const uint64_t guess = size_.bytes / 4, all = *usage.input + cached;
+        auto off_by = [&](uint64_t count) { return count > guess ? count - guess : guess - count; };
+        context_memory(turn_.session).counted = {
+            turn_.request.model, {size_, off_by(all) < off_by(*usage.input) ? all : *usage.input}};
+    }
+
+    providers::ModelResult send(size_t own) {
         auto& messages = turn_.request.messages;
-        const size_t own = messages.size();
-        if (std::string_view note = recovery_note(recovery_); !note.empty())
-            messages.emplace_back(recovery_message(note));
-        write_body();
         auto take = [this](const providers::StreamEvent& event) {
             retry_.answer_began();
             output_.take(event);
@@ -153,8 +223,7 @@ private:
     bool over_input_limit() {
         static const uint64_t limit = input_limit();
         if (limit == 0) return false;
-        auto body = turn_.provider->request_body(turn_.request);
-        auto size = body ? measure_request(*body, has_images()) : std::unexpected(body.error());
+        auto size = measure_request(turn_.request.body, has_images());
         const uint64_t estimate = size ? size->tokens : 0;
         if (estimate > limit - std::min(limit, memory_.input_used)) return true;
         memory_.input_used += estimate;
@@ -250,13 +319,11 @@ private:
     Result<Next> after_failure(ModelFailure failure) {
         using providers::ProviderErrorClass;
         if (failure.error_class == ProviderErrorClass::request_too_large &&
-            learn_request_limit(turn_, request_bytes_))
+            learn_request_limit(turn_, size_.bytes))
             return Next();
         if (is_context_overflow(failure)) {
-            trace("context_compaction", "overflow_without_compaction");
-            Ending ending = failed(std::move(failure));
-            ending.error = Error{"ContextCapacityExceeded", {}};
-            return Next(std::move(ending));
+            overflow_ = std::move(failure);
+            return Next();
         }
         if (!prefill_recovered_ && refuses_prefill(failure) && !turn_.messages.empty() &&
             std::holds_alternative<ToolResult>(turn_.messages.back())) {
@@ -339,6 +406,7 @@ private:
             return after_bad_end(reply, completion);
         retry_.answered();
         remember_answered_images(turn_);
+        remember_count(reply.usage);
         if (completion == Completion::invalid)
             return Next(broken("ModelError", "invalid_tool_finish", reply.error_text));
         if (completion == Completion::usable && !reply.message.tool_calls.empty())
@@ -356,7 +424,9 @@ private:
     RetrySupervisor retry_;
     Recovery recovery_{};
     int64_t started_ms_{};
-    uint64_t request_bytes_{};  // of the last that was sent; 0: not known
+    RequestSize size_;                      // of the last request; without bytes: not known
+    std::optional<ModelFailure> overflow_;  // the provider found it too long
+    bool compacted_{};
     bool prefill_recovered_{}, replayed_{};
     unsigned unreadable_calls_{};
 };

@@ -27,23 +27,6 @@ Result<void> check_images(const UserContent& prompt, bool stored) {
     return {};
 }
 
-Result<void> select_model(RunningTurn& turn) {
-    const AgentSession& session = turn.session;
-    turn.provider = session.provider ? session.provider : providers::select_provider(session.model.provider);
-    if (!turn.provider) return fail("ProviderNotConfigured");
-    auto credential = TRY(providers::resolve_provider_credential(session.model.provider, session.credential,
-                                                                 providers::RefreshPolicy::if_needed, nullptr,
-                                                                 turn.cancel));
-    if (!credential)
-        return fail("MissingCredentials",
-                    providers::missing_credential_text(session.model.provider, session.credential,
-                                                       session.surface == Surface::interactive));
-    turn.credential = std::move(*credential);
-    turn.model = turn.provider->model_info(session.model.model);
-    if (session.model.effort != "auto") turn.effort = session.model.effort;
-    return {};
-}
-
 // The last turn, when it broke off and this one goes on with it.
 std::shared_ptr<const HistoryEntry> broken_off(const RunningTurn& turn) {
     const History& history = turn.session.history;
@@ -85,6 +68,23 @@ void fill_request(RunningTurn& turn) {
 
 }  // namespace
 
+Result<void> choose_model(RunningTurn& turn) {
+    const AgentSession& session = turn.session;
+    turn.provider = session.provider ? session.provider : providers::select_provider(session.model.provider);
+    if (!turn.provider) return fail("ProviderNotConfigured");
+    auto credential = TRY(providers::resolve_provider_credential(session.model.provider, session.credential,
+                                                                 providers::RefreshPolicy::if_needed, nullptr,
+                                                                 turn.cancel));
+    if (!credential)
+        return fail("MissingCredentials",
+                    providers::missing_credential_text(session.model.provider, session.credential,
+                                                       session.surface == Surface::interactive));
+    turn.credential = std::move(*credential);
+    turn.model = turn.provider->model_info(session.model.model);
+    if (session.model.effort != "auto") turn.effort = session.model.effort;
+    return {};
+}
+
 Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how) {
     AgentSession& session = turn.session;
     if (how == PromptBegun::How::resumed) turn.resumed = broken_off(turn);
@@ -98,7 +98,7 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
         return ending;
     }
     TRY(check_images(turn.prompt, resumes));
-    TRY(select_model(turn));
+    TRY(choose_model(turn));
 
     if (resumes) {
         // The replayed history ends with what it had done; its record goes on here.
@@ -129,9 +129,7 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
 }
 
 Result<void> renew_request(RunningTurn& turn) {
-    const ToldContext told = turn.told;  // what this turn was told is in its messages
     fill_request(turn);
-    turn.told = told;
     turn.in_request = 0;
     turn.vision_asked = false;
     return settle_request_options(turn);
@@ -147,9 +145,12 @@ Result<void> change_route(RunningTurn& turn, const ModelRoute& route) {
     }
     if (other_provider || route.credential) session.credential = route.credential;
     turn.effort.reset();
-    TRY(select_model(turn));
+    TRY(choose_model(turn));
     turn.host.report(session.model);
-    return renew_request(turn);
+    const ToldContext told = turn.told;  // what this turn was told is in its messages
+    TRY(renew_request(turn));
+    turn.told = told;
+    return {};
 }
 
 }  // namespace zelk::agent

@@ -10,6 +10,9 @@ namespace zelk::agent {
 // turn that goes on), the errors of credentials and of the store.
 Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how);
 
+// The session's provider, credential and model, as they are now.
+Result<void> choose_model(RunningTurn& turn);
+
 // Puts the request together anew: for another model, or a conversation that is another one now.
 Result<void> renew_request(RunningTurn& turn);
 

@@ -261,6 +261,7 @@ TEST_F(TurnTest, FailsWhereAskingAgainIsPointless) {
           Case{refusal(400, "This model's maximum context length is 10", invalid_request),
                "ContextCapacityExceeded", "This model's maximum context length is 10"}}) {
         host.heard.clear();
+        session.history.clear();  // nothing could be compacted
         TurnEnd end = run({fail_with(c.failure)});
         EXPECT_EQ(end.outcome, TurnEnd::Outcome::failed) << c.error;
         ASSERT_TRUE(end.error && end.model_failure);

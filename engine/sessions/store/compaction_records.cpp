@@ -1,5 +1,7 @@
 #include "engine/sessions/store/compaction_records.h"
 
+#include <algorithm>
+
 #include "base/json/json.h"
 #include "base/json/writer.h"
 
@@ -14,8 +16,10 @@ Result<json::Document> read_table(const ReadBlob& read_blob, std::string_view se
 
 }  // namespace
 
-Result<void> put_compaction_record(DurableSession& session, std::string_view name, std::string_view bytes) {
-    std::string digest = TRY(session.put_blob(bytes));
+Result<void> put_compaction_records(DurableSession& session, const NamedTexts& records) {
+    if (records.empty()) return {};
+    std::vector<std::string> blobs;
+    for (const auto& [name, bytes] : records) blobs.push_back(TRY(session.put_blob(bytes)));
     std::string table;
     json::Writer writer(table, json::Writer::Style::store);
     writer.begin_object();
@@ -23,12 +27,15 @@ Result<void> put_compaction_record(DurableSession& session, std::string_view nam
         auto before =
             TRY(read_table([&](std::string_view blob) { return session.read_blob(blob); }, *setting));
         for (const auto& [other, value] : before.root().members())
-            if (other != name) writer.member(other, value.text());
+            if (std::ranges::find(records, other, &NamedTexts::value_type::first) == records.end())
+                writer.member(other, value.text());
     }
-    writer.member(name, digest).end_object();
+    for (size_t i = 0; i < records.size(); ++i) writer.member(records[i].first, blobs[i]);
+    writer.end_object();
     std::string map = TRY(session.put_blob(table));
-    SettingChanged changed{
-        SessionSettingKey::compaction_records, R"({"map":")" + map + R"("})", {digest, map}};
+    blobs.push_back(map);
+    SettingChanged changed{SessionSettingKey::compaction_records, R"({"map":")" + map + R"("})",
+                           std::move(blobs)};
     TRY(session.append({std::move(changed)}));
     return {};
 }

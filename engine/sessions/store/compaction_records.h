@@ -1,6 +1,8 @@
 #pragma once
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "engine/sessions/store/durable_session.h"
 
@@ -8,7 +10,8 @@ namespace zelk::sessions {
 
 // Records of compactions are blobs that have names. Their table is a blob as well, and the session's setting
 // `compaction_records` leads to it. One thread at a time may put.
-Result<void> put_compaction_record(DurableSession& session, std::string_view name, std::string_view bytes);
+using NamedTexts = std::vector<std::pair<std::string, std::string>>;
+Result<void> put_compaction_records(DurableSession& session, const NamedTexts& records);
 
 // The digest of the record's blob, or NotFound. `setting`: the session's compaction_records.
 Result<std::string> find_compaction_record(const ReadBlob& read_blob, std::string_view setting,

@@ -260,7 +260,7 @@ TEST_F(DurableSessionTest, KeepsLongContentBesideTheLog) {
     }
 
     for (const char* name : {"first", "second", "first"})
-        ASSERT_TRUE(put_compaction_record(*session, name, std::string("about ") + name));
+        ASSERT_TRUE(put_compaction_records(*session, {{name, std::string("about ") + name}}));
     const std::string map = session->setting(SessionSettingKey::compaction_records).value();
     EXPECT_EQ(blobs(find_compaction_record(blobs, map, "first").value()).value(), "about first");
     EXPECT_EQ(find_compaction_record(blobs, map, "third").error(), "NotFound");
