@@ -4,7 +4,9 @@
 #include <initializer_list>
 
 #include "base/json/json.h"
+#include "base/json/writer.h"
 #include "base/text/base64.h"
+#include "base/text/utf8.h"
 #include "engine/policy/target.h"
 
 namespace zelk::policy {
@@ -14,6 +16,7 @@ using Kind = RememberedDecisions::Kind;
 using Entry = RememberedDecisions::Entry;
 
 constexpr size_t kLongest = 4096, kMostEntries = 1024, kMostBytes = 1 << 20;
+constexpr std::string_view kKinds[]{"command", "file_mutation", "structured_tool"};
 constexpr std::string_view kFirstState = "zelk-permission-state-v1", kState = "zelk-permission-state-v2",
                            kFileState = "zelk-permission-state-file-v1";
 
@@ -123,7 +126,6 @@ std::optional<std::string> read_bytes(json::Value value) {
 }
 
 Result<Entry> read_entry(json::Value value) {
-    static constexpr std::string_view kKinds[]{"command", "file_mutation", "structured_tool"};
     auto id = value["id"].unsigned_(), generation = value["generation"].unsigned_();
     auto kind = std::ranges::find(kKinds, value["kind"].text());
     auto canonical = read_bytes(value["canonical"]), label = read_bytes(value["display_identity"]);
@@ -218,6 +220,7 @@ Result<RememberedDecisions> RememberedDecisions::parse(std::string_view text) {
     if ((*layout != 1 && *layout != 2) || rules.size() > kMostEntries) return fail("InvalidPermissionState");
 
     RememberedDecisions decisions;
+    decisions.next_ = *bound;
     for (json::Value rule : rules.items()) {
         Entry entry = TRY(read_entry(rule));
         decisions.entries_.push_back(std::move(entry));
@@ -225,6 +228,49 @@ Result<RememberedDecisions> RememberedDecisions::parse(std::string_view text) {
     if (!are_valid(decisions.entries_, *bound)) return fail("InvalidPermissionState");
     if (*layout == 1) decisions.entries_ = TRY(convert_first_layout(std::move(decisions.entries_)));
     return decisions;
+}
+
+Result<void> RememberedDecisions::remember(const Action& action, bool refused, std::string_view label) {
+    Entry entry{.id = next_,
+                .generation = next_,
+                .kind = kind_of(action),
+                .canonical = canonical_action(action),
+                .label = std::string(utf8_prefix(label, kLongest)),
+                .refused = refused};
+    if (entry.canonical.empty() || entry.label.empty()) return fail("InvalidPermissionIdentity");
+    auto same = std::ranges::find_if(entries_, [&](const Entry& e) { return is_same_action(e, entry); });
+    if (same != entries_.end()) {
+        entry.id = same->id;
+        *same = std::move(entry);
+    } else {
+        if (entries_.size() == kMostEntries) return fail("PermissionStateFull");
+        entries_.push_back(std::move(entry));
+    }
+    ++next_;
+    return {};
+}
+
+bool RememberedDecisions::forget(uint64_t id) {
+    return std::erase_if(entries_, [&](const Entry& entry) { return entry.id == id; }) > 0;
+}
+
+std::string RememberedDecisions::json() const {
+    std::string text;
+    json::Writer out(text, json::Writer::Style::store);
+    auto bytes = [&](std::string_view name, std::string_view value) {
+        if (is_utf8(value)) return void(out.member(name, value));
+        out.key(name).begin_object().member("encoding", "base64").member("data", base64(value)).end_object();
+    };
+    out.begin_object().member("schema_version", 2).member("next_generation", next_).key("rules").begin_array();
+    for (const Entry& entry : entries_) {
+        out.begin_object().member("id", entry.id).member("kind", kKinds[static_cast<size_t>(entry.kind)]);
+        bytes("canonical", entry.canonical);
+        bytes("display_identity", entry.label);
+        out.member("decision", entry.refused ? "deny" : "allow").member("generation", entry.generation);
+        out.end_object();
+    }
+    out.end_array().end_object();
+    return text;
 }
 
 std::optional<bool> RememberedDecisions::refused(Kind kind, std::string_view canonical) const {

@@ -28,11 +28,17 @@ public:
     // Whether the action was refused (true) or approved (false); nothing when it wasn't decided.
     std::optional<bool> refused(const Action& action) const;
     std::optional<bool> refused(Kind kind, std::string_view canonical) const;
+    // Also decides about this action, in place of what was decided before. Fails with PermissionStateFull, or
+    // InvalidPermissionIdentity for what is too long to be remembered.
+    Result<void> remember(const Action& action, bool refused, std::string_view label);
+    bool forget(uint64_t id);
+    std::string json() const;  // as parse() takes it
     bool empty() const { return entries_.empty(); }
     const std::vector<Entry>& entries() const { return entries_; }
 
 private:
     std::vector<Entry> entries_;
+    uint64_t next_ = 1;  // above every id and generation
 };
 
 // Everything that a decision about the action depends on, as one text; empty when that is too long to be

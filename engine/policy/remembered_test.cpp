@@ -57,6 +57,22 @@ TEST(RememberedDecisions, HoldForExactlyTheSameAction) {
     EXPECT_EQ(canonical_action(make_in(std::string(4096, 'a'))), "");  // too long to be remembered
 }
 
+TEST(RememberedDecisions, ChangeAndAreReadAgain) {
+    RememberedDecisions decisions;
+    ASSERT_TRUE(decisions.remember(make_in("/a"), false, "make"));
+    ASSERT_TRUE(decisions.remember(make_in("/b\xff"), false, "make"));
+    ASSERT_TRUE(decisions.remember(make_in("/a"), true, "make"));
+    auto again = RememberedDecisions::parse(decisions.json());
+    ASSERT_TRUE(again) << decisions.json();
+    EXPECT_EQ(again->refused(make_in("/a")), true);
+    EXPECT_EQ(again->refused(make_in("/b\xff")), false);
+    EXPECT_TRUE(again->forget(1));
+    EXPECT_FALSE(again->forget(1));
+    EXPECT_EQ(again->refused(make_in("/a")), std::nullopt);
+    ASSERT_TRUE(again->remember(make_in("/c"), false, "make"));
+    EXPECT_EQ(again->entries().back().id, 4u) << "a number is never given twice";
+}
+
 TEST(RememberedDecisions, ConvertEarlierLayouts) {
     auto old = [](std::string_view mode, std::string_view last, std::string_view fourth = "none") {
         return fields({"zelk-permission-state-v1", "make", "/a", mode, fourth, "linux", last});
