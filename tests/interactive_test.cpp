@@ -22,14 +22,15 @@ protected:
                        model.url("/v1") + R"("}}})");
     }
 
-    std::unique_ptr<Terminal> start(std::vector<std::string> words = {}, std::string_view typed = {}) {
+    std::unique_ptr<Terminal> start(std::vector<std::string> words = {}, std::string_view typed = {},
+                                    std::string_view ready = " · tiny") {
         words.insert(words.begin(), std::getenv("ZELK_PROGRAM"));
         Terminal::Options options;
         options.cwd = home.path();
         options.environment = {"HOME=" + home.path(), "PATH=/usr/bin:/bin", "TERM=xterm-256color"};
         auto terminal = std::make_unique<Terminal>(std::move(words), options);
         terminal->type(typed);
-        EXPECT_TRUE(terminal->shows(" · tiny")) << terminal->screen();
+        EXPECT_TRUE(terminal->shows(ready)) << terminal->screen();
         return terminal;
     }
 
@@ -151,7 +152,8 @@ TEST_F(Interactive, CommandsChangeTheSession) {
              {"/model other", "Switched to other (effort: default, speed: normal)"},
              {"/effort high", "Reasoning effort set to high for other"},
              {"/permissions full-access", "permissions: mode set to full access"},
-             {"/status", "permissions  full access"},
+             {"/status", "Permissions    full access"},
+             {"/compact", "No context to compact."},
              {"/hlep", "Unknown command. Try /help."}}) {
         zelk->type("\x15" + line + "\r");
         EXPECT_TRUE(zelk->shows(shown)) << zelk->screen();
@@ -164,6 +166,13 @@ TEST_F(Interactive, CommandsChangeTheSession) {
     zelk->type("\x15hello\r");
     EXPECT_TRUE(zelk->shows("Hi."));
     EXPECT_EQ(model.requests().back().model, "other");
+    EXPECT_TRUE(zelk->wait_for([&] { return zelk->screen().find("to interrupt") == std::string::npos; }));
+    zelk->type("/compact\r");
+    EXPECT_TRUE(zelk->shows("was compacted")) << zelk->screen();
+    model.add({.text = "Still here."});
+    zelk->type("and now?\r");
+    EXPECT_TRUE(zelk->shows("Still here.")) << zelk->screen();
+    EXPECT_NE(model.requests().back().http.body.find("<compacted_conversation>"), std::string::npos);
     zelk->type("/new\r");
     EXPECT_TRUE(zelk->shows("a new one begins")) << zelk->screen();
 
@@ -175,6 +184,42 @@ TEST_F(Interactive, CommandsChangeTheSession) {
     zelk->type("go on\r");
     EXPECT_TRUE(zelk->shows("Back.")) << zelk->screen();
     EXPECT_NE(model.requests().back().http.body.find("Hi."), std::string::npos);
+}
+
+TEST_F(Interactive, RemembersWhatWasDecidedAboutOneAction) {
+    auto zelk = start();
+    const std::string touch = R"({"command":"touch made-it"})";
+    zelk->type("/permissions ask\r/permissions remember allow shell " + touch + "\r");
+    ASSERT_TRUE(zelk->shows("Remember allow for this saved session")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("touch made-it"));
+    zelk->type("\x1b[A\r");  // the list begins at "Cancel"
+    ASSERT_TRUE(zelk->shows("allow remembered")) << zelk->screen();
+    model.add({.calls = {{"shell", touch}}});
+    model.add({.text = "Made."});
+    zelk->type("go\r");
+    EXPECT_TRUE(zelk->shows("Made.")) << zelk->screen();
+    EXPECT_EQ(::access((home / "made-it").c_str(), F_OK), 0);
+    zelk->type("/permissions\r");
+    EXPECT_TRUE(zelk->shows("allow touch made-it (rule 1)")) << zelk->screen();
+}
+
+TEST_F(Interactive, StartsWithoutACredentialAndSaysSo) {
+    home.write(".zelk/settings.json", "{}");
+    auto zelk = start({}, {}, "zelk needs access");
+    EXPECT_TRUE(zelk->shows("zelk login")) << zelk->screen();
+    zelk->type("/help\r");
+    EXPECT_TRUE(zelk->shows("/permissions")) << zelk->screen();
+}
+
+TEST_F(Interactive, SaysWhatItsEndWaitsFor) {
+    auto zelk = start();
+    model.add({.calls = {{"shell", R"({"command":"trap '' TERM INT HUP; echo deaf; sleep 60; sleep 60"})"}}});
+    zelk->type("/permissions full-access\rgo\r");
+    ASSERT_TRUE(zelk->shows("Running")) << zelk->screen();
+    zelk->type("/quit\r");
+    EXPECT_TRUE(zelk->shows("Resume this session with:")) << zelk->screen();
+    EXPECT_EQ(zelk->wait_for_end(), 0);
+    EXPECT_TRUE(zelk->as_before());
 }
 
 TEST_F(Interactive, PromptsNameFilesAndShowImages) {

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "base/error_words.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
@@ -135,15 +136,22 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
     if (!choice.note.empty()) prepared.notes.push_back(std::move(choice.note));
     session.provider = providers::select_provider(session.model.provider);
     auto credential =
-        TRY(providers::resolve_provider_credential(session.model.provider, settings.credential_source,
-                                                   providers::RefreshPolicy::if_needed, nullptr, cancel));
-    if (!credential)
-        return fail("MissingCredentials",
-                    providers::missing_credential_text(session.model.provider, settings.credential_source,
-                                                       request.surface == Surface::interactive));
+        providers::resolve_provider_credential(session.model.provider, settings.credential_source,
+                                               providers::RefreshPolicy::if_needed, nullptr, cancel);
+    if (credential && !*credential)
+        credential =
+            fail("MissingCredentials", providers::missing_credential_text(
+                                           session.model.provider, settings.credential_source, false));
+    if (credential)
+        prepared.credential = (*credential)->source;
+    else if (credential.error() != "Cancelled" && request.surface == Surface::interactive)
+        // The person can look around, and put it right meanwhile.
+        prepared.credential_trouble =
+            credential.error().text.empty() ? error_notice(credential.error().name) : credential.error().text;
+    else
+        return std::unexpected(std::move(credential).error());
     if (!session.provider) return fail("ProviderNotConfigured");
 
-    prepared.credential = credential->source;
     if (request.save && !session.store)
         session.store = TRY(
             sessions::OpenSession::create_or_open({.workspace = request.workspace, .host = request.surface}));

@@ -30,6 +30,7 @@ struct PreparedSession {
     sessions::LoadedSession loaded;  // of a stored one, but for its history, which the session has
     CredentialSource credential{};   // what its requests authenticate with now
     Texts notes;                     // for the user: what of the request was not kept
+    std::string credential_trouble;  // in a terminal: why turns will fail until that is put right
 };
 
 // Makes a session ready for its first prompt: settings (as loaded for the workspace), model, credential,

@@ -261,7 +261,11 @@ std::string RememberedDecisions::json() const {
         if (is_utf8(value)) return void(out.member(name, value));
         out.key(name).begin_object().member("encoding", "base64").member("data", base64(value)).end_object();
     };
-    out.begin_object().member("schema_version", 2).member("next_generation", next_).key("rules").begin_array();
+    out.begin_object()
+        .member("schema_version", 2)
+        .member("next_generation", next_)
+        .key("rules")
+        .begin_array();
     for (const Entry& entry : entries_) {
         out.begin_object().member("id", entry.id).member("kind", kKinds[static_cast<size_t>(entry.kind)]);
         bytes("canonical", entry.canonical);

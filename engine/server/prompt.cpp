@@ -3,6 +3,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/agent/compaction/compact.h"
 #include "engine/conversation/image.h"
 #include "engine/conversation/usage.h"
 #include "engine/server/failures.h"
@@ -100,6 +101,8 @@ Prompt::Outcome Prompt::run_turn() {
         begun.prompt = last->user;
     } else if (trim(begun.prompt.text).empty()) {
         return refuse({rpc::kInvalidParams, "Empty prompt"});
+    } else if (trim(begun.prompt.text) == "/compact" && begun.prompt.images.empty()) {
+        return compact();
     }
 
     agent.mode = session_.mode;
@@ -108,6 +111,22 @@ Prompt::Outcome Prompt::run_turn() {
     session_.broken_off = false;
     agent.crashes = 0;
     return after_turn(end);
+}
+
+Prompt::Outcome Prompt::compact() {
+    struct Listener : agent::TurnHost {
+        void report(const agent::SessionEvent& event) override {
+            if (auto* compaction = std::get_if<agent::ContextCompaction>(&event)) text = compaction->text;
+        }
+        std::string text;
+    } listener;
+    auto compacted = agent::compact_session(session_.agent, listener, {}, cancel_);
+    if (cancel_.requested()) return {.stop_reason = kCancelled, .result = prompt_result(kCancelled, {})};
+    if (!compacted || !*compacted)
+        return {.error = rpc::ErrorBody{compacted ? rpc::kInvalidRequest : rpc::kInternalError,
+                                        std::move(listener.text)}};
+    (void)client_.update(session_.id(), agent_chunk(new_message_id(), listener.text));
+    return {.stop_reason = "end_turn", .result = prompt_result("end_turn", {})};
 }
 
 Prompt::Outcome Prompt::after_turn(const TurnEnd& end) {

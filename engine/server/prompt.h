@@ -29,6 +29,7 @@ private:
     };
     void run();
     Outcome run_turn();
+    Outcome compact();  // where the prompt is "/compact"
     Outcome after_turn(const agent::TurnEnd& end);
     void answer(const Outcome& outcome);
 

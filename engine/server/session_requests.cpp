@@ -63,7 +63,9 @@ void write_choices(json::Writer& out, ActiveSession& session) {
 // What every client hears once it knows the session.
 void welcome(ServerState& server, bool mcp_servers) {
     const std::string& id = server.session->id();
-    (void)server.client.update(id, R"({"sessionUpdate":"available_commands_update","availableCommands":[]})");
+    (void)server.client.update(
+        id, R"({"sessionUpdate":"available_commands_update","availableCommands":[)"
+            R"({"name":"compact","description":"Summarize context into a fresh window"}]})");
     if (server.abilities->notices)
         for (const auto& notice : server.notices) say(server, notice.text, notice.warning);
     server.notices.clear();

@@ -326,21 +326,30 @@ private:
     CompactionState state_;
 };
 
+std::string failure_text(const Error& error, Why why) {
+    if (error == "Cancelled") return "Compaction cancelled. Try /compact again when ready.";
+    if (why != Why::asked) return "The conversation could not be compacted: " + error_reason(error.name);
+    if (error == "SummaryTooLong")
+        return "Context is too large to compact. Choose a model with a larger context window.";
+    if (error == "MissingCredentials")
+        return "Compaction was not started. Check authentication and try /compact again.";
+    return "Compaction failed. Try /compact again.";
+}
+
 // The person reads in a line what happened.
 Result<std::optional<CompactionCut>> run_and_tell(RunningTurn& turn, const CompactionOrder& order) {
-    auto cut = Compaction(turn, order).run();
     using State = ContextCompaction::State;
-    if (cut && *cut) {
-        turn.host.report(ContextCompaction{
-            State::done,
-            "The earlier part of the conversation was compacted. It stays saved in this session.",
-            {}});
-    } else if (!cut && cut.error() != "Cancelled") {
-        turn.host.report(ContextCompaction{
-            State::failed, "The conversation could not be compacted: " + error_reason(cut.error().name), {}});
-    } else if (!cut) {
-        turn.host.report(ContextCompaction{State::failed, "Compaction cancelled", {}});
-    }
+    auto cut = Compaction(turn, order).run();
+    auto tell = [&](State state, std::string text) {
+        turn.host.report(ContextCompaction{state, std::move(text), {}});
+    };
+    if (!cut)
+        tell(State::failed, failure_text(cut.error(), order.why));
+    else if (*cut)
+        tell(State::done,
+             "The earlier part of the conversation was compacted. It stays saved in this session.");
+    else if (order.why == Why::asked)
+        tell(State::done, "No context to compact.");
     return cut;
 }
 
@@ -376,7 +385,11 @@ Result<bool> compact_turn(RunningTurn& turn, const CompactionOrder& order) {
 Result<bool> compact_session(AgentSession& session, TurnHost& host, const std::string& instructions,
                              const Cancel& cancel) {
     RunningTurn turn{.session = session, .host = host, .cancel = cancel};
-    TRY(choose_model(turn));
+    if (auto chosen = choose_model(turn); !chosen) {
+        host.report(ContextCompaction{
+            ContextCompaction::State::failed, failure_text(chosen.error(), Why::asked), {}});
+        return std::unexpected(std::move(chosen).error());
+    }
     turn.told = told_context(session.history);
     const auto cut = TRY(run_and_tell(turn, {.why = Why::asked, .instructions = instructions}));
     return cut.has_value();

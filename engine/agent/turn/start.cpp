@@ -77,8 +77,7 @@ Result<void> choose_model(RunningTurn& turn) {
                                                                  turn.cancel));
     if (!credential)
         return fail("MissingCredentials",
-                    providers::missing_credential_text(session.model.provider, session.credential,
-                                                       session.surface == Surface::interactive));
+                    providers::missing_credential_text(session.model.provider, session.credential, false));
     turn.credential = std::move(*credential);
     turn.model = turn.provider->model_info(session.model.model);
     if (session.model.effort != "auto") turn.effort = session.model.effort;

@@ -23,6 +23,11 @@ void AgentTab::open(agent::PreparedSession prepared) {
     model_ = session_->model;
     mode_ = session_->mode;
     used_ = !session_->history.empty();
+    turns_ = static_cast<size_t>(std::ranges::count_if(
+        session_->history, [](const auto& entry) { return std::holds_alternative<Turn>(*entry); }));
+    for (const auto& entry : session_->history)
+        if (const auto* summary = std::get_if<CompactedSummary>(entry.get()))
+            turns_ += summary->removed_turns;
     context_use_ = {};
     transcript_.set_tools(session_->tools, session_->workspace_root, session_->store);
     if (used_) transcript_.load(session_->history);
@@ -33,11 +38,16 @@ void AgentTab::open(agent::PreparedSession prepared) {
         transcript_.add_notice("press enter to go on with it");
     }
     for (const std::string& note : prepared.notes) transcript_.add_notice(note);
+    if (!prepared.credential_trouble.empty())
+        transcript_.add_notice(Notice{.tone = Notice::Tone::warning,
+                                      .title = "auth",
+                                      .text = std::move(prepared.credential_trouble),
+                                      .extra = {}});
     start_next();
 }
 
-void AgentTab::close() {
-    if (!worker_) return;
+Result<void> AgentTab::close() {
+    if (!worker_) return {};
     worker_->cancel();
     while (worker_->running()) {
         pollfd wait{worker_->event_fd(), POLLIN, 0};
@@ -47,7 +57,7 @@ void AgentTab::close() {
     worker_.reset();
     waiting_.clear();
     leaving_ = false;
-    if (store_) (void)store_->close();
+    return store_ ? store_->close() : Result<void>();
 }
 
 void AgentTab::take_events() {
@@ -71,6 +81,12 @@ void AgentTab::take(const agent::SessionEvent& event) {
         if (update->context_tokens && update->context_window.value_or(0))
             context_use_ = {*update->context_tokens, *update->context_window};
     }
+    if (auto* compaction = std::get_if<agent::ContextCompaction>(&event)) {
+        using State = agent::ContextCompaction::State;
+        status_.compacting = compaction->state == State::started;
+        if (compaction->state == State::done) context_use_ = {};  // the next answer tells
+    }
+    if (std::holds_alternative<agent::TurnEnd>(event)) ++turns_;
     if (auto* grant = std::get_if<policy::PermissionRule>(&event)) permissions_.grants.push_back(*grant);
     transcript_.apply(event);
 }
@@ -90,6 +106,14 @@ void AgentTab::start_next() {
 
 void AgentTab::resume() {
     start({.how = agent::PromptBegun::How::resumed, .prompt = std::move(broken_prompt_), .skills = {}});
+}
+
+void AgentTab::compact() {
+    if (!worker_ || running()) return;
+    session_->model = model_;
+    status_ = {.started_ms = monotonic_ms(), .trouble = {}};
+    if (auto started = worker_->compact(); !started)
+        transcript_.add_notice("Compaction was not started. Try /compact again.");
 }
 
 void AgentTab::submit(UserContent prompt) {
@@ -146,6 +170,7 @@ void AgentTab::start(UserContent prompt) { start({.how = {}, .prompt = std::move
 void AgentTab::start(agent::PromptBegun begun) {
     session_->model = model_;
     session_->mode = mode_;
+    session_->permissions.remembered = permissions_.remembered;
     if (std::exchange(forget_grants_, false)) session_->permissions.grants.clear();
     status_ = {.started_ms = monotonic_ms(), .trouble = {}};
     used_ = true;

@@ -16,10 +16,10 @@ namespace zelk::tui {
 // before the session is open wait for it.
 class AgentTab {
 public:
-    ~AgentTab() { close(); }
+    ~AgentTab() { (void)close(); }
 
     void open(agent::PreparedSession prepared);
-    void close();  // cancels the turn, waits for its end and gives the session back
+    Result<void> close();  // cancels the turn, waits for its end and gives the session back
     bool is_open() const { return worker_ != nullptr; }
     const std::string& session_id() const { return session_id_; }
     bool was_used() const { return used_; }  // there is something to resume
@@ -41,6 +41,7 @@ public:
 
     bool broken_off() const { return broken_off_; }  // the last turn, by the end of its process
     void resume();                                   // goes on with it
+    void compact();                                  // the conversation; only while nothing runs
     // A prompt whose turn failed before it began, to be sent again; mostly empty.
     std::string take_returned_prompt() { return std::exchange(returned_prompt_, {}); }
     bool running() const { return worker_ && worker_->running(); }
@@ -67,6 +68,10 @@ public:
     void set_mode(PermissionMode mode);
     const policy::Permissions& permissions() const { return permissions_; }  // as far as known here
     void forget_grants();  // of the session; those of a running turn end with it
+    void set_remembered(std::shared_ptr<policy::RememberedDecisions> decisions) {  // from the next turn on
+        permissions_.remembered = std::move(decisions);
+    }
+    const std::shared_ptr<const std::vector<tools::Tool>>& tools() const { return session_->tools; }
     const std::shared_ptr<providers::Provider>& provider() const { return provider_; }
     const std::shared_ptr<sessions::OpenSession>& store() const { return store_; }
 
@@ -76,6 +81,7 @@ public:
     };
     ContextUse context_use() const { return context_use_; }
     const std::string& title() const { return title_; }  // of the session; empty: it has none
+    size_t turns() const { return turns_; }              // since it began
     Transcript& transcript() { return transcript_; }
 
 private:
@@ -102,6 +108,7 @@ private:
     UserContent broken_prompt_;
     std::string returned_prompt_;
     std::optional<agent::TurnEnd::Outcome> last_outcome_;
+    size_t turns_{};
     bool forget_grants_{}, used_{}, broken_off_{}, leaving_{};
 };
 

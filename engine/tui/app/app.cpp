@@ -16,13 +16,13 @@
 #include "base/process/live_children.h"
 #include "base/sync/date.h"
 #include "base/sync/deadline.h"
+#include "base/sync/thread.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "base/version.h"
 #include "engine/agent/session_setup.h"
 #include "engine/conversation/attach_image.h"
 #include "engine/conversation/image.h"
-#include "engine/providers/auth/credential_texts.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/tools/registry.h"
 #include "engine/tui/app/agent_tab.h"
@@ -47,7 +47,8 @@ namespace {
 constexpr int64_t kCancelWindowMs = 1001;  // a second escape cancels the turn
 constexpr int64_t kClearWindowMs = 501;    // a second escape drops what was written
 constexpr int64_t kExitWindowMs = 3000;    // a second ctrl+c ends the program
-constexpr int64_t kExitBudgetMs = 1250;    // for the running turn to end
+constexpr int64_t kExitBudgetMs = 1250;    // for the running turn to end, and all else
+constexpr int64_t kStopNoticeMs = 300;
 
 std::string_view file_name(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
@@ -80,19 +81,12 @@ Result<agent::PreparedSession> open_session(const Start& start, std::shared_ptr<
         auto loaded = TRY(saved->load());
         stored = {std::move(saved), std::move(loaded)};
     }
-    auto prepared = agent::prepare_session(start.settings,
-                                           {.workspace = start.workspace,
-                                            .surface = Surface::interactive,
-                                            .overrides = start.launch.flags.overrides,
-                                            .stored = std::move(stored)},
-                                           cancel);
-    if (prepared || prepared.error() != "MissingCredentials") return prepared;
-    // The session ends with this: what can be done about it is done in the shell.
-    const config::Settings& settings = start.settings.settings;
-    const auto& asked_for = start.launch.flags.overrides.provider;
-    return fail("MissingCredentials", providers::missing_credential_text(
-                                          asked_for ? *asked_for : settings.provider.value_or(ProviderRef{}),
-                                          settings.credential_source, false));
+    return agent::prepare_session(start.settings,
+                                  {.workspace = start.workspace,
+                                   .surface = Surface::interactive,
+                                   .overrides = start.launch.flags.overrides,
+                                   .stored = std::move(stored)},
+                                  cancel);
 }
 
 // One thread draws and takes keys; it never waits for anything but the terminal, a turn's events and the
@@ -235,7 +229,7 @@ private:
             }
             prepared->session.mode = tab_.mode();
             const AgentTab::Unsent unsent = tab_.leave();
-            tab_.close();
+            (void)tab_.close();
             screen_->start_below();
             tab_.transcript().clear();
             cards_.close();
@@ -693,37 +687,68 @@ private:
 
     // The terminal is given back before anything can take long.
     Result<int> end() {
-        tab_.cancel();
         const Deadline deadline = Deadline::in_ms(kExitBudgetMs);
-        while (tab_.running() && !deadline.passed()) {
-            pollfd wait{tab_.event_fd(), POLLIN, 0};
-            ::poll(&wait, 1, deadline.poll_ms());
-            tab_.take_events();
-        }
+        const AgentTab::Unsent unsent = tab_.leave();
+        wait_for_turn(deadline);
+        const bool ended = !tab_.running();
         cards_.close();
         menu_.reset();
         whole_.reset();
         paint_last();
-        const bool ended = !tab_.running();
         screen_.reset();
         if (failure_) return std::unexpected(*failure_);
+        if (std::string text = unsent_prompts_text(unsent); !text.empty()) fmt::print("\n{}\n", text);
         if (tab_.was_used() && !tab_.session_id().empty())
             fmt::print("\nResume this session with:\nzelk --resume {}\n", tab_.session_id());
         std::fflush(stdout);
-        if (!ended) {
-            end_live_children();
-            ::_exit(0);
+        if (!ended) leave_at_once();
+        end_by(deadline);
+        if (auto closed = tab_.close(); !closed) {
+            fmt::print(stderr, "zelk: couldn't save the session: {}\n", error_reason(closed.error().name));
+            return 1;
         }
-        tab_.close();
         return 0;
     }
 
+    // Says what it waits for when that takes a while; ctrl+c ends the wait.
+    void wait_for_turn(Deadline deadline) {
+        Deadline patience = Deadline::in_ms(kStopNoticeMs);
+        while (tab_.running() && !deadline.passed()) {
+            pollfd waits[] = {{tab_.event_fd(), POLLIN, 0}, {screen_->in_fd(), POLLIN, 0}};
+            ::poll(waits, std::size(waits), deadline.or_earlier(patience).poll_ms());
+            tab_.take_events();
+            auto typed = screen_->read();
+            if (!typed) return;
+            for (const Key& key : keys_.read(*typed))
+                if (key.is(Key::Kind::control, 'c')) return;
+            if (!patience.passed()) continue;
+            patience = {};
+            paint_last("Stopping zelk · ctrl+c to stop waiting");
+        }
+    }
+
     // Only the conversation stays on the terminal.
-    void paint_last() {
+    void paint_last(std::string_view notice = {}) {
         Picture picture;
         picture.conversation = &tab_.transcript();
         picture.revision = ++painted_;
+        if (!notice.empty())
+            picture.bottom = {{}, {{one_line(notice, screen_->size().columns), theme_.dim, {}}}};
         screen_->paint(picture);
+    }
+
+    [[noreturn]] static void leave_at_once() {
+        end_live_children();
+        ::_exit(0);
+    }
+
+    // What is left to do may hang, on a disk or a server. The session's records are written by then.
+    static void end_by(Deadline deadline) {
+        auto guard = Thread::start("last", [deadline] {
+            while (!deadline.passed()) ::poll(nullptr, 0, deadline.poll_ms());
+            leave_at_once();
+        });
+        if (guard) guard->detach();
     }
 
     Start start_;
@@ -749,7 +774,7 @@ private:
     Deadline next_tick_, cards_due_;
     Jobs jobs_;  // before all that they work on goes
     Paster paster_{jobs_, *screen_};
-    CommandRunner runner_{jobs_, *screen_, prompt_.palette()};
+    CommandRunner runner_{jobs_, *screen_, prompt_.palette(), menu_};
 };
 
 }  // namespace

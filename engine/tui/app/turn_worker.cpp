@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/agent/compaction/compact.h"
+
 namespace zelk::tui {
 
 TurnWorker::TurnWorker(agent::AgentSession& session)
@@ -18,12 +20,15 @@ std::vector<agent::SessionEvent> TurnWorker::take_events() {
     eventfd_t count;
     eventfd_read(wake_.get(), &count);
     std::vector<agent::SessionEvent> events;
+    bool ended = false;
     {
         std::lock_guard lock(mutex_);
         events.swap(events_);
+        ended = std::exchange(compacted_, false);
     }
-    if (!events.empty() && std::holds_alternative<agent::TurnEnd>(events.back())) {
-        thread_.join();  // the end is the last that a turn reports
+    // The end is the last that a turn reports.
+    if (ended || (!events.empty() && std::holds_alternative<agent::TurnEnd>(events.back()))) {
+        thread_.join();
         running_ = false;
     }
     return events;
@@ -33,6 +38,20 @@ Result<void> TurnWorker::start(agent::PromptBegun begun) {
     cancel_ = Cancel();
     thread_ = TRY(Thread::start(
         "turn", [this, begun = std::move(begun)] { agent::run_prompt(session_, begun, *this, cancel_); }));
+    running_ = true;
+    return {};
+}
+
+Result<void> TurnWorker::compact() {
+    cancel_ = Cancel();
+    thread_ = TRY(Thread::start("compact", [this] {
+        (void)agent::compact_session(session_, *this, {}, cancel_);  // it tells how it went
+        {
+            std::lock_guard lock(mutex_);
+            compacted_ = true;
+        }
+        wake();
+    }));
     running_ = true;
     return {};
 }

@@ -24,6 +24,7 @@ public:
 
     bool running() const { return running_; }  // until the loop has taken the turn's end
     Result<void> start(agent::PromptBegun begun);
+    Result<void> compact();  // the conversation, in place of a turn
     void cancel();
 
     // Joins the running turn at its next step; what it doesn't take any more comes back from take_unread().
@@ -65,6 +66,7 @@ private:
     mutable std::mutex mutex_;
     std::condition_variable changed_;
     std::vector<agent::SessionEvent> events_;
+    bool compacted_ = false;  // a compaction ended, which no event says
     std::deque<UserContent> steering_;
     bool retry_ = false;
     std::optional<Asked> asked_;

@@ -11,7 +11,7 @@
 #include "base/trace/trace.h"
 #include "base/version.h"
 #include "engine/config/words.h"
-#include "engine/config/write_settings.h"
+#include "engine/policy/remembered.h"
 #include "engine/providers/active_settings.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
@@ -20,6 +20,9 @@
 #include "engine/tui/app/jobs.h"
 #include "engine/tui/commands/copy_targets.h"
 #include "engine/tui/commands/model_lists.h"
+#include "engine/tui/commands/rule_commands.h"
+#include "engine/tui/commands/save_setting.h"
+#include "engine/tui/commands/status_panel.h"
 #include "engine/tui/menus/slash_palette.h"
 
 namespace zelk::tui {
@@ -47,20 +50,6 @@ void say_model(const ModelChoice& choice, AgentTab& tab) {
     say(tab, Tone::info, {},
         fmt::format("{}{} (effort: {}, speed: {})", tab.running() ? "Next turn will use " : "Switched to ",
                     choice.model, effort_label(choice.effort), speed_label(choice)));
-}
-
-// Saves the change for later sessions. The running one has it already.
-void save(Jobs& jobs, AgentTab& tab, std::string_view about, config::UserChange change) {
-    (void)jobs.start(
-        "settings",
-        [&tab, about = std::string(about), change = std::move(change)](const Cancel&) -> Jobs::Done {
-            auto written = config::write_settings(change);
-            if (written) return {};
-            return [&tab, about, name = std::string(written.error().name)] {
-                say(tab, Tone::error, about,
-                    "active for this process but not saved to global settings (" + name + ")");
-            };
-        });
 }
 
 bool lists_models(const ProviderRef& provider) {
@@ -159,7 +148,7 @@ void CommandRunner::change_model(ModelChoice choice, std::string_view what, Agen
     if (choice.effort != before.effort) change.set("effort", choice.effort);
     if (choice.fast_mode != before.fast_mode) change.set("fast_mode", choice.fast_mode);
     if (choice.ultrafast_mode != before.ultrafast_mode) change.set("ultrafast_mode", choice.ultrafast_mode);
-    save(jobs_, tab, what, std::move(change));
+    save_setting(jobs_, tab, what, std::move(change));
     auto kept = sessions::model_choice_json(choice);
     if (tab.store() && kept && !tab.store()->set(sessions::SessionSettingKey::prefs, *kept))
         say(tab, Tone::error, what, "failed to persist current session");
@@ -224,17 +213,28 @@ void CommandRunner::permissions(std::string_view word, AgentTab& tab) {
         };
         add("settings:", tab.permissions().rules);
         add("this session:", tab.permissions().grants);
+        if (const auto& remembered = tab.permissions().remembered)
+            for (const auto& entry : remembered->entries())
+                rules += fmt::format("remembered: {} {} (rule {})\n", entry.refused ? "deny" : "allow",
+                                     one_line(entry.label, 120), entry.id);
         if (rules.empty()) rules = "no rules of your own\n";
         return say(tab, Tone::info, "permissions", "mode " + std::string(mode_label(tab.mode())),
                    rules + "/permissions ask, auto or full-access changes the mode");
     }
+    if (is_rule_command(word)) {
+        if (auto question = rule_question(word, tab)) menu_ = std::move(question);
+        return;
+    }
     const bool reset = equal_ignoring_case(word, "reset");
     auto mode = reset ? PermissionMode::ask : config::parse_permission_mode(word);
-    if (!mode) return say(tab, Tone::error, {}, "usage: /permissions [ask|auto|full-access|reset]");
+    if (!mode)
+        return say(tab, Tone::error, {}, "usage: /permissions [ask|auto|full-access|reset]",
+                   "       /permissions remember <allow|deny> <tool-name> <arguments-json>\n"
+                   "       /permissions revoke <rule-id>");
     tab.set_mode(*mode);
     if (reset) tab.forget_grants();
-    save(jobs_, tab, "permission-mode",
-         config::UserChange().set("permission_mode", config::permission_mode_word(*mode)));
+    save_setting(jobs_, tab, "permission-mode",
+                 config::UserChange().set("permission_mode", config::permission_mode_word(*mode)));
     if (reset) return say(tab, Tone::info, "permissions", "reset to ask, session grants cleared");
     say(tab, *mode == PermissionMode::full_access ? Tone::warning : Tone::info, "permissions",
         "mode set to " + std::string(mode_label(*mode)));
@@ -243,8 +243,8 @@ void CommandRunner::permissions(std::string_view word, AgentTab& tab) {
 void CommandRunner::next_mode(AgentTab& tab) {
     const auto next = static_cast<PermissionMode>((static_cast<int>(tab.mode()) + 1) % 3);
     tab.set_mode(next);
-    save(jobs_, tab, "permission-mode",
-         config::UserChange().set("permission_mode", config::permission_mode_word(next)));
+    save_setting(jobs_, tab, "permission-mode",
+                 config::UserChange().set("permission_mode", config::permission_mode_word(next)));
 }
 
 void CommandRunner::next_effort(AgentTab& tab) {
@@ -293,23 +293,42 @@ std::optional<ListView> CommandRunner::efforts(std::string_view model, const Age
     return effort_list(info, tab.model().effort);
 }
 
-void CommandRunner::status(AgentTab& tab) {
-    const ModelChoice& model = tab.model();
-    std::string facts = fmt::format(
-        "provider     {}\nmodel        {}\neffort       {}\nspeed        {}\npermissions  {}\nfolder       "
-        "{}\n"
-        "session      {}",
-        config::provider_word(model.provider), model.model, effort_label(model.effort), speed_label(model),
-        mode_label(tab.mode()), tab.permissions().folders.empty() ? "" : tab.permissions().folders.front(),
-        tab.session_id());
-    if (auto use = tab.context_use(); use.window)
-        facts += fmt::format("\ncontext      {}% used", use.tokens * 100 / use.window);
-    say(tab, Tone::info, {}, "zelk " ZELK_VERSION, std::move(facts));
+// "on", "off", or nothing for the other one.
+void CommandRunner::speed(Command command, std::string_view word, AgentTab& tab) {
+    const bool ultra = command == Command::ultrafast;
+    ModelChoice choice = tab.model();
+    const ModelInfo info = info_of(choice.model, tab);
+    bool& mode = ultra ? choice.ultrafast_mode : choice.fast_mode;
+    if (ultra && (word.empty() || equal_ignoring_case(word, "status")))
+        return say(tab, Tone::info, "ultrafast",
+                   mode                             ? "requested: on"
+                   : info.ultrafast.value_or(false) ? "requested: off"
+                                                    : "This model does not come with an Ultrafast mode.");
+    const bool on = word.empty() ? !mode : equal_ignoring_case(word, "on");
+    if (!word.empty() && !on && !equal_ignoring_case(word, "off"))
+        return say(tab, Tone::error, {},
+                   ultra ? "usage: /ultrafast [on|off|status]" : "usage: /fast [on|off]");
+    const std::string_view name = ultra ? "ultrafast" : "fast";
+    if (on && !(ultra ? info.ultrafast : info.fast).value_or(false))
+        return say(tab, Tone::info, name,
+                   ultra ? "This model does not come with an Ultrafast mode."
+                         : "This model does not come with a Fast mode.");
+    mode = on;
+    if (on) (ultra ? choice.fast_mode : choice.ultrafast_mode) = false;  // one of them at a time
+    change_model(choice, name, tab);
+    say_model(choice, tab);
+}
+
+void CommandRunner::compact(AgentTab& tab) {
+    if (tab.running() || !tab.waiting_prompts().empty())
+        return say(tab, Tone::info, "context",
+                   "Wait for the active work to finish before compacting context.");
+    tab.compact();
 }
 
 void CommandRunner::offer_copies(AgentTab& tab) {
     std::vector<PaletteWord> words;
-    for (const CopyTarget& target : copy_targets(tab.transcript().last_answer()))
+    for (const CopyTarget& target : copy_targets(tab.transcript().last_answers()))
         words.push_back({.name = target.name, .detail = one_line(target.text, 60)});
     palette_.set_arguments("/copy", std::move(words));
 }
@@ -333,12 +352,12 @@ bool CommandRunner::run(const CommandLine& command, AgentTab& tab) {
         case Command::paste: return false;
         case Command::version: say(tab, Tone::info, "version", ZELK_VERSION); return true;
         case Command::copy: {
-            const std::string answer = tab.transcript().last_answer();
-            if (answer.empty()) {
+            const auto& answers = tab.transcript().last_answers();
+            if (answers.empty()) {
                 say(tab, Tone::info, "clipboard", "No assistant reply to copy.");
                 return true;
             }
-            const std::vector<CopyTarget> targets = copy_targets(answer);
+            const std::vector<CopyTarget> targets = copy_targets(answers);
             const std::string_view wanted = command.argument.empty() ? "all" : command.argument;
             auto target = std::ranges::find(targets, wanted, &CopyTarget::name);
             if (target == targets.end()) {
@@ -360,7 +379,10 @@ bool CommandRunner::run(const CommandLine& command, AgentTab& tab) {
         case Command::model: model(command.argument, tab); break;
         case Command::effort: effort(command.argument, tab); break;
         case Command::permissions: permissions(command.argument, tab); break;
-        case Command::status: status(tab); break;
+        case Command::status: show_status(jobs_, tab); break;
+        case Command::fast:
+        case Command::ultrafast: speed(command.command->id, command.argument, tab); break;
+        case Command::compact: compact(tab); break;
         default: break;
     }
     return true;

@@ -6,7 +6,7 @@
 
 #include "engine/providers/provider.h"
 #include "engine/tui/commands/command_table.h"
-#include "engine/tui/menus/list_view.h"
+#include "engine/tui/menus/menu.h"
 
 namespace zelk::tui {
 
@@ -19,8 +19,9 @@ class SlashPalette;
 // provider's models and the model's efforts.
 class CommandRunner {
 public:
-    CommandRunner(Jobs& jobs, Screen& screen, SlashPalette& palette)
-        : jobs_(jobs), screen_(screen), palette_(palette) {}
+    // `menu`: where a question opens that a command has.
+    CommandRunner(Jobs& jobs, Screen& screen, SlashPalette& palette, std::optional<Menu>& menu)
+        : jobs_(jobs), screen_(screen), palette_(palette), menu_(menu) {}
 
     // False for commands about the program itself, and about what is in the composer.
     bool run(const CommandLine& command, AgentTab& tab);
@@ -41,7 +42,8 @@ private:
     void model(std::string_view query, AgentTab& tab);
     void effort(std::string_view word, AgentTab& tab);
     void permissions(std::string_view word, AgentTab& tab);
-    void status(AgentTab& tab);
+    void speed(Command command, std::string_view word, AgentTab& tab);
+    void compact(AgentTab& tab);
     void change_model(ModelChoice choice, std::string_view what, AgentTab& tab);
     void offer_arguments(AgentTab& tab);
     const providers::ModelInfo* find_model(std::string_view query) const;
@@ -50,6 +52,7 @@ private:
     Jobs& jobs_;
     Screen& screen_;
     SlashPalette& palette_;
+    std::optional<Menu>& menu_;
     std::vector<providers::ModelInfo> models_;
     bool loading_models_{};
     std::string pending_query_;  // of /model, until the models are known

@@ -9,7 +9,7 @@ using std::string_view;
 
 constexpr CommandEntry kCommands[] = {
     {Command::help, "/help", "", "/help", "show available slash commands", "General"},
-    {Command::new_, "/new", "", "/new", "start a fresh session", "Session"},
+    {Command::new_, "/new", "/clear", "/new", "start a fresh session", "Session"},
     {Command::resume, "/resume", "", "/resume", "resume a saved session", "Session"},
     {Command::status, "/status", "", "/status", "show runtime configuration and the session ID", "General"},
     {Command::image, "/image", "/img", "/image <path> (/img)", "attach an image by path", "Media", true, "",
@@ -20,10 +20,14 @@ constexpr CommandEntry kCommands[] = {
      "Model", true},
     {Command::effort, "/effort", "", "/effort [level]", "choose the reasoning effort for the current model",
      "Model", true},
+    {Command::fast, "/fast", "", "/fast [on|off]", "toggle Fast mode", "Model", true, "on off"},
+    {Command::ultrafast, "/ultrafast", "", "/ultrafast [on|off|status]", "toggle Ultrafast mode", "Model",
+     true, "on off status"},
     {Command::permissions, "/permissions", "", "/permissions [ask|auto|full-access|reset]",
      "choose what zelk is allowed to do", "Security", true, "ask auto remember revoke full-access reset"},
     {Command::copy, "/copy", "", "/copy [all|target]",
      "copy the latest reply or a named target from recent replies", "Session", true},
+    {Command::compact, "/compact", "", "/compact", "summarize context into a fresh window", "Session"},
     {Command::paste, "/paste", "", "/paste", "attach an image from the clipboard when supported", "Media"},
     {Command::version, "/version", "", "/version", "show the zelk version", "General"},
     {Command::quit, "/quit", "/exit", "/quit", "exit the interactive shell", "General"},

@@ -17,8 +17,11 @@ enum class Command : uint8_t {
     images,
     model,
     effort,
+    fast,
+    ultrafast,
     permissions,
     copy,
+    compact,
     paste,
     version
 };

@@ -79,16 +79,18 @@ void add_text(std::vector<CopyTarget>& targets, std::string_view text) {
 
 }  // namespace
 
-std::vector<CopyTarget> copy_targets(std::string_view answer) {
-    std::vector<CopyTarget> targets{{"all", std::string(answer)}};
-    MarkdownReader reader;
-    reader.add(answer);
-    reader.finish();
-    for (const MarkdownBlock& block : reader.take()) {
-        if (block.kind == MarkdownBlock::Kind::code)
-            add(targets, name_of("code", block.language), block.text);
-        else if (block.kind == MarkdownBlock::Kind::text)
-            add_text(targets, block.text);
+std::vector<CopyTarget> copy_targets(std::span<const std::string> answers) {
+    std::vector<CopyTarget> targets{{"all", answers.empty() ? std::string() : answers.front()}};
+    for (const std::string& answer : answers) {
+        MarkdownReader reader;
+        reader.add(answer);
+        reader.finish();
+        for (const MarkdownBlock& block : reader.take()) {
+            if (block.kind == MarkdownBlock::Kind::code)
+                add(targets, name_of("code", block.language), block.text);
+            else if (block.kind == MarkdownBlock::Kind::text)
+                add_text(targets, block.text);
+        }
     }
     return targets;
 }

@@ -1,6 +1,6 @@
 #pragma once
+#include <span>
 #include <string>
-#include <string_view>
 #include <vector>
 
 namespace zelk::tui {
@@ -9,7 +9,7 @@ namespace zelk::tui {
 struct CopyTarget {
     std::string name, text;
 };
-// The first is "all".
-std::vector<CopyTarget> copy_targets(std::string_view answer);
+// Of these answers, the newest first. "all", the first part, is the whole newest one.
+std::vector<CopyTarget> copy_targets(std::span<const std::string> answers);
 
 }  // namespace zelk::tui

@@ -88,8 +88,9 @@ struct Transcript::State {
     CodeRows open_code;  // where it ends in a code block
     bool answering = false, answer_began = false, tail_changed = false, flows = false;
     bool error_told = false;  // of the running turn
-    std::string answer, last_answer;
-    bool in_turn = false;  // its calls may get company
+    std::string answer;
+    std::vector<std::string> last_answers;  // the newest first
+    bool in_turn = false;                   // its calls may get company
 
     // The rows, from one block on:
     int columns = 80;
@@ -144,7 +145,10 @@ struct Transcript::State {
         reader = {};
         answering = answer_began = false;
         tail_changed = true;
-        if (std::string_view text = trim(answer); !text.empty()) last_answer = text;
+        if (std::string_view text = trim(answer); !text.empty()) {
+            last_answers.emplace(last_answers.begin(), text);
+            if (last_answers.size() > 3) last_answers.pop_back();
+        }
         answer.clear();
     }
 
@@ -403,9 +407,10 @@ void Transcript::load(const History& history) {
         add_stored_turn(*history[i], state.tools.get(), state.workspace_root, state.blocks);
     for (Block& block : state.blocks)
         if (ToolCard* card = block.card()) state.note(*card);
-    for (size_t i = history.size(); i > 0 && state.last_answer.empty(); --i)
+    for (size_t i = history.size(); i > 0 && state.last_answers.size() < 3; --i)
         if (auto* turn = std::get_if<Turn>(history[i - 1].get()))
-            state.last_answer = trim(turn->assistant.text);
+            if (std::string_view text = trim(turn->assistant.text); !text.empty())
+                state.last_answers.emplace_back(text);
 }
 
 void Transcript::apply(const agent::SessionEvent& event) {
@@ -543,6 +548,6 @@ std::vector<Line> Transcript::part(size_t index) const {
     return rows;
 }
 
-std::string Transcript::last_answer() const { return state_->last_answer; }
+const std::vector<std::string>& Transcript::last_answers() const { return state_->last_answers; }
 
 }  // namespace zelk::tui

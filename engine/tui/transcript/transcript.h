@@ -55,7 +55,7 @@ public:
     std::vector<Line> part(size_t index) const;
     uint64_t revision(size_t part) const;  // another one: its rows may have changed
 
-    std::string last_answer() const;  // for /copy
+    const std::vector<std::string>& last_answers() const;  // at most three, the newest first: for /copy
 
 private:
     struct State;

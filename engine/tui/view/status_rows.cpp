@@ -34,7 +34,10 @@ std::string working_text(const TurnStatus& status, int64_t now_ms) {
     if (!status.stopping && status.trouble) return "• " + printable(status.trouble->message);
     const uint64_t seconds = static_cast<uint64_t>(std::max<int64_t>(now_ms - status.started_ms, 0)) / 1000;
     std::string text =
-        fmt::format("• {} ({})", status.stopping ? "Cancelling…" : kPhases[static_cast<int>(status.phase)],
+        fmt::format("• {} ({})",
+                    status.compacting ? (status.stopping ? "Stopping compaction" : "Compacting")
+                    : status.stopping ? "Cancelling…"
+                                      : kPhases[static_cast<int>(status.phase)],
                     agent::wait_duration(seconds));
     if (status.input_tokens || status.output_tokens)
         text +=

@@ -19,7 +19,7 @@ struct TurnStatus {
     int64_t started_ms{};
     uint64_t input_tokens{}, output_tokens{};
     std::optional<agent::TurnState> trouble;  // with the model, in place of the phase
-    bool stopping{};
+    bool stopping{}, compacting{};
 
     // The next try comes by itself, and may come sooner.
     bool counts_down() const { return trouble && trouble->state == agent::TurnState::State::waiting; }

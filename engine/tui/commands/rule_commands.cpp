@@ -1,0 +1,156 @@
+#include "engine/tui/commands/rule_commands.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/trace/trace.h"
+#include "engine/policy/approval.h"
+#include "engine/policy/remembered.h"
+#include "engine/sessions/log/record.h"
+#include "engine/tui/app/agent_tab.h"
+
+namespace zelk::tui {
+namespace {
+
+using policy::RememberedDecisions;
+using Tone = Notice::Tone;
+
+constexpr std::string_view kUsage =
+    "usage: /permissions remember <allow|deny> <tool-name> <arguments-json>\n"
+    "       /permissions revoke <rule-id>";
+
+void say(AgentTab& tab, Tone tone, std::string_view about, std::string_view text) {
+    tab.transcript().add_notice(
+        Notice{.tone = tone, .title = std::string(about), .text = std::string(text), .extra = {}});
+}
+
+std::string_view take_word(std::string_view& text) {
+    text = trim(text);
+    const std::string_view word = text.substr(0, text.find_first_of(" \t\n"));
+    text = trim(text.substr(word.size()));
+    return word;
+}
+
+RememberedDecisions decisions_of(const AgentTab& tab) {
+    const auto& remembered = tab.permissions().remembered;
+    return remembered ? *remembered : RememberedDecisions();
+}
+
+void keep(AgentTab& tab, RememberedDecisions decisions, std::string_view done) {
+    if (auto stored = tab.store()->set(sessions::SessionSettingKey::permissions, decisions.json()); !stored) {
+        trace("tui", "permission rules not stored: {}", stored.error().name);
+        return say(tab, Tone::error, "permissions", "failed to persist current session");
+    }
+    tab.set_remembered(std::make_shared<RememberedDecisions>(std::move(decisions)));
+    say(tab, Tone::info, "permissions", done);
+}
+
+// What it is about can be read, but not chosen.
+Menu question(std::string_view title, std::string_view about, std::string_view consequence,
+              std::function<void()> confirm) {
+    std::vector<ListView::Item> items{{.name = one_line(about, 200), .detail = {}, .disabled = true},
+                                      {.name = "Confirm", .detail = std::string(consequence)},
+                                      {.name = "Cancel", .detail = {}}};
+    ListView list(std::move(items), "");
+    list.select("Cancel");
+    return Menu(title, std::move(list), [confirm = std::move(confirm)](const ListView::Item& item) {
+        if (item.name == "Confirm") confirm();
+    });
+}
+
+// What the call would do, found out without doing it.
+std::optional<policy::Action> exact_action(std::string_view name, std::string_view arguments, AgentTab& tab) {
+    const auto& all = *tab.tools();
+    auto tool =
+        std::ranges::find(all, name, [](const tools::Tool& one) -> auto& { return one.definition.name; });
+    if (tool == all.end() || !tool->prepare) return std::nullopt;
+    const std::string& folder = tab.permissions().folders.front();
+    tools::ToolContext context;
+    context.workspace_root = context.cwd = folder;
+    context.call_id = "permission-rule-management";
+    context.mode = tab.mode();
+    context.session = tab.store().get();
+    context.cancel = &Cancel::never();
+    const ToolCall call{
+        .id = context.call_id, .name = std::string(name), .arguments_json = std::string(arguments)};
+    auto prepared = tool->prepare(call, context);
+    if (!prepared || !std::holds_alternative<std::unique_ptr<tools::ToolRun>>(*prepared)) return std::nullopt;
+    return std::get<std::unique_ptr<tools::ToolRun>>(*prepared)->action();
+}
+
+std::optional<Menu> remember(std::string_view rest, AgentTab& tab) {
+    const std::string_view decision = take_word(rest), name = take_word(rest);
+    const bool refuse = equal_ignoring_case(decision, "deny");
+    if ((!refuse && !equal_ignoring_case(decision, "allow")) || name.empty() || rest.empty()) {
+        say(tab, Tone::error, {}, kUsage);
+        return std::nullopt;
+    }
+    auto action = exact_action(name, rest, tab);
+    if (!action || policy::canonical_action(*action).empty()) {
+        say(tab, Tone::error, "permissions",
+            "could not prepare that exact permission action without executing it");
+        return std::nullopt;
+    }
+    const bool replaces = decisions_of(tab).refused(*action).has_value();
+    const auto* command = std::get_if<policy::CommandAction>(&action->detail);
+    const std::string about = command ? command->command : policy::approval_preview(*action, name).header;
+    return question(refuse ? "Remember deny for this saved session" : "Remember allow for this saved session",
+                    about,
+                    replaces ? "Confirm replacement of the existing exact saved-session rule. The action "
+                               "will not run."
+                             : "Confirm this exact saved-session permission rule. The action will not run.",
+                    [&tab, refuse, about, action = std::move(*action)] {
+                        RememberedDecisions decisions = decisions_of(tab);
+                        if (auto added = decisions.remember(action, refuse, about); !added)
+                            return say(tab, Tone::error, "permissions", "this session has too many rules");
+                        keep(tab, std::move(decisions), refuse ? "deny remembered" : "allow remembered");
+                    });
+}
+
+std::optional<Menu> revoke(std::string_view rest, AgentTab& tab) {
+    uint64_t id = 0;
+    const auto [end, error] = std::from_chars(rest.data(), rest.data() + rest.size(), id);
+    if (rest.empty() || error != std::errc() || end != rest.data() + rest.size()) {
+        say(tab, Tone::error, {}, kUsage);
+        return std::nullopt;
+    }
+    const RememberedDecisions decisions = decisions_of(tab);
+    auto rule = std::ranges::find(decisions.entries(), id, &RememberedDecisions::Entry::id);
+    if (rule == decisions.entries().end()) {
+        say(tab, Tone::warning, "permissions", "saved-session permission rule not found");
+        return std::nullopt;
+    }
+    return question("Revoke saved-session permission rule", rule->label,
+                    "Confirm revocation of this stored rule. No current action will be prepared or run.",
+                    [&tab, id] {
+                        RememberedDecisions left = decisions_of(tab);
+                        left.forget(id);
+                        keep(tab, std::move(left), "rule revoked");
+                    });
+}
+
+}  // namespace
+
+bool is_rule_command(std::string_view argument) {
+    const std::string_view word = take_word(argument);
+    return equal_ignoring_case(word, "remember") || equal_ignoring_case(word, "revoke");
+}
+
+std::optional<Menu> rule_question(std::string_view argument, AgentTab& tab) {
+    const bool revokes = equal_ignoring_case(take_word(argument), "revoke");
+    if (!tab.store()) {
+        say(tab, Tone::error, "permissions",
+            "saved-session permission rules require an active saved session");
+        return std::nullopt;
+    }
+    if (tab.question()) {
+        say(tab, Tone::warning, "permissions",
+            "finish the active permission prompt before managing saved-session rules");
+        return std::nullopt;
+    }
+    return revokes ? revoke(argument, tab) : remember(argument, tab);
+}
+
+}  // namespace zelk::tui

@@ -1,0 +1,17 @@
+#pragma once
+#include <optional>
+#include <string_view>
+
+#include "engine/tui/menus/menu.h"
+
+namespace zelk::tui {
+
+class AgentTab;
+
+// "/permissions remember allow shell {…}" and "/permissions revoke 3": what the session does about exactly
+// that action from now on. Answers the question that must be confirmed first; nothing when a notice said why
+// not.
+bool is_rule_command(std::string_view argument);
+std::optional<Menu> rule_question(std::string_view argument, AgentTab& tab);
+
+}  // namespace zelk::tui

@@ -1,0 +1,100 @@
+#include "engine/tui/commands/status_panel.h"
+
+#include <fmt/format.h>
+
+#include "base/sync/date.h"
+#include "base/text/display.h"
+#include "base/version.h"
+#include "engine/config/words.h"
+#include "engine/providers/active_settings.h"
+#include "engine/providers/auth/credential_texts.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/jobs.h"
+
+namespace zelk::tui {
+namespace {
+
+std::string provider_name(const ProviderRef& provider) {
+    switch (provider.kind) {
+        case ProviderKind::codex: return "Codex subscription";
+        case ProviderKind::grok: return "Grok subscription";
+        case ProviderKind::google: return "Google";
+        case ProviderKind::connection: return provider.connection;
+        case ProviderKind::gateway: break;
+    }
+    return {};
+}
+
+std::string endpoint_of(const ProviderRef& provider, const config::Settings& settings) {
+    if (provider.kind == ProviderKind::connection) {
+        const auto* connection = config::find_connection(settings.connections, provider.connection);
+        return connection ? connection->base_url : "";
+    }
+    if (provider.kind != ProviderKind::gateway || !settings.gateway_endpoint) return {};
+    const std::string& url = settings.gateway_endpoint->base_url;
+    const size_t host = url.find("://");
+    return host == url.npos ? url : url.substr(0, url.find_first_of("/?#", host + 3));
+}
+
+// "zelk login · expired", and what can be done where something is missing.
+struct Credential {
+    std::string label, help;
+};
+Credential look_up_credential(const ProviderRef& provider, std::optional<CredentialSource> pinned,
+                              const Cancel& cancel) {
+    auto found = providers::resolve_provider_credential(provider, pinned, providers::RefreshPolicy::stored,
+                                                        nullptr, cancel);
+    if (!found) return {"missing", providers::credential_error_text(found.error().name)};
+    if (!*found) return {"missing", providers::missing_credential_text(provider, pinned, false)};
+    const bool expired = (*found)->expires_at_ms.value_or(INT64_MAX) <= wall_ms();
+    return {std::string(providers::credential_label((*found)->source)) + (expired ? " · expired" : ""), {}};
+}
+
+std::string panel(const AgentTab& tab, const Credential& credential) {
+    const auto settings = providers::active_settings();
+    const ModelChoice& model = tab.model();
+    const policy::Permissions& permissions = tab.permissions();
+    std::string rows;
+    auto add = [&](std::string_view label, const std::string& value) {
+        if (!value.empty()) rows += fmt::format("{:<15}{}\n", label, printable(value));
+    };
+    add("Session", !tab.store() ? "none · this shell can't save sessions"
+                                : tab.session_id() + (tab.was_used() ? " · saved" : " · not saved yet"));
+    add("Title", tab.title());
+    add("Model", model.model);
+    add("Effort", model.effort.empty() || model.effort == "auto" ? "default" : model.effort);
+    add("Provider", provider_name(model.provider));
+    add("Endpoint", endpoint_of(model.provider, *settings));
+    add("Auth", credential.label);
+    add("Auth help", credential.help);
+    add("Permissions", tab.mode() == PermissionMode::full_access
+                           ? "full access"
+                           : std::string(config::permission_mode_word(tab.mode())));
+    add("Workspace", permissions.folders.empty() ? "" : permissions.folders.front());
+    add("Turns", std::to_string(tab.turns()));
+    add("Session grants", std::to_string(permissions.grants.size()));
+    add("Step limit", settings->max_agent_steps ? std::to_string(settings->max_agent_steps) : "unlimited");
+    add("Ultrafast", model.ultrafast_mode ? "requested" : "not requested");
+    if (auto use = tab.context_use(); use.window)
+        add("Context", fmt::format("{}% used", use.tokens * 100 / use.window));
+    rows += "Build          " ZELK_VERSION " · stable";
+    return rows;
+}
+
+}  // namespace
+
+void show_status(Jobs& jobs, AgentTab& tab) {
+    const auto settings = providers::active_settings();
+    (void)jobs.start("status",
+                     [&tab, provider = tab.model().provider,
+                      pinned = settings->credential_source](const Cancel& cancel) -> Jobs::Done {
+                         return [&tab, credential = look_up_credential(provider, pinned, cancel)] {
+                             tab.transcript().add_notice(Notice{.tone = Notice::Tone::info,
+                                                                .title = {},
+                                                                .text = "Status",
+                                                                .extra = panel(tab, credential)});
+                         };
+                     });
+}
+
+}  // namespace zelk::tui
