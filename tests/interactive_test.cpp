@@ -201,12 +201,25 @@ TEST_F(Interactive, RemembersWhatWasDecidedAboutOneAction) {
     EXPECT_EQ(::access((home / "made-it").c_str(), F_OK), 0);
     zelk->type("/permissions\r");
     EXPECT_TRUE(zelk->shows("allow touch made-it (rule 1)")) << zelk->screen();
+
+    zelk->type("/allowlist add command touch other\r");
+    ASSERT_TRUE(zelk->shows("added command touch other (scope=workspace)")) << zelk->screen();
+    model.add({.calls = {{"shell", R"({"command":"touch other"})"}}});
+    model.add({.text = "That too."});
+    zelk->type("go on\r");
+    EXPECT_TRUE(zelk->shows("That too.")) << zelk->screen();
+    zelk->type("/allowlist\r");
+    EXPECT_TRUE(zelk->shows("effective rules\n    commands:\n      touch other")) << zelk->screen();
+    zelk->type("/allowlist reset all\r");
+    EXPECT_TRUE(zelk->shows("reset all: removed 1 rule (scope=workspace)")) << zelk->screen();
 }
 
 TEST_F(Interactive, StartsWithoutACredentialAndSaysSo) {
     home.write(".zelk/settings.json", "{}");
+    home.write(".zelk.json", "{");
     auto zelk = start({}, {}, "zelk needs access");
     EXPECT_TRUE(zelk->shows("zelk login")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("config: .zelk.json is ignored")) << zelk->screen();
     zelk->type("/help\r");
     EXPECT_TRUE(zelk->shows("/permissions")) << zelk->screen();
 }

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "base/error_words.h"
+#include "base/files/home.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
@@ -79,10 +80,7 @@ Result<Choice> choose(const config::LoadedSettings& loaded, const config::Settin
 }
 
 policy::Permissions permissions_of(const config::Settings& settings, const std::string& workspace) {
-    policy::Permissions permissions;
-    for (const config::PermissionRule& rule : settings.permission_rules)
-        permissions.rules.push_back(
-            {rule.tool, rule.pattern, static_cast<policy::PermissionRule::Decision>(rule.decision)});
+    policy::Permissions permissions{.rules = permission_rules(settings)};
     permissions.folders.push_back(workspace);
     for (const config::AdditionalDirectory& directory : settings.additional_directories)
         if (directory.active) permissions.folders.push_back(directory.path);
@@ -139,9 +137,9 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
         providers::resolve_provider_credential(session.model.provider, settings.credential_source,
                                                providers::RefreshPolicy::if_needed, nullptr, cancel);
     if (credential && !*credential)
-        credential =
-            fail("MissingCredentials", providers::missing_credential_text(
-                                           session.model.provider, settings.credential_source, false));
+        credential = fail(
+            "MissingCredentials",
+            providers::missing_credential_text(session.model.provider, settings.credential_source, false));
     if (credential)
         prepared.credential = (*credential)->source;
     else if (credential.error() != "Cancelled" && request.surface == Surface::interactive)
@@ -152,9 +150,18 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
         return std::unexpected(std::move(credential).error());
     if (!session.provider) return fail("ProviderNotConfigured");
 
-    if (request.save && !session.store)
-        session.store = TRY(
-            sessions::OpenSession::create_or_open({.workspace = request.workspace, .host = request.surface}));
+    if (request.save && !session.store) {
+        auto store =
+            sessions::OpenSession::create_or_open({.workspace = request.workspace, .host = request.surface});
+        if (!store && request.surface != Surface::interactive)
+            return std::unexpected(std::move(store).error());
+        if (store)
+            session.store = std::move(*store);
+        else
+            prepared.notes.push_back("Sessions are not saved: zelk could not open " +
+                                     std::string(state_folder_label()) + "/sessions (" +
+                                     std::string(store.error().name) + "). This chat cannot be resumed.");
+    }
     if (session.store) session.session_id = session.store->id();
     session.workspace_root = request.workspace;
     session.surface = request.surface;
@@ -175,6 +182,14 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
         TRY(session.store->set(sessions::SessionSettingKey::prefs, kept));
     }
     return prepared;
+}
+
+std::vector<policy::PermissionRule> permission_rules(const config::Settings& settings) {
+    std::vector<policy::PermissionRule> rules;
+    for (const config::PermissionRule& rule : settings.permission_rules)
+        rules.push_back(
+            {rule.tool, rule.pattern, static_cast<policy::PermissionRule::Decision>(rule.decision)});
+    return rules;
 }
 
 std::string undelivered_text(size_t prompts) {

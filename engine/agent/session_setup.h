@@ -41,6 +41,9 @@ struct PreparedSession {
 Result<PreparedSession> prepare_session(const config::LoadedSettings& settings, SessionRequest request,
                                         const Cancel& cancel);
 
+// The settings' own, as turns go by them.
+std::vector<policy::PermissionRule> permission_rules(const config::Settings& settings);
+
 // "2 prompts you sent before zelk stopped were not delivered": the open inputs of a stored session.
 std::string undelivered_text(size_t prompts);
 

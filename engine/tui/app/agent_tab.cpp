@@ -171,6 +171,7 @@ void AgentTab::start(agent::PromptBegun begun) {
     session_->model = model_;
     session_->mode = mode_;
     session_->permissions.remembered = permissions_.remembered;
+    session_->permissions.rules = permissions_.rules;
     if (std::exchange(forget_grants_, false)) session_->permissions.grants.clear();
     status_ = {.started_ms = monotonic_ms(), .trouble = {}};
     used_ = true;

@@ -71,6 +71,7 @@ public:
     void set_remembered(std::shared_ptr<policy::RememberedDecisions> decisions) {  // from the next turn on
         permissions_.remembered = std::move(decisions);
     }
+    void set_rules(std::vector<policy::PermissionRule> rules) { permissions_.rules = std::move(rules); }
     const std::shared_ptr<const std::vector<tools::Tool>>& tools() const { return session_->tools; }
     const std::shared_ptr<providers::Provider>& provider() const { return provider_; }
     const std::shared_ptr<sessions::OpenSession>& store() const { return store_; }

@@ -19,7 +19,6 @@
 #include "base/sync/thread.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
-#include "base/version.h"
 #include "engine/agent/session_setup.h"
 #include "engine/conversation/attach_image.h"
 #include "engine/conversation/image.h"
@@ -30,6 +29,7 @@
 #include "engine/tui/app/jobs.h"
 #include "engine/tui/app/paster.h"
 #include "engine/tui/app/prompt_area.h"
+#include "engine/tui/app/start_notices.h"
 #include "engine/tui/commands/command_runner.h"
 #include "engine/tui/commands/shortcuts.h"
 #include "engine/tui/composer/prompt_images.h"
@@ -99,13 +99,8 @@ public:
           theme_(find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background())) {
         if (start_.settings.settings.prompt_history) composer_.use_history();
         prompt_.palette().show_sections(start_.settings.settings.slash_menu_categories);
-        const std::string banner = fmt::format("zelk v{} {}", ZELK_VERSION, file_name(start_.workspace));
-        screen_->set_title(banner);
-        if (!start_.launch.resume)
-            tab_.transcript().add_notice(Notice{.tone = Notice::Tone::note,
-                                                .title = {},
-                                                .text = banner + " · /help lists the commands",
-                                                .extra = {}});
+        screen_->set_title(window_title(start_.workspace));
+        if (!start_.launch.resume) welcome();
     }
 
     Result<int> run() {
@@ -125,6 +120,13 @@ public:
     }
 
 private:
+    void welcome() {
+        welcomed_ = true;
+        for (Notice& notice :
+             start_notices(start_.settings, start_.workspace, start_.launch.resume.has_value()))
+            tab_.transcript().add_notice(std::move(notice));
+    }
+
     // Waits for whatever comes first and takes it in; false when nobody is at the terminal any more.
     bool wait() {
         pollfd waits[] = {{screen_->in_fd(), POLLIN, 0},
@@ -239,6 +241,13 @@ private:
         composer_.number_images_from(conversation::next_image_id(prepared->session.history));
         const std::vector<UserContent> undelivered = std::move(prepared->loaded.open_inputs);
         tab_.open(std::move(*prepared));
+        if (!welcomed_) welcome();
+        if (!fresh && tab_.was_used())
+            tab_.transcript().add_notice(
+                Notice{.tone = Notice::Tone::info,
+                       .title = tab_.title().empty() ? "" : "session resumed",
+                       .text = tab_.title().empty() ? "session resumed" : tab_.title(),
+                       .extra = {}});
         put_back(undelivered);
         for (UserContent& prompt : std::exchange(for_next_session_, {})) tab_.submit(std::move(prompt));
         runner_.opened(tab_);
@@ -767,7 +776,7 @@ private:
     std::vector<UserContent> for_next_session_;  // prompts that were sent while it opens
     std::string branch_;                         // of the folder, as git has it
     std::optional<Error> failure_;
-    bool dirty_ = true, ending_ = false;
+    bool dirty_ = true, ending_ = false, welcomed_ = false;
     bool fresh_wanted_ = false, opening_ = false;
     uint64_t painted_ = 0;
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;

@@ -18,6 +18,7 @@
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/clipboard.h"
 #include "engine/tui/app/jobs.h"
+#include "engine/tui/commands/allowlist.h"
 #include "engine/tui/commands/copy_targets.h"
 #include "engine/tui/commands/model_lists.h"
 #include "engine/tui/commands/rule_commands.h"
@@ -383,6 +384,7 @@ bool CommandRunner::run(const CommandLine& command, AgentTab& tab) {
         case Command::fast:
         case Command::ultrafast: speed(command.command->id, command.argument, tab); break;
         case Command::compact: compact(tab); break;
+        case Command::allowlist: run_allowlist(command.argument, jobs_, tab); break;
         default: break;
     }
     return true;

@@ -20,6 +20,7 @@ enum class Command : uint8_t {
     fast,
     ultrafast,
     permissions,
+    allowlist,
     copy,
     compact,
     paste,

@@ -51,7 +51,8 @@ void keep(AgentTab& tab, RememberedDecisions decisions, std::string_view done) {
 Menu question(std::string_view title, std::string_view about, std::string_view consequence,
               std::function<void()> confirm) {
     std::vector<ListView::Item> items{{.name = one_line(about, 200), .detail = {}, .disabled = true},
-                                      {.name = "Confirm", .detail = std::string(consequence)},
+                                      {.name = std::string(consequence), .detail = {}, .disabled = true},
+                                      {.name = "Confirm", .detail = {}},
                                       {.name = "Cancel", .detail = {}}};
     ListView list(std::move(items), "");
     list.select("Cancel");

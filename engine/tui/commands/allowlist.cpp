@@ -1,0 +1,180 @@
+#include "engine/tui/commands/allowlist.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/trace/trace.h"
+#include "engine/agent/session_setup.h"
+#include "engine/config/write_settings.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/jobs.h"
+
+namespace zelk::tui {
+namespace {
+
+using config::RuleChange;
+using Kind = RuleChange::Kind;
+using Tone = Notice::Tone;
+
+constexpr std::string_view kUsage =
+    "usage: /allowlist [view [effective|workspace|global]|[workspace|global] add|remove|reset ...]";
+constexpr std::string_view kResetUsage =
+    "usage: /allowlist reset [commands|tools|urls|web-fetch-domains|all]";
+
+struct KindWords {
+    Kind kind{};
+    std::string_view one, many, heading;
+};
+constexpr KindWords kKinds[] = {
+    {Kind::commands, "command", "commands", "commands"},
+    {Kind::tools, "tool", "tools", "tools"},
+    {Kind::urls, "url", "urls", "urls"},
+    {Kind::web_fetch_domains, "web-fetch-domain", "web-fetch-domains", "web-fetch domains"}};
+
+Notice notice(Tone tone, std::string text, std::string extra = {}) {
+    const bool usage = text.starts_with("usage: ");
+    return {
+        .tone = tone, .title = usage ? "" : "allowlist", .text = std::move(text), .extra = std::move(extra)};
+}
+
+Kind kind_of(std::string_view tool) {
+    if (tool == "bash") return Kind::commands;
+    if (tool == "web_fetch") return Kind::web_fetch_domains;
+    return tool == "url" || tool == "open_url" || tool == "browser_navigate" ? Kind::urls : Kind::tools;
+}
+
+std::string_view take_word(std::string_view& text) {
+    text = trim(text);
+    const std::string_view word = text.substr(0, text.find_first_of(" \t"));
+    text = trim(text.substr(word.size()));
+    return word;
+}
+
+enum class View { effective, workspace, global };
+std::vector<config::PermissionRule> allowed(const config::Settings& settings, View view) {
+    std::vector<config::PermissionRule> rules;
+    for (const config::PermissionRule& rule : settings.permission_rules)
+        if (rule.decision == config::PermissionRule::Decision::allow &&
+            (view == View::effective || rule.workspace == (view == View::workspace)))
+            rules.push_back(rule);
+    return rules;
+}
+
+Notice listing(const config::Settings& settings, View view) {
+    std::string text;
+    for (const KindWords& words : kKinds) {
+        std::string group;
+        for (const config::PermissionRule& rule : allowed(settings, view))
+            if (kind_of(rule.tool) == words.kind)
+                group += "    " + printable(words.kind == Kind::tools ? rule.tool : rule.pattern) + "\n";
+        if (!group.empty()) text += fmt::format("  {}:\n{}", words.heading, group);
+    }
+    if (!text.empty()) text.pop_back();
+    constexpr std::string_view kViews[] = {"effective", "workspace", "global"};
+    std::string head = fmt::format("{} rules", kViews[static_cast<int>(view)]);
+    if (text.empty()) head += ": none";
+    return notice(Tone::info, std::move(head), std::move(text));
+}
+
+// Runs beside the loop; the session's next turn goes by the new rules.
+struct Order {
+    std::string workspace;  // the session's
+    RuleChange change;
+    std::string_view kind;  // as it is told
+    std::string rule;
+};
+Jobs::Done carry_out(const Order& order, AgentTab& tab) {
+    using Action = RuleChange::Action;
+    const std::string_view scope = order.change.workspace.empty() ? "global" : "workspace";
+    const View view = order.change.workspace.empty() ? View::global : View::workspace;
+    const Action action = order.change.action;
+    auto tell = [&tab](Notice told) -> Jobs::Done {
+        return [&tab, told = std::move(told)] { tab.transcript().add_notice(told); };
+    };
+    auto before = config::load_settings(order.workspace);
+    auto written = config::write_settings(order.change);
+    if (!written) {
+        trace("tui", "allow rules not changed: {}", written.error().name);
+        constexpr std::string_view kFailed[] = {"add rule to", "remove rule from", "reset rules in"};
+        return tell(
+            notice(Tone::error, fmt::format("failed to {} settings (scope={}, error={})",
+                                            kFailed[static_cast<int>(action)], scope, written.error().name)));
+    }
+    auto after = config::load_settings(order.workspace);
+    if (!after)
+        return tell(notice(Tone::warning, fmt::format("saved but effective source unknown and runtime reload "
+                                                      "failed ({})",
+                                                      after.error().name)));
+    std::string text;
+    if (action == Action::revoke_allowed) {
+        const size_t removed =
+            before ? allowed(before->settings, view).size() - allowed(after->settings, view).size() : 0;
+        text = fmt::format("reset {}: removed {} rule{} (scope={})", order.kind, removed,
+                           removed == 1 ? "" : "s", scope);
+    } else if (action == Action::forget && !written->committed) {
+        text = fmt::format("no matching rule for {} {}", order.kind, order.rule);
+    } else {
+        text = fmt::format("{} {} {} (scope={})", action == Action::forget ? "removed" : "added", order.kind,
+                           order.rule, scope);
+    }
+    return [&tab, text, rules = agent::permission_rules(after->settings)] {
+        tab.set_rules(rules);
+        tab.transcript().add_notice(notice(Tone::info, text));
+    };
+}
+
+}  // namespace
+
+void run_allowlist(std::string_view argument, Jobs& jobs, AgentTab& tab) {
+    auto say = [&](Notice told) { tab.transcript().add_notice(std::move(told)); };
+    const std::string workspace = tab.permissions().folders.front();
+    std::string action = lower_ascii(take_word(argument));
+    if (action.empty() || action == "view") {
+        const std::string which = lower_ascii(take_word(argument));
+        constexpr std::string_view kViews[] = {"effective", "workspace", "global"};
+        const auto* found = which.empty() ? kViews : std::ranges::find(kViews, which);
+        if (found == std::end(kViews)) return say(notice(Tone::error, std::string(kUsage)));
+        auto settings = config::load_settings(workspace);
+        if (!settings)
+            return say(
+                notice(Tone::error, "the settings can't be read: " + std::string(settings.error().name)));
+        return say(listing(settings->settings, static_cast<View>(found - kViews)));
+    }
+    Order order{.workspace = workspace, .change = {.workspace = workspace}, .kind = {}, .rule = {}};
+    if (action == "workspace" || action == "global") {
+        if (action == "global") order.change.workspace.clear();
+        action = lower_ascii(take_word(argument));
+    }
+    const std::string kind = lower_ascii(take_word(argument));
+    if (action == "reset") {
+        auto words = std::ranges::find(kKinds, kind, &KindWords::many);
+        if (words == std::end(kKinds) && kind != "all")
+            return say(notice(Tone::error, std::string(kResetUsage)));
+        order.change.action = RuleChange::Action::revoke_allowed;
+        order.change.kind = kind == "all" ? Kind::all : words->kind;
+        order.kind = kind == "all" ? "all" : words->many;
+    } else if (action == "add" || action == "remove") {
+        auto words = std::ranges::find(kKinds, kind, &KindWords::one);
+        if (words == std::end(kKinds) || argument.empty())
+            return say(notice(
+                Tone::error,
+                fmt::format("usage: /allowlist {} [command|tool|url|web-fetch-domain] <pattern>", action)));
+        constexpr std::string_view kTools[] = {"", "bash", "", "url", "web_fetch"};
+        order.change.action = action == "add" ? RuleChange::Action::remember : RuleChange::Action::forget;
+        order.change.decision = config::PermissionRule::Decision::allow;
+        const bool tool = words->kind == Kind::tools;
+        order.change.tool = tool ? std::string(argument) : std::string(kTools[static_cast<int>(words->kind)]);
+        order.change.pattern = tool ? "*" : std::string(argument);
+        order.kind = words->one;
+        order.rule = argument;
+    } else {
+        return say(notice(Tone::error, std::string(kUsage)));
+    }
+    (void)jobs.start("allowlist",
+                     [&tab, order = std::move(order)](const Cancel&) { return carry_out(order, tab); });
+}
+
+}  // namespace zelk::tui
