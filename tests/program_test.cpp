@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/stat.h>
 #include <unistd.h>
+
+#include "tests/terminal/terminal.h"
 
 namespace zelk {
 namespace {
@@ -98,6 +101,23 @@ TEST(Program, EndsWithoutAWordWhenNobodyReads) {
     close(ends[1]);
     EXPECT_EQ(result.end.value, 141);
     EXPECT_EQ(result.err, "");
+}
+
+TEST(Program, TakesAKeyThatNobodyCanReadAlong) {
+    test::Program zelk;
+    test::Terminal terminal(zelk.command({"login", "--api-key"}), {});
+    ASSERT_TRUE(terminal.shows("Paste Sorvane API key (input hidden):")) << terminal.screen();
+    terminal.type("pasted-keyx\x7f\r");
+    EXPECT_TRUE(terminal.shows("Saved API key to profile file.")) << terminal.screen();
+    EXPECT_EQ(terminal.wait_for_end(), 0);
+    EXPECT_FALSE(terminal.screen().contains("pasted"));
+    EXPECT_EQ(zelk.home.read(".zelk/api-key"), "pasted-key");
+    struct stat status{};
+    ASSERT_EQ(::stat((zelk.home / ".zelk/api-key").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+
+    RunResult piped = zelk.run({"login", "google", "--api-key"}, {}, "key\n");
+    EXPECT_EQ(piped.err, "zelk login google: an interactive terminal is required to paste an API key\n");
 }
 
 }  // namespace

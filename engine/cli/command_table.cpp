@@ -7,6 +7,7 @@
 #include "engine/cli/acp/command.h"
 #include "engine/cli/ask/command.h"
 #include "engine/cli/help.h"
+#include "engine/cli/login.h"
 #include "engine/cli/sessions/saved_list.h"
 #include "engine/config/early_settings.h"
 
@@ -396,6 +397,7 @@ constexpr CommandSpec kCommands[] = {
     {.name = "login",
      .usage = "login [brantel|google|codex|grok] [--api-key]",
      .summary = "Sign in to Brantel or a selected provider",
+     .run = run_login,
      .flags = kLoginFlags,
      .subcommands = kLogin},
     {.name = "logout",

@@ -29,6 +29,8 @@ Result<Secret> read_secret(const Fd& file, size_t max_bytes, std::string_view ar
     return secret;
 }
 
+std::string_view file_of(PastedKey key) { return key == PastedKey::sorvane ? "api-key" : "gemini-api-key"; }
+
 }  // namespace
 
 Result<Secret> read_gateway_key(const std::string& file_name) {
@@ -56,7 +58,7 @@ Result<Secret> read_gateway_key(const std::string& file_name) {
 }
 
 Result<std::optional<Secret>> read_pasted_key(PastedKey key) {
-    std::string_view name = key == PastedKey::sorvane ? "api-key" : "gemini-api-key";
+    const std::string_view name = file_of(key);
     auto unreadable = [&](const Error& error) {
         trace("auth", "{}: {}", name, error.name);
         return fail("StoredKeyUnreadable");
@@ -78,6 +80,16 @@ Result<std::optional<Secret>> read_pasted_key(PastedKey key) {
     if (!secret) return unreadable(secret.error());
     if (secret->empty()) return std::nullopt;
     return *std::move(secret);
+}
+
+Result<void> save_pasted_key(PastedKey key, const Secret& secret) {
+    if (secret.empty() || secret.reveal().size() > kMostKeyBytes) return fail("StoredKeyWriteFailed");
+    auto state = open_state_folder(StateUse::write);
+    auto saved = state ? replace_file(state->folder, file_of(key), secret.reveal())
+                       : std::unexpected(std::move(state).error());
+    if (saved) return {};
+    trace("auth", "{} not saved: {}", file_of(key), saved.error().name);
+    return fail("StoredKeyWriteFailed");
 }
 
 }  // namespace zelk::providers

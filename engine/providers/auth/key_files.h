@@ -17,5 +17,6 @@ Result<Secret> read_gateway_key(const std::string& file_name);
 // A key that the user pasted. StoredKeyInsecure, StoredKeyUnreadable.
 enum class PastedKey { sorvane, gemini };
 Result<std::optional<Secret>> read_pasted_key(PastedKey key);
+Result<void> save_pasted_key(PastedKey key, const Secret& secret);  // StoredKeyWriteFailed
 
 }  // namespace zelk::providers
