@@ -103,6 +103,49 @@ TEST(Program, EndsWithoutAWordWhenNobodyReads) {
     EXPECT_EQ(result.err, "");
 }
 
+TEST(Program, ShowsAndChangesSettings) {
+    test::Program zelk;
+    struct Case {
+        Words words;
+        int status;
+        std::string out, err;
+    };
+    const std::string file = "~/.zelk/settings.json";
+    for (const Case& c : std::vector<Case>{
+             {{"get", "effort"}, 0, "auto\n", ""},
+             {{"set", "fast_mode", "on"}, 0, "fast_mode set to true in " + file + ".\n", ""},
+             {{"set", "fast_mode", "true"}, 0, "fast_mode is already true in " + file + ".\n", ""},
+             {{"set", "shortcuts.alt+f", "/fast"}, 0, "shortcuts.alt+f set to /fast in " + file + ".\n", ""},
+             {{"--show-origin"},
+              0,
+              "file:" + file + "\tfast_mode=true\nfile:" + file + "\tshortcuts.alt+f=/fast\n",
+              ""},
+             {{"get", "fast_mode", "--json"},
+              0,
+              R"({"key":"fast_mode","value":true,"origin":"global","file":")" + file + "\"}\n",
+              ""},
+             {{"unset", "fast_mode"}, 0, "fast_mode removed from " + file + ".\n", ""},
+             {{"get", "theme"}, 1, "", "zelk config: theme isn't set\n"},
+             {{"set", "fast_mode", "maybe"},
+              2,
+              "",
+              "zelk config: invalid value for fast_mode: maybe (use true or false)\n"},
+             {{"set", "provider", "x"},
+              2,
+              "",
+              "zelk config: can't change provider with x; use zelk provider <name>\n"}}) {
+        Words words = c.words;
+        words.insert(words.begin(), "config");
+        RunResult result = zelk.run(words);
+        EXPECT_EQ(result.out, c.out);
+        EXPECT_EQ(result.err, c.err);
+        EXPECT_EQ(result.end.value, c.status) << c.words.back();
+    }
+    EXPECT_TRUE(
+        zelk.run({"config", "get", "fastmode"})
+            .err.starts_with("zelk config: unknown setting fastmode (did you mean fast_mode?)\nusage: "));
+}
+
 TEST(Program, TakesAKeyThatNobodyCanReadAlong) {
     test::Program zelk;
     test::Terminal terminal(zelk.command({"login", "--api-key"}), {});

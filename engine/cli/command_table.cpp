@@ -6,6 +6,7 @@
 #include "base/text/nearest_name.h"
 #include "engine/cli/acp/command.h"
 #include "engine/cli/ask/command.h"
+#include "engine/cli/config_command.h"
 #include "engine/cli/help.h"
 #include "engine/cli/login.h"
 #include "engine/cli/sessions/saved_list.h"
@@ -505,6 +506,7 @@ constexpr CommandSpec kCommands[] = {
          "config [list|get <key>|set <key> <value>|unset <key>|schema [--project]] [--global|--workspace] "
          "[--show-origin] [--json]",
      .summary = "Show and change zelk settings",
+     .run = run_config,
      .flags = kConfigFlags,
      .subcommands = kConfig,
      .notes = kConfigNotes},

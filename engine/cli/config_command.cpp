@@ -1,0 +1,340 @@
+#include "engine/cli/config_command.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/files/resolve_path.h"
+#include "base/json/json.h"
+#include "base/json/writer.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "engine/cli/console.h"
+#include "engine/cli/dispatch.h"
+#include "engine/cli/flags.h"
+#include "engine/cli/usage_error.h"
+#include "engine/config/key_table.h"
+#include "engine/config/run_overrides.h"
+#include "engine/config/setting_sources.h"
+#include "engine/config/shortcuts.h"
+#include "engine/config/typed_value.h"
+#include "engine/config/words.h"
+#include "engine/config/write_settings.h"
+#include "engine/tui/commands/shortcuts.h"
+
+namespace zelk::cli {
+namespace {
+
+using config::SettingEntry;
+using config::SettingScope;
+using config::Source;
+
+struct Request {
+    enum class Verb { list, get, set, unset, schema } verb{};
+    SettingScope scope{};
+    bool show_origin = false, json = false, project = false;
+    std::string key, value;
+};
+
+// A refusal's text is for the user; its name is the code that programs see.
+Result<Request> read_request(const Invocation& invocation) {
+    auto refuse = [](std::string text) { return fail("InvalidConfigArgs", std::move(text)); };
+    Request request;
+    Texts words;
+    FlagReader reader(invocation.command.flags, invocation.words);
+    while (auto item = reader.next()) {
+        if (item->flag.empty()) words.emplace_back(item->value);
+        if (item->flag == "--global") request.scope = SettingScope::global;
+        if (item->flag == "--workspace") request.scope = SettingScope::workspace;
+        request.show_origin |= item->flag == "--show-origin";
+        request.json |= item->flag == "--json";
+        request.project |= item->flag == "--project";
+    }
+    if (reader.problem()) return refuse(problem_text(*reader.problem()));
+    if (words.size() > 3)
+        return refuse("takes at most a command, a key, and a value; quote a value with spaces");
+    constexpr std::string_view kVerbs[] = {"list", "get", "set", "unset", "schema"};
+    const auto* verb = words.empty() ? kVerbs : std::ranges::find(kVerbs, words[0]);
+    if (verb == std::end(kVerbs)) return refuse("the first word is list, get, set, unset, or schema");
+    using Verb = Request::Verb;
+    request.verb = static_cast<Verb>(verb - kVerbs);
+    if (request.project && request.verb != Verb::schema)
+        return refuse("--project goes with zelk config schema");
+    const size_t given = words.empty() ? 0 : words.size() - 1;
+    if (request.verb == Verb::list || request.verb == Verb::schema) {
+        if (given) return refuse("list and schema take no key");
+        if (request.verb == Verb::schema &&
+            (request.json || request.show_origin || request.scope != SettingScope::all))
+            return refuse("schema takes only --project");
+        return request;
+    }
+    if (request.verb == Verb::set && given < 2)
+        return refuse(
+            words.back().contains('=')
+                ? "set takes the key and the value as two words, as in zelk config set fast_mode true"
+                : "set needs a key and a value, as in zelk config set fast_mode true");
+    if (!given) return refuse("get and unset need a key, as in zelk config get fast_mode");
+    if (request.verb != Verb::set && given > 1) return refuse("get and unset take one key");
+    request.key = config::current_key_name(trim(words[1]));
+    if (given > 1) request.value = words[2];
+    if (request.key.empty()) return refuse("the key is empty");
+    if (auto unknown = config::find_unknown_part(request.key))
+        return fail(
+            "UnknownConfigSetting",
+            config::unknown_setting_text(unknown->part, unknown->candidates,
+                                         unknown->parent.empty() ? "" : std::string(unknown->parent) + "."));
+    if (request.verb == Verb::get) return request;
+    if (request.show_origin) return refuse("--show-origin goes with list and get");
+    if (request.scope == SettingScope::workspace)
+        return fail("WorkspaceConfigWrite",
+                    "preferences apply to every workspace, so set and unset don't take --workspace");
+    return request;
+}
+
+Result<int> complain(const Request& request, const Error& error, int status) {
+    if (request.json)
+        TRY(write_out(json_error_line("config", error.text, error.name)));
+    else
+        TRY(write_err("zelk config: " + error.text + "\n"));
+    return status;
+}
+
+std::string origin_of(const SettingEntry& entry, const std::string& workspace) {
+    switch (entry.source) {
+        case Source::default_: return "default";
+        case Source::project: return "file:.zelk.json";
+        case Source::user: return "file:" + config::user_settings_label();
+        case Source::workspace: return "workspace:" + workspace;
+        case Source::environment: break;
+    }
+    return "env:" + std::string(entry.variable);
+}
+std::string_view origin_word(Source source) {
+    constexpr std::string_view kWords[] = {"default", "project", "global", "workspace", "env"};
+    return kWords[static_cast<int>(source)];
+}
+
+std::string shown_value(const std::string& json) {
+    auto value = json::Document::parse(json);
+    const auto text = value ? value->root().string() : std::nullopt;
+    return printable(text ? std::string(*text) : json);
+}
+
+void write_entry(json::Writer& out, const SettingEntry& entry, const std::string& workspace) {
+    out.begin_object().member("key", entry.key).key("value").raw(entry.json);
+    out.member("origin", origin_word(entry.source));
+    if (!entry.variable.empty()) out.member("variable", entry.variable);
+    if (entry.source == Source::project) out.member("file", ".zelk.json");
+    if (entry.source == Source::user || entry.source == Source::workspace)
+        out.member("file", config::user_settings_label());
+    if (entry.source == Source::workspace) out.member("workspace", workspace);
+    out.end_object();
+}
+
+std::string unknown_text(const config::UnknownSetting& unknown) {
+    std::string text = fmt::format("unknown setting {} in {}", printable(unknown.key), unknown.file);
+    if (!unknown.workspace.empty()) text += " for workspace " + printable(unknown.workspace);
+    if (!unknown.suggestion.empty()) text += fmt::format(" (did you mean {}?)", unknown.suggestion);
+    return text;
+}
+
+std::string listing(const config::SettingSources& sources, const Request& request,
+                    const std::string& workspace) {
+    std::string text;
+    if (request.json) {
+        json::Writer out(text);
+        out.begin_object().member("kind", "config").key("entries").begin_array();
+        for (const SettingEntry& entry : sources.entries) write_entry(out, entry, workspace);
+        out.end_array().key("unknown").begin_array();
+        for (const config::UnknownSetting& unknown : sources.unknown) {
+            out.begin_object().member("key", unknown.key).member("file", unknown.file);
+            if (!unknown.workspace.empty()) out.member("workspace", unknown.workspace);
+            if (!unknown.suggestion.empty()) out.member("suggestion", unknown.suggestion);
+            out.end_object();
+        }
+        out.end_array().end_object();
+        return text + "\n";
+    }
+    for (const SettingEntry& entry : sources.entries)
+        text += (request.show_origin ? origin_of(entry, workspace) + "\t" : "") + printable(entry.key) + "=" +
+                shown_value(entry.json) + "\n";
+    return text;
+}
+
+// What holds where nothing is set, for the keys that always have a value.
+std::optional<std::string> default_value(const std::string& key, const std::string& workspace) {
+    auto loaded = config::load_settings(workspace, {.ignore_provider = true});
+    const config::Settings settings = loaded ? loaded->settings : config::Settings();
+    if (key == "effort") return settings.effort;
+    if (key == "permission_mode") return std::string(config::permission_mode_word(settings.permission_mode));
+    if (auto tool = config::placed_tool(key))
+        return std::ranges::find(settings.tools_on_demand, *tool) == settings.tools_on_demand.end()
+                   ? "always"
+                   : "on_demand";
+    return std::nullopt;
+}
+
+Result<int> get(const Request& request, const config::SettingSources& sources, const std::string& workspace) {
+    auto entry = std::find_if(sources.entries.rbegin(), sources.entries.rend(),
+                              [&](const SettingEntry& one) { return one.key == request.key; });
+    SettingEntry found;
+    if (entry != sources.entries.rend()) {
+        found = *entry;
+    } else {
+        auto value =
+            request.scope == SettingScope::all ? default_value(request.key, workspace) : std::nullopt;
+        if (!value) {
+            std::string text = request.key + " isn't set";
+            if (request.scope == SettingScope::workspace) text += " for workspace " + workspace;
+            return complain(request, {"ConfigKeyNotSet", std::move(text)}, 1);
+        }
+        found = {.key = request.key, .json = json::quoted(*value), .source = Source::default_};
+    }
+    std::string text;
+    if (request.json) {
+        json::Writer out(text);
+        write_entry(out, found, workspace);
+    } else {
+        text = (request.show_origin ? origin_of(found, workspace) + "\t" : "") + shown_value(found.json);
+    }
+    TRY(write_out(text + "\n"));
+    return 0;
+}
+
+Result<int> read(const Request& request) {
+    const std::string workspace = TRY(current_folder());
+    auto sources = config::find_setting_sources(workspace, request.scope);
+    if (!sources) {
+        const Error& error = sources.error();
+        const std::string_view reason =
+            error == "PermissionDenied" || error == "AccessDenied" ? "can't be read: permission denied"
+            : error == "NotDir" ? "can't be read: a folder in its path is a file"
+            : error == "DurablePathUnsafe" || error == "SymLinkLoop"
+                ? "can't be read: zelk keeps settings only in a regular file in a folder it owns, not "
+                  "through a "
+                  "symlink or a hard link"
+            : error == "FileTooBig" || error == "StreamTooLong"                   ? "is larger than 64 KiB"
+            : error.name.starts_with("Invalid") || error.name.starts_with("Json") ? "isn't valid JSON"
+                                                                                  : "can't be read";
+        return complain(request, {error.name, fmt::format("{} {}", error.text, reason)}, 1);
+    }
+    if (request.verb == Request::Verb::get) return get(request, *sources, workspace);
+    TRY(write_out(listing(*sources, request, workspace)));
+    if (!request.json)
+        for (const config::UnknownSetting& unknown : sources->unknown)
+            TRY(write_err("zelk config: " + unknown_text(unknown) + "\n"));
+    return 0;
+}
+
+std::string save_failure(const Error& error) {
+    struct Row {
+        std::string_view name, reason;
+    };
+    constexpr Row kRows[] = {
+        {"PermissionDenied", "permission denied"},
+        {"AccessDenied", "permission denied"},
+        {"SettingsLockBusy", "another zelk is saving settings; try again"},
+        {"FileTooBig", "it is larger than 64 KiB; remove settings you no longer use"},
+        {"SettingsPrimaryTooLarge", "it is larger than 64 KiB; remove settings you no longer use"},
+        {"InvalidSettingsFormat", "it isn't valid JSON; fix it or move it aside"},
+        {"ReadOnlyFileSystem", "the disk is read-only"},
+        {"PrivateStatePermissionsUnsupported", "the file system can't keep the file private"},
+        {"NoSpaceLeft", "the disk is full"},
+        {"NotDir", "a folder in its path is a file"},
+        {"DurablePathUnsafe",
+         "zelk keeps settings only in a regular file in a folder it owns, not through a "
+         "symlink or a hard link"},
+        {"ShortcutInvalid", "the shortcuts would not load; fix or unset the invalid entry first"},
+        {"ShortcutsMalformed", "shortcuts isn't an object; edit the file"},
+        {"ShortcutOccupied", "that key already has a shortcut; unset it first"}};
+    auto row = std::ranges::find(kRows, error.name, &Row::name);
+    return fmt::format("failed to save {}: {}", config::user_settings_label(),
+                       row == std::end(kRows) ? error.name : row->reason);
+}
+
+// Why a key can't be bound to that, or nothing.
+std::optional<Error> shortcut_problem(std::string_view chord, std::string_view value, bool sets) {
+    if (auto parsed = config::parse_shortcut(chord); !parsed && sets) {
+        auto reserved = config::parse_chord(chord);
+        const std::string text = reserved ? config::reserved_chord_text(*reserved) : "";
+        return Error{"InvalidConfigValue",
+                     text.empty() ? config::invalid_value_text("shortcuts", chord,
+                                                               "a key chord such as ctrl+1 or alt+m")
+                                  : text};
+    }
+    if (!sets || value.starts_with('{') || tui::shortcut_use(value) != tui::ShortcutUse::none)
+        return std::nullopt;
+    return Error{
+        "InvalidConfigValue",
+        value.starts_with('/')
+            ? "this command is not available from shortcuts; type it yourself if you intend to run it"
+            : config::invalid_value_text("shortcuts." + std::string(chord), value,
+                                         "an zelk command line such as \"/fast\", or a model preset "
+                                         "{\"provider\",\"model\",\"effort\",\"fast_mode\"}")};
+}
+
+Result<int> change(const Request& request) {
+    const bool sets = request.verb == Request::Verb::set;
+    config::UserChange change;
+    std::string json;
+    if (auto chord = config::shortcut_chord(request.key)) {
+        const std::string_view value = trim(request.value);
+        if (auto problem = shortcut_problem(*chord, value, sets)) return complain(request, *problem, 2);
+        change.shortcut = {.key = std::string(*chord), .command = {}, .preset_json = {}, .check = {}};
+        (value.starts_with('{') ? change.shortcut->preset_json : change.shortcut->command) = value;
+    } else if (!sets && (config::placed_tool(request.key) ||
+                         std::ranges::find(config::preference_keys(), request.key) !=
+                             config::preference_keys().end())) {
+        change.reset.push_back(request.key);
+    } else {
+        auto typed = config::parse_typed_value(request.key, request.value);
+        if (!typed) {
+            const Error& error = typed.error();
+            const std::string text =
+                error == "InvalidConfigValue"
+                    ? config::invalid_value_text(request.key, request.value, error.text)
+                    : config::refused_change_text(request.key, request.value, error.text);
+            return complain(request, {error.name, text}, 2);
+        }
+        change.values.emplace_back(request.key, json = std::move(*typed));
+    }
+    auto written = config::write_settings(change);
+    if (!written) return complain(request, {written.error().name, save_failure(written.error())}, 1);
+    const std::string file = config::user_settings_label();
+    if (request.json) {
+        std::string text;
+        json::Writer out(text);
+        out.begin_object().member("kind", "config").member("action", sets ? "set" : "unset");
+        out.member("key", request.key);
+        if (sets) out.key("value").raw(json.empty() ? json::quoted(request.value) : json);
+        out.member("changed", written->committed).member("file", file).end_object();
+        TRY(write_out(text + "\n"));
+        return 0;
+    }
+    const std::string value = json.empty() ? printable(request.value) : shown_value(json);
+    const std::string_view done = sets ? (written->committed ? " set to " : " is already ")
+                                       : (written->committed ? " removed from " : " isn't set in ");
+    TRY(write_out(fmt::format("{}{}{}{}.\n", request.key, done, sets ? value + " in " : "", file)));
+    return 0;
+}
+
+}  // namespace
+
+Result<int> run_config(const Invocation& invocation) {
+    auto request = read_request(invocation);
+    if (!request) {
+        const Error& error = request.error();
+        if (std::ranges::find(invocation.words, "--json") != invocation.words.end()) {
+            TRY(write_out(json_error_line("config", error.text, error.name)));
+            return 2;
+        }
+        TRY(write_err(
+            fmt::format("zelk config: {}\nusage: zelk {}\n", error.text, invocation.command.usage)));
+        return 2;
+    }
+    using Verb = Request::Verb;
+    if (request->verb == Verb::schema) return not_in_this_build("config schema");
+    return request->verb == Verb::set || request->verb == Verb::unset ? change(*request) : read(*request);
+}
+
+}  // namespace zelk::cli
