@@ -279,16 +279,20 @@ void paint(const Canvas& canvas, QImage& target, float scale, const std::vector<
         area = area.cut({0, 0, target.width(), target.height()});
         if (area.empty()) continue;
         make_plan(canvas, scale, area, plan);
+        // Most windows begin with a ground of their own.
+        const auto* ground = plan.steps.empty() ? nullptr : std::get_if<Plan::Fill>(&plan.steps.front());
+        const bool clear = !ground || ground->colour >> 24 != 255 || !ground->shape.square() ||
+                           ground->shape.box.cut(area) != area;
         // A large area in bands, by several threads: on a fine screen one alone would be late for its next
         // picture.
         constexpr int kWorthAThread = 1'000'000;
         const int bands = std::clamp(area.width() * area.height() / kWorthAThread, 1,
-                                     static_cast<int>(std::min(processor_count(), 4u)));
+                                     static_cast<int>(std::min(processor_count(), 8u)));
         auto paint_band = [&](unsigned number) {
             PixelBox band = area;
             band.y0 = area.y0 + area.height() * static_cast<int>(number) / bands;
             band.y1 = area.y0 + area.height() * static_cast<int>(number + 1) / bands;
-            for (int y = band.y0; y < band.y1; y++)
+            for (int y = band.y0; clear && y < band.y1; y++)
                 std::fill_n(pixels + y * stride + band.x0, band.width(), 0);
             Raster(plan, pixels, stride, band);
         };
