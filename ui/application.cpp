@@ -10,6 +10,7 @@
 #include <QTimer>
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
 #include <deque>
 
 #include "base/sync/thread.h"
@@ -94,10 +95,12 @@ public:
 
     void quit() override {
         if (std::exchange(ends_, true)) return;
-        for (const auto& window : windows_) window->closed();
         if (headless_) return end();
-        // The windows leave the screen before anything is waited for.
-        last_ = after(10ms, [this] { end(); });
+        // Not in the middle of a window's event. They leave the screen before anything is waited for.
+        post([this] {
+            for (const auto& window : windows_) window->closed();
+            last_ = after(10ms, [this] { end(); });
+        });
     }
     void on_quit(std::function<void()> f) override { end_listeners_.push_back(std::move(f)); }
 
@@ -221,11 +224,11 @@ private:
     std::deque<std::vector<std::string>> answers_;
 };
 
-void trace_qt(QtMsgType, const QMessageLogContext&, const QString& text) {
+void trace_qt(QtMsgType kind, const QMessageLogContext&, const QString& text) {
     trace("window", "{}", text.toStdString());
+    // Qt ends the process after this one, as when its part for this display isn't installed.
+    if (kind == QtFatalMsg) std::fprintf(stderr, "zelk: %s\n", qUtf8Printable(text.trimmed()));
 }
-
-}  // namespace
 
 // Without a message bus Qt would have one started, and wait for it before the first window.
 void expect_no_bus_where_none_is() {
@@ -235,6 +238,8 @@ void expect_no_bus_where_none_is() {
         return;
     qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
 }
+
+}  // namespace
 
 Result<std::unique_ptr<Application>> Application::start(ApplicationOptions options) {
     qInstallMessageHandler(trace_qt);
