@@ -37,7 +37,7 @@ void start_app(App& app, AppStore& store, WindowHost host) {
         if (std::string key = project_key(path); !key.empty()) app.collapsed_projects.insert(std::move(key));
     app.projects = last_projects(store);  // at once; the index may know more
     app.working_folder = first_folder(app, store);
-    set_composer_text(app, store.draft(app.working_folder));
+    restore_draft(app);
     app.notice = store.problem().empty() ? "" : "Settings and drafts can't be kept: " + store.problem();
     prepare_new_task(app);
     refresh_folder(app);

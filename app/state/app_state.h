@@ -77,7 +77,6 @@ struct App {
     std::string branch_error;  // why it is still the old branch
 
     Composer composer;
-    std::unordered_map<std::string, std::string> thread_drafts;  // typed and not sent, by thread id
     std::vector<ConfigOption> config_options;  // what the pickers show while the thread has none of its own
 
     bool provider_missing = false;  // no task can begin before a model provider is connected

@@ -107,7 +107,19 @@ TEST_F(Window, QueuesBehindATurnAndStops) {
     EXPECT_EQ(transcript(), "U:elsewhere|A:Quick.|");
     EXPECT_TRUE(app->threads.at(first).running);
 
+    // What was typed and not sent stays with its task.
+    composer_edited(*app, "for the quick one");
+    open_new_task(*app);
+    EXPECT_EQ(app->composer.text, "");
+    composer_edited(*app, "for a new one");
     select_thread(*app, first);
+    EXPECT_EQ(app->composer.text, "");
+    submit_composer_message(*app, "and more");
+    open_new_task(*app);
+    EXPECT_EQ(app->composer.text, "for a new one");
+
+    select_thread(*app, first);
+    remove_queued_prompt(*app, 1);
     remove_queued_prompt(*app, 0);
     submit_composer_message(*app, "never sent");
     stop_current_task(*app);

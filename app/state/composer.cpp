@@ -31,6 +31,13 @@ void update_list(Composer& composer) {
     }
 }
 
+// New tasks of a folder share one.
+std::string draft_place(const App& app) {
+    const ThreadState* thread = current_thread(app);
+    const bool is_new_task = app.current_thread_id.empty() || (thread && thread->fresh);
+    return is_new_task ? app.working_folder : thread_draft(app.current_thread_id);
+}
+
 void add_once(std::vector<std::string>& list, std::string item) {
     if (std::ranges::find(list, item) == list.end()) list.push_back(std::move(item));
 }
@@ -40,15 +47,17 @@ void add_once(std::vector<std::string>& list, std::string item) {
 void composer_edited(App& app, std::string text) {
     app.composer.text = std::move(text);
     update_list(app.composer);
-    const ThreadState* thread = current_thread(app);
-    if (!thread || !thread->running) app.backstage->store.save_draft(app.working_folder, app.composer.text);
+    app.backstage->store.save_draft(draft_place(app), app.composer.text);
 }
 
 void set_composer_text(App& app, std::string text) {
-    app.composer.text = std::move(text);
     ++app.composer.replaced;
-    update_list(app.composer);
+    composer_edited(app, std::move(text));
 }
+
+void restore_draft(App& app) { set_composer_text(app, app.backstage->store.draft(draft_place(app))); }
+
+std::string thread_draft(std::string_view id) { return "thread:" + std::string(id); }
 
 void attach_file(App& app, std::string absolute_path) {
     add_once(app.composer.attached_paths, std::move(absolute_path));

@@ -6,8 +6,9 @@
 
 namespace zelk::app {
 
-void composer_edited(App& app, std::string text);       // the person typed
-void set_composer_text(App& app, std::string text);     // we did
+void composer_edited(App& app, std::string text);    // the person typed
+void set_composer_text(App& app, std::string text);  // we did
+void restore_draft(App& app);  // what was typed and not sent in the thread that is shown now
 void attach_file(App& app, std::string absolute_path);  // once, however often it is chosen
 void remove_attachment(App& app, std::string_view path);
 void add_chip(App& app, std::string chip);
@@ -15,6 +16,7 @@ void remove_chip(App& app, std::string_view chip);
 // A choice from the file list: attached where it exists, else left in the text. Relative to current_folder.
 void insert_file_mention(App& app, std::string_view path);
 
+std::string thread_draft(std::string_view id);      // where the store keeps what was typed in a thread
 const std::string& current_folder(const App& app);  // of the shown thread, else where a new task works
 
 }  // namespace zelk::app

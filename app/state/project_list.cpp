@@ -6,6 +6,7 @@
 #include "app/sidebar/projects.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
+#include "app/state/composer.h"
 #include "app/state/threads.h"
 #include "app/state/turn.h"
 #include "base/error_words.h"
@@ -125,7 +126,7 @@ void delete_thread(App& app, std::string id) {
     if (app.archived_threads.erase(id) > 0) save_set(app, "archived_threads", app.archived_threads);
     if (app.pinned_threads.erase(id) > 0) save_set(app, "pinned_threads", app.pinned_threads);
     app.unread_threads.erase(id);
-    app.thread_drafts.erase(id);
+    app.backstage->store.save_draft(thread_draft(id), "");
     forget_places(app.back_history, id);
     forget_places(app.forward_history, id);
     for (SidebarProject& project : app.projects)

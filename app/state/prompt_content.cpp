@@ -18,6 +18,8 @@ namespace zelk::app {
 namespace {
 
 constexpr size_t kMostFileBytes = 256 << 20;
+constexpr size_t kPhotographBytes = 1 << 20;
+constexpr int kSmallerSide = 2000;
 constexpr size_t kMostImageBytes = 3932160;  // that the engine takes
 
 struct Mode {
@@ -49,27 +51,41 @@ struct ImageBytes {
     std::string bytes;
 };
 
-// As a PNG. One that became too big for the engine goes as it is, where its kind is understood: photographs.
+std::string encode(const QImage& image, const char* format, int quality) {
+    QByteArray bytes;
+    QBuffer target(&bytes);
+    return image.save(&target, format, quality) ? bytes.toStdString() : std::string();
+}
+
+// As a PNG. What would be more than the engine takes goes as it is, or as a smaller copy: photographs.
 Result<ImageBytes> read_image(const std::string& path) {
     std::string_view name = file_name(path);
     auto bytes = read_file(path, kMostFileBytes);
     if (!bytes)
         return fail("CantRead", fmt::format("Could not read {}: {}", name, error_reason(bytes.error().name)));
+    std::string_view type = image_type(*bytes);
+    const bool is_photograph = type == "image/jpeg" || type == "image/webp";
+    if (is_photograph && bytes->size() > kPhotographBytes && bytes->size() <= kMostImageBytes)
+        return ImageBytes{type, *std::move(bytes)};
     QByteArray raw = QByteArray::fromRawData(bytes->data(), static_cast<qsizetype>(bytes->size()));
     QBuffer source(&raw);
     QImageReader reader(&source);
     reader.setDecideFormatFromContent(true);
+    reader.setAutoTransform(true);
     const QImage image = reader.read();
-    QByteArray png;
-    QBuffer target(&png);
-    // A middling quality means little compression for this format: people wait for it.
-    if (image.isNull() || !image.save(&target, "PNG", 70))
+    if (image.isNull())
         return fail("CantDecode",
                     fmt::format("Could not decode image {}: {}", name, reader.errorString().toStdString()));
-    if (static_cast<size_t>(png.size()) <= kMostImageBytes) return ImageBytes{"image/png", png.toStdString()};
-    std::string_view type = image_type(*bytes);
-    if (!type.empty() && bytes->size() <= kMostImageBytes) return ImageBytes{type, *std::move(bytes)};
-    return fail("TooLarge", fmt::format("{} is too large to send as an image (5 MiB limit).", name));
+    if (!is_photograph || bytes->size() <= kPhotographBytes) {
+        std::string png = encode(image, "PNG", 70);  // little compression: people wait for it
+        if (!png.empty() && png.size() <= kMostImageBytes) return ImageBytes{"image/png", std::move(png)};
+    }
+    const QImage smaller =
+        image.scaled(kSmallerSide, kSmallerSide, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    std::string jpeg = encode(smaller, "JPEG", 85);
+    if (jpeg.empty() || jpeg.size() > kMostImageBytes)
+        return fail("TooLarge", fmt::format("{} is too large to send as an image (5 MiB limit).", name));
+    return ImageBytes{"image/jpeg", std::move(jpeg)};
 }
 
 class Parts {

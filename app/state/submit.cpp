@@ -20,8 +20,6 @@ void clear_composer(App& app) {
     Composer& composer = app.composer;
     composer.chips.clear();
     composer.attached_paths.clear();
-    app.thread_drafts.erase(app.current_thread_id);
-    app.backstage->store.save_draft(app.working_folder, "");
     set_composer_text(app, "");
 }
 

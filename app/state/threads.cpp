@@ -28,14 +28,6 @@ constexpr size_t kKeptThreads = 4;
 
 bool is_unused(const ThreadState& thread) { return thread.fresh && thread.items.empty() && !thread.running; }
 
-void keep_composer_text(App& app) {
-    if (app.current_thread_id.empty()) return;
-    if (app.composer.text.empty())
-        app.thread_drafts.erase(app.current_thread_id);
-    else
-        app.thread_drafts[app.current_thread_id] = app.composer.text;
-}
-
 void discard_unused(App& app) {
     for (auto thread = app.threads.begin(); thread != app.threads.end();) {
         if (!is_unused(thread->second)) {
@@ -169,7 +161,6 @@ bool must_reload(const ThreadState& thread) {
 
 void open_new_task(App& app) {
     push_place(app);
-    keep_composer_text(app);
     app.settings_page = -1;
     auto ready = std::ranges::find_if(app.threads, [&](const auto& entry) {
         return is_unused(entry.second) && entry.second.folder == app.working_folder &&
@@ -178,7 +169,7 @@ void open_new_task(App& app) {
     app.opening_thread_id.clear();
     app.current_thread_id = ready == app.threads.end() ? "" : ready->first;
     prepare_new_task(app);
-    set_composer_text(app, app.backstage->store.draft(app.working_folder));
+    restore_draft(app);
     refresh_folder(app);
     app.focus_composer = true;
 }
@@ -187,12 +178,10 @@ void select_thread(App& app, const SidebarThread& chosen) {
     const SidebarThread row = chosen;  // it may lie in a list that changes here
     push_place(app);
     app.unread_threads.erase(row.id);
-    keep_composer_text(app);
     app.settings_page = -1;
     app.working_folder = row.folder;
     app.current_thread_id = row.id;
-    auto draft = app.thread_drafts.find(row.id);
-    set_composer_text(app, draft == app.thread_drafts.end() ? "" : draft->second);
+    restore_draft(app);
     app.follow_transcript = true;
     refresh_folder(app);
 

@@ -1,0 +1,58 @@
+#include "app/state/prompt_content.h"
+
+#include <gtest/gtest.h>
+
+#include <QImage>
+#include <random>
+
+#include "base/json/json.h"
+#include "base/text/base64.h"
+#include "tests/temp_folder.h"
+
+namespace zelk::app {
+namespace {
+
+TEST(PromptContent, CarriesChipsTextAndFiles) {
+    test::TempFolder home;
+    home.write("notes.txt", "x");
+    const Composer composer{.chips = {"/plan", "$review-it", "/plans"},
+                            .attached_paths = {home / "notes.txt"}};
+    auto prompt = prompt_content("go", composer);
+    ASSERT_TRUE(prompt);
+    EXPECT_EQ(prompt->text, "/plan $review-it /plans go\n📎 notes.txt");
+    auto parts = json::Document::parse(prompt->content);
+    ASSERT_TRUE(parts && parts->root().size() == 4) << prompt->content;
+    EXPECT_TRUE(parts->root()[0]["text"].text().starts_with("Mode: /plan — "));
+    EXPECT_TRUE(parts->root()[1]["text"].text().contains("`review-it`"));
+    EXPECT_EQ(parts->root()[2]["text"].text(), "go");
+    EXPECT_EQ(parts->root()[3]["resource"]["uri"].text(), home / "notes.txt");
+}
+
+// Whatever a camera makes: the engine takes it.
+TEST(PromptContent, MakesPicturesFitForTheEngine) {
+    test::TempFolder home;
+    QImage noise(2600, 2000, QImage::Format_RGB32);
+    std::minstd_rand random;
+    for (int y = 0; y < noise.height(); ++y)
+        for (int x = 0; x < noise.width(); ++x) noise.setPixel(x, y, static_cast<uint>(random()));
+    ASSERT_TRUE(noise.save(QString::fromStdString(home / "photo.jpg"), "JPEG", 90));
+    ASSERT_TRUE(noise.copy(0, 0, 40, 30).save(QString::fromStdString(home / "small.bmp"), "BMP"));
+    home.write("broken.png", "no picture");
+    for (auto [name, type] : {std::pair{"photo.jpg", "image/jpeg"}, {"small.bmp", "image/png"}}) {
+        auto prompt = prompt_content("", {.attached_paths = {home / name}});
+        ASSERT_TRUE(prompt) << prompt.error().text;
+        auto parts = json::Document::parse(prompt->content);
+        ASSERT_TRUE(parts);
+        EXPECT_EQ(parts->root()[0]["mimeType"].text(), type);
+        EXPECT_LE(from_base64(parts->root()[0]["data"].text())->size(), 3932160u);
+        EXPECT_EQ(prompt->text, "![Image](" + (home / name) + ")");
+    }
+    auto refused = prompt_content("", {.attached_paths = {home / "broken.png"}});
+    ASSERT_FALSE(refused);
+    EXPECT_TRUE(refused.error().text.starts_with("Could not decode image broken.png: "))
+        << refused.error().text;
+    EXPECT_FALSE(prompt_content("", {.attached_paths = {home / "gone.png"}}));
+}
+
+}  // namespace
+}  // namespace zelk::app
