@@ -221,7 +221,7 @@ TEST_F(Interactive, StartsWithoutACredentialAndSaysSo) {
     EXPECT_TRUE(zelk->shows("zelk login")) << zelk->screen();
     EXPECT_TRUE(zelk->shows("config: .zelk.json is ignored")) << zelk->screen();
     zelk->type("/help\r");
-    EXPECT_TRUE(zelk->shows("/permissions")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("/status")) << zelk->screen();
 }
 
 TEST_F(Interactive, SaysWhatItsEndWaitsFor) {
