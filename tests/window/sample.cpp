@@ -110,6 +110,18 @@ Element words(const Context& cx) {
                    .child(text("int main() {\n    return 0;  // 0 O l 1 I\n}").mono().text_size(12.5f, 19)));
 }
 
+Element writing(Sample& sample, const Context& cx) {
+    const Theme& theme = cx.theme();
+    return group("Writing", theme)
+        .child(column()
+                   .height(170)
+                   .rigid()
+                   .radius(12)
+                   .clip()
+                   .fill(theme.surface_low)
+                   .child(code_editor(sample.code, cx)));
+}
+
 Element work(Sample& sample, Cx<Sample>& cx) {
     const Theme& theme = cx.theme();
     EffortSlider slider{.id = "effort",
@@ -165,7 +177,10 @@ Entity<Sample> Sample::make() {
     now.name = make_text_input({.placeholder = "Your name"});
     now.key = make_text_input({.placeholder = "Key", .masked = true});
     now.notes = make_text_input({.placeholder = "Notes", .many_lines = true});
-    now.key->text();
+    now.code = make_code_editor("python");
+    now.code.cell().value.load(
+        "def greet(name: str) -> str:\n    # Everybody has one\n    return f\"Hello, {name}\"\n\nfor who in "
+        "[\"you\", \"me\"]:\n    print(greet(who), 42)\n");
     now.notes.cell().value.set_text(
         "Several lines,\nwrapped where they are longer than the field that they stand in.");
     return sample;
@@ -187,6 +202,7 @@ Element sample_view(Sample& sample, Cx<Sample>& cx) {
                    .child(buttons(sample, cx))
                    .child(inputs(sample, cx))
                    .child(words(cx))
+                   .child(writing(sample, cx))
                    .child(work(sample, cx)));
 }
 

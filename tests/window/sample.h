@@ -1,4 +1,5 @@
 #pragma once
+#include "ui/input/code_editor.h"
 #include "ui/input/text_input.h"
 #include "ui/state/cx.h"
 
@@ -7,6 +8,7 @@ namespace zelk::ui {
 // A window with every element of the toolkit in every state.
 struct Sample {
     Entity<TextInput> name, notes, key;
+    Entity<CodeEditor> code;
     bool power = true, quiet = false;
     bool menu = false;
     int chosen = 1;

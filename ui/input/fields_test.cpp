@@ -1,0 +1,117 @@
+// Text fields as people use them: through a window's keys, pointer and input methods.
+#include <gtest/gtest.h>
+
+#include "ui/application.h"
+#include "ui/input/code_editor.h"
+#include "ui/input/text_input.h"
+
+namespace zelk::ui {
+namespace {
+
+struct Form {
+    Entity<TextInput> line = make_text_input({.placeholder = "Say something"});
+    Entity<TextInput> secret = make_text_input({.masked = true});
+    Entity<CodeEditor> editor = make_code_editor("");
+    std::string submitted;
+    bool picks = false;  // a list over the line takes Enter
+    std::vector<Subscription> subscriptions;
+};
+
+Element form_view(Form& form, Cx<Form>& cx) {
+    return column()
+        .full()
+        .text({.colour = kBlack, .size = 14, .font = kSans, .weight = Weight::normal})
+        .child(column()
+                   .id("picker")
+                   .key_context("Picker")
+                   .on_action("picker::PickEnter", cx.listen([](Form& now, Cx<Form>&, ActionEvent& event) {
+                       if (!now.picks) return event.pass_on();
+                       now.submitted = "picked";
+                   }))
+                   .child(text_input(form.line, cx)))
+        .child(column().id("secret").child(text_input(form.secret, cx)))
+        .child(column().id("editor").fill_rest().child(code_editor(form.editor, cx)));
+}
+
+class Fields : public testing::Test {
+protected:
+    Fields() {
+        application->bind(text_input_keys());
+        form.update([&](Form& now, Cx<Form>& cx) {
+            now.subscriptions.push_back(cx.subscribe<Submitted>(
+                now.line, [](Form& in, Cx<Form>&, const Submitted& said) { in.submitted = said.text; }));
+        });
+        window->focus(form->line->focus);
+    }
+    std::string line() const { return std::string(form->line->text()); }
+
+    std::unique_ptr<Application> application = *Application::start({.headless = true});
+    Entity<Form> form = Entity<Form>::make();
+    std::shared_ptr<Window> window =
+        application->open({.width = 400, .height = 300}, view_of(form, form_view));
+};
+
+TEST_F(Fields, StepByLettersAndWordsAsPeopleSeeThem) {
+    window->type("foo-bar e\u0301\U0001F1E9\U0001F1EA");
+    window->key("backspace");  // a flag is one letter of two characters
+    EXPECT_EQ(line(), "foo-bar e\u0301");
+    window->key("backspace");
+    window->key("ctrl-backspace");
+    EXPECT_EQ(line(), "foo-");
+    window->key("home");
+    window->key("shift-ctrl-right");
+    window->type("x");
+    EXPECT_EQ(line(), "x-");
+}
+
+TEST_F(Fields, EnterGoesToTheListAndThenSubmits) {
+    window->type("  hi ");
+    form.cell().value.picks = true;
+    window->key("enter");
+    EXPECT_EQ(form->submitted, "picked");
+    form.cell().value.picks = false;
+    window->key("enter");
+    EXPECT_EQ(form->submitted, "hi");
+    EXPECT_EQ(line(), "  hi ");
+}
+
+TEST_F(Fields, InputMethodsWriteAndSettle) {
+    window->type("a ");
+    window->compose("にほ");
+    EXPECT_EQ(line(), "a にほ");
+    EXPECT_EQ(form->line->marked(), (TextRange{2, 8}));
+    window->compose("", "日本");
+    EXPECT_EQ(line(), "a 日本");
+    EXPECT_TRUE(form->line->marked().empty());
+}
+
+TEST_F(Fields, SecretsAreNeverCopied) {
+    application->copy("before");
+    window->focus(form->secret->focus);
+    window->type("key");
+    window->key("ctrl-a");
+    window->key("ctrl-c");
+    window->key("ctrl-x");
+    EXPECT_EQ(application->clipboard_text(), "before");
+    EXPECT_EQ(form->secret->text(), "key");
+    EXPECT_FALSE(window->text_of("secret").contains("key"));
+}
+
+TEST_F(Fields, TheEditorGoesOnWithListsAndTakesBack) {
+    window->focus(form->editor->focus);
+    window->type("- one");
+    window->key("enter");
+    window->type("two");
+    EXPECT_EQ(form->editor->text(), "- one\n- two");
+    window->key("up");
+    window->key("end");
+    window->type("!");
+    EXPECT_EQ(form->editor->text(), "- one!\n- two");
+    window->key("ctrl-z");
+    window->key("ctrl-a");
+    window->key("tab");
+    EXPECT_EQ(form->editor->text(), "  - one\n  - two");
+}
+
+}  // namespace
+}  // namespace zelk::ui
