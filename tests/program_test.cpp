@@ -146,6 +146,21 @@ TEST(Program, ShowsAndChangesSettings) {
             .err.starts_with("zelk config: unknown setting fastmode (did you mean fast_mode?)\nusage: "));
 }
 
+TEST(Program, ReportsWhatARunWouldGoBy) {
+    test::Program zelk;
+    zelk.home.write(".zelk/settings.json",
+                    R"({"permission_mode":"ask","permission":{"bash":{"git *":"allow"}}})");
+    const std::string status = zelk.run({"status"}).out;
+    for (std::string_view line : {"[status] auth=missing\n", "[status] permission_mode=ask\n",
+                                  "[status] auth_help=zelk needs access to"})
+        EXPECT_TRUE(status.contains(line)) << status;
+    EXPECT_TRUE(zelk.run({"status", "--json"}).out.starts_with(R"({"kind":"status","version":"0.)"));
+    EXPECT_EQ(zelk.run({"permissions"}).out,
+              "[permissions] mode=ask\n[permissions] configured rules:\n - allow bash -> git *\n"
+              "[permissions] session grants: (none)\n");
+    EXPECT_EQ(zelk.run({"permissions", "x"}).end.value, 2);
+}
+
 TEST(Program, TakesAKeyThatNobodyCanReadAlong) {
     test::Program zelk;
     test::Terminal terminal(zelk.command({"login", "--api-key"}), {});

@@ -10,6 +10,7 @@
 #include "engine/cli/help.h"
 #include "engine/cli/login.h"
 #include "engine/cli/sessions/saved_list.h"
+#include "engine/cli/status_report.h"
 #include "engine/config/early_settings.h"
 
 namespace zelk::cli {
@@ -410,10 +411,12 @@ constexpr CommandSpec kCommands[] = {
     {.name = "status",
      .usage = "status [--json]",
      .summary = "Show configuration and runtime information",
+     .run = run_status,
      .flags = kJson},
     {.name = "permissions",
      .usage = "permissions [--json]",
      .summary = "Show the permission mode and rules",
+     .run = run_permissions,
      .flags = kJson,
      .notes = kPermissionsNotes},
     {.name = "mcp",

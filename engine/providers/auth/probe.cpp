@@ -3,7 +3,9 @@
 #include <sys/stat.h>
 
 #include "base/files/home.h"
+#include "base/sync/date.h"
 #include "engine/config/environment.h"
+#include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/key_files.h"
 
 namespace zelk::providers {
@@ -65,6 +67,16 @@ SameLogin compare_login(const ResolvedCredential& now, const ResolvedCredential&
         return SameLogin::other;
     return now.token == next.token && now.expires_at_ms == next.expires_at_ms ? SameLogin::same
                                                                               : SameLogin::new_token;
+}
+
+CredentialState credential_state(const ProviderRef& provider, std::optional<CredentialSource> pinned,
+                                 const Cancel& cancel) {
+    auto found = resolve_provider_credential(provider, pinned, RefreshPolicy::stored, nullptr, cancel);
+    if (!found) return {.help = credential_error_text(found.error().name)};
+    if (!*found) return {.help = missing_credential_text(provider, pinned, false)};
+    return {.source = (*found)->source,
+            .expired = (*found)->expires_at_ms.value_or(INT64_MAX) <= wall_ms(),
+            .help = {}};
 }
 
 }  // namespace zelk::providers

@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <optional>
+#include <string>
 
 #include "engine/providers/provider.h"
 
@@ -13,6 +14,15 @@ Presence probe_credential(CredentialSource source);
 // By CredentialSource; host_managed and configured are always absent.
 using CredentialSummary = std::array<Presence, 10>;
 CredentialSummary summarize_credentials();
+
+// What requests to the provider would authenticate with now, as far as that is known without asking a server.
+struct CredentialState {
+    std::optional<CredentialSource> source;  // none: `help` says why, and what can be done
+    bool expired{};
+    std::string help;
+};
+CredentialState credential_state(const ProviderRef& provider, std::optional<CredentialSource> pinned,
+                                 const Cancel& cancel);
 
 // How a credential relates to the one in use: another login ends what runs with the old one.
 enum class SameLogin { same, new_token, other };

@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
-#include "base/sync/date.h"
 #include "base/text/display.h"
 #include "base/version.h"
 #include "engine/config/words.h"
 #include "engine/providers/active_settings.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/auth/probe.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/jobs.h"
 
@@ -36,21 +36,7 @@ std::string endpoint_of(const ProviderRef& provider, const config::Settings& set
     return host == url.npos ? url : url.substr(0, url.find_first_of("/?#", host + 3));
 }
 
-// "zelk login · expired", and what can be done where something is missing.
-struct Credential {
-    std::string label, help;
-};
-Credential look_up_credential(const ProviderRef& provider, std::optional<CredentialSource> pinned,
-                              const Cancel& cancel) {
-    auto found = providers::resolve_provider_credential(provider, pinned, providers::RefreshPolicy::stored,
-                                                        nullptr, cancel);
-    if (!found) return {"missing", providers::credential_error_text(found.error().name)};
-    if (!*found) return {"missing", providers::missing_credential_text(provider, pinned, false)};
-    const bool expired = (*found)->expires_at_ms.value_or(INT64_MAX) <= wall_ms();
-    return {std::string(providers::credential_label((*found)->source)) + (expired ? " · expired" : ""), {}};
-}
-
-std::string panel(const AgentTab& tab, const Credential& credential) {
+std::string panel(const AgentTab& tab, const providers::CredentialState& credential) {
     const auto settings = providers::active_settings();
     const ModelChoice& model = tab.model();
     const policy::Permissions& permissions = tab.permissions();
@@ -65,7 +51,9 @@ std::string panel(const AgentTab& tab, const Credential& credential) {
     add("Effort", model.effort.empty() || model.effort == "auto" ? "default" : model.effort);
     add("Provider", provider_name(model.provider));
     add("Endpoint", endpoint_of(model.provider, *settings));
-    add("Auth", credential.label);
+    add("Auth", credential.source ? std::string(providers::credential_label(*credential.source)) +
+                                        (credential.expired ? " · expired" : "")
+                                  : "missing");
     add("Auth help", credential.help);
     add("Permissions", tab.mode() == PermissionMode::full_access
                            ? "full access"
@@ -88,7 +76,7 @@ void show_status(Jobs& jobs, AgentTab& tab) {
     (void)jobs.start("status",
                      [&tab, provider = tab.model().provider,
                       pinned = settings->credential_source](const Cancel& cancel) -> Jobs::Done {
-                         return [&tab, credential = look_up_credential(provider, pinned, cancel)] {
+                         return [&tab, credential = providers::credential_state(provider, pinned, cancel)] {
                              tab.transcript().add_notice(Notice{.tone = Notice::Tone::info,
                                                                 .title = {},
                                                                 .text = "Status",
