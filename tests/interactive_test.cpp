@@ -173,6 +173,11 @@ TEST_F(Interactive, CommandsChangeTheSession) {
     zelk->type("and now?\r");
     EXPECT_TRUE(zelk->shows("Still here.")) << zelk->screen();
     EXPECT_NE(model.requests().back().http.body.find("<compacted_conversation>"), std::string::npos);
+    zelk->type("/quit\r");
+    EXPECT_EQ(zelk->wait_for_end(), 0);
+    zelk = start({"--resume", "last"}, {}, "session resumed");
+    EXPECT_TRUE(zelk->shows("Hi.")) << "what the model no longer reads is still to be seen\n"
+                                    << zelk->screen();
     zelk->type("/new\r");
     EXPECT_TRUE(zelk->shows("a new one begins")) << zelk->screen();
 

@@ -12,6 +12,7 @@
 #include "base/trace/trace.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/history.h"
+#include "engine/sessions/load/rebuild.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/sessions/records/turn_recorder.h"
 #include "engine/sessions/store/compaction_records.h"
@@ -170,6 +171,22 @@ Result<History> OpenSession::load_last_turns() {
     std::lock_guard lock(state_->mutex);
     const DurableSession& session = *state_->session;
     return sessions::load_last_turns(session.store(), session.id(), session.state());
+}
+
+Result<History> OpenSession::load_all_turns() {
+    std::lock_guard lock(state_->mutex);
+    const DurableSession& session = *state_->session;
+    const StoredLog log = TRY(open_log(session.store(), session.id()));
+    LogReader lines(log.file.get(), 0, log.end);
+    History turns;
+    TRY(rebuild_conversation(
+        lines, [&](std::string_view digest) { return session.read_blob(digest); },
+        [&](StoredEntry entry) -> Result<void> {
+            if (std::holds_alternative<Turn>(entry.entry))
+                turns.push_back(std::make_shared<const HistoryEntry>(std::move(entry.entry)));
+            return {};
+        }));
+    return turns;
 }
 
 Result<uint64_t> OpenSession::begin_turn(const UserContent& prompt, bool extends) {

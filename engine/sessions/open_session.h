@@ -46,6 +46,8 @@ public:
     Result<LoadedSession> load();
     // What load() will have at the end of its history, where that is long: to be shown meanwhile. Else none.
     Result<History> load_last_turns();
+    // All turns of the session, also those that compactions took out of the conversation: for people.
+    Result<History> load_all_turns();
 
     // Its number; supersedes an open one. `extends`: the turn goes on with the one that load() found broken
     // off. That one leaves the history; this one has its steps as well.

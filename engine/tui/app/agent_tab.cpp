@@ -12,7 +12,7 @@
 
 namespace zelk::tui {
 
-void AgentTab::open(agent::PreparedSession prepared) {
+void AgentTab::open(agent::PreparedSession prepared, const History& shown) {
     session_ = std::make_unique<agent::AgentSession>(std::move(prepared.session));
     worker_ = std::make_unique<TurnWorker>(*session_);
     session_id_ = session_->session_id;
@@ -30,7 +30,7 @@ void AgentTab::open(agent::PreparedSession prepared) {
             turns_ += summary->removed_turns;
     context_use_ = {};
     transcript_.set_tools(session_->tools, session_->workspace_root, session_->store);
-    if (used_) transcript_.load(session_->history);
+    if (used_) transcript_.load(shown.empty() ? session_->history : shown);
     const auto* last = used_ ? std::get_if<Turn>(session_->history.back().get()) : nullptr;
     broken_off_ = prepared.loaded.broken_off && last;
     if (broken_off_) {

@@ -18,7 +18,8 @@ class AgentTab {
 public:
     ~AgentTab() { (void)close(); }
 
-    void open(agent::PreparedSession prepared);
+    // `shown`: the conversation as people see it, where the model knows only a part of it.
+    void open(agent::PreparedSession prepared, const History& shown = {});
     Result<void> close();  // cancels the turn, waits for its end and gives the session back
     bool is_open() const { return worker_ != nullptr; }
     const std::string& session_id() const { return session_id_; }

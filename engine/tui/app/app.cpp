@@ -89,6 +89,15 @@ Result<agent::PreparedSession> open_session(const Start& start, std::shared_ptr<
                                   cancel);
 }
 
+// What was compacted away from the model is still there for people.
+History whole_conversation(const Result<agent::PreparedSession>& prepared) {
+    if (!prepared || !prepared->session.store) return {};
+    const bool compacted = std::ranges::any_of(prepared->session.history, [](const auto& entry) {
+        return std::holds_alternative<CompactedSummary>(*entry);
+    });
+    return compacted ? prepared->session.store->load_all_turns().value_or(History()) : History();
+}
+
 // One thread draws and takes keys; it never waits for anything but the terminal, a turn's events and the
 // clock. The session opens while the first frame is there to be typed into.
 class App {
@@ -216,12 +225,14 @@ private:
         auto started = jobs_.start("prepare", [this, saved](const Cancel& cancel) -> Jobs::Done {
             auto prepared =
                 std::make_shared<Result<agent::PreparedSession>>(open_session(start_, saved, cancel));
-            return [this, fresh = !saved, prepared] { opened(std::move(*prepared), fresh); };
+            return [this, fresh = !saved, prepared, shown = whole_conversation(*prepared)] {
+                opened(std::move(*prepared), fresh, shown);
+            };
         });
         if (!started) fail_with(started.error());
     }
 
-    void opened(Result<agent::PreparedSession> prepared, bool fresh) {
+    void opened(Result<agent::PreparedSession> prepared, bool fresh, const History& shown) {
         opening_ = false;
         if (!prepared) return fail_with(prepared.error());
         if (tab_.is_open()) {
@@ -240,7 +251,7 @@ private:
         }
         composer_.number_images_from(conversation::next_image_id(prepared->session.history));
         const std::vector<UserContent> undelivered = std::move(prepared->loaded.open_inputs);
-        tab_.open(std::move(*prepared));
+        tab_.open(std::move(*prepared), shown);
         if (!welcomed_) welcome();
         if (!fresh && tab_.was_used())
             tab_.transcript().add_notice(

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/agent/compaction/block.h"
 #include "engine/tools/wording/titles.h"
 
 namespace zelk::tui {
@@ -108,9 +109,10 @@ void add_stored_turn(const HistoryEntry& entry, const std::vector<tools::Tool>* 
     if (auto* turn = std::get_if<Turn>(&entry))
         StoredTurn(tools, workspace_root, blocks).add(*turn);
     else
-        blocks.push_back({Notice{.title = "context",
-                                 .text = "Earlier turns were summarized to make room",
-                                 .extra = std::get<CompactedSummary>(entry).summary}});
+        blocks.push_back(
+            {Notice{.title = "context",
+                    .text = "Earlier turns were summarized to make room",
+                    .extra = agent::summary_for_model(std::get<CompactedSummary>(entry).summary)}});
 }
 
 }  // namespace zelk::tui
