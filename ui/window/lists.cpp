@@ -151,7 +151,8 @@ void build_rows(Element& element) {
     const double start = element.box.y + border.top + padding.top;
     if (rows.height > 0) {
         element.children = equal_rows(list, kept);
-        double top = start - list.place.offset.y + static_cast<double>(kept.first) * (rows.height + list.gap);
+        double top =
+            start - list.place.drawn().y + static_cast<double>(kept.first) * (rows.height + list.gap);
         for (Element& row : element.children) {
             put_row(row, list, top, rows.height);
             top += rows.height + list.gap;
@@ -162,7 +163,7 @@ void build_rows(Element& element) {
     std::map<size_t, Element> built = measured_rows(list, kept, last);
     const Rows::Heights& heights = rows.rows->heights();
     element.children.reserve(last - kept.first);
-    double top = start - list.place.offset.y + heights.top_of(kept.first);
+    double top = start - list.place.drawn().y + heights.top_of(kept.first);
     for (size_t i = kept.first; i < last; ++i) {
         Element& row = element.children.emplace_back(std::move(built.at(i)));
         put_row(row, list, top, heights.of(i) - list.gap);

@@ -64,7 +64,7 @@ void Scene::Inside::settle(Element& element) {
         const Box box = place.view;
         settle_scroll(element);
         const bool watched = place.asked_by == runs;
-        scrolled.push_back({&element, place.offset, watched});
+        scrolled.push_back({&element, place.drawn(), watched});
         // The view was told where it stood before.
         if (watched && !(same(offset, place.offset) && same(largest, place.largest) && box == place.view))
             places_changed = true;
@@ -104,7 +104,8 @@ void Scene::Inside::settle_scroll(Element& element) {
         place.wanted.clear();
     }
     place.offset = place.follows_end ? place.largest : place.clamped(place.offset);
-    for (Element& child : element.children) shift(child, -place.offset.x, -place.offset.y);
+    const Point drawn = place.drawn();
+    for (Element& child : element.children) shift(child, -drawn.x, -drawn.y);
 }
 
 void Scene::Inside::hang(Element& element, const Element& anchor) {
@@ -124,11 +125,11 @@ void Scene::Inside::follow_scrolls() {
         Scroll::Place& place = s.element->more->scroll->place();
         place.view = s.element->box;
         place.offset = place.clamped(place.offset);
-        if (same(place.offset, s.shown)) continue;
+        const Point drawn = place.drawn();
+        if (same(drawn, s.shown)) continue;
         for (Element& child : s.element->children)
-            if (!child.more || !child.more->overlay)
-                shift(child, s.shown.x - place.offset.x, s.shown.y - place.offset.y);
-        s.shown = place.offset;
+            if (!child.more || !child.more->overlay) shift(child, s.shown.x - drawn.x, s.shown.y - drawn.y);
+        s.shown = drawn;
         moved = true;
     }
     if (!moved) return;
@@ -236,7 +237,7 @@ const Canvas& Scene::frame() {
     for (const Inside::Scrolled& s : in.scrolled) {
         Scroll::Place& place = s.element->more->scroll->place();
         place.glide(in.now);
-        if (s.watched && !same(place.offset, s.shown)) runs_view = true;
+        if (s.watched && !same(place.drawn(), s.shown)) runs_view = true;
         if (s.element->shows<RowList>() && !rows_reach(*s.element)) runs_view = true;
     }
     if (runs_view)

@@ -1,4 +1,5 @@
 #pragma once
+#include <cmath>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,9 @@ struct Scroll::Place {
     // Views that ask where it stands run again when that changes. Their runs are numbered; 0: none runs now.
     static inline uint32_t running_views = 0;
     uint32_t asked_by = 0;
+
+    // As it is drawn: on whole pixels, so that lines and letters keep their distances while they move.
+    Point drawn() const { return {std::round(offset.x), std::round(offset.y)}; }
 
     // By hand: to the nearest possible offset.
     void turn_to(Point offset, Moment now);
