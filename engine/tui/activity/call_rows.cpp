@@ -7,6 +7,7 @@
 #include <numeric>
 #include <set>
 
+#include "base/files/path.h"
 #include "base/text/code_language.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -79,6 +80,10 @@ private:
                 break;
             case CallKind::terminal:
                 if (!card.failed() && !text.empty()) return {verb_and_code(terminal_verb(card), text), {}};
+                break;
+            case CallKind::more_output:
+                if (!card.failed() && card.stage <= Stage::completed && !card.subject.source.empty())
+                    return more_output(group, card);
                 break;
             case CallKind::page:
                 if (!group.closed && !text.empty()) return pages(group, card, columns);
@@ -238,6 +243,19 @@ private:
         return row;
     }
 
+    Summary more_output(const CallGroup& group, const ToolCard& card) const {
+        const std::string& source = card.subject.source;
+        const std::vector<std::string> names = command_names(source);
+        std::string shown = join(names, ", ");
+        if (source.starts_with('/') || (!source.contains(' ') && source.contains('/')))
+            shown = file_name(source);
+        Summary row{plain((card.ended() ? "Read more output from " : "Reading more output from ") +
+                          one_line(shown.empty() ? source : shown, 200)),
+                    {}};
+        if (group.calls.size() > 1) note(row.tail, repeated(group));
+        return row;
+    }
+
     Summary pages(const CallGroup& group, const ToolCard& card, int columns) const {
         const std::vector<Line> labels = items(
             group, [](const ToolCard& each) { return each.subject.text; },
@@ -359,7 +377,7 @@ void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look,
     const std::vector<CallGroup> groups = group_calls(cards);
     if (groups.empty() || look.columns <= 0) return;
     const bool runs = std::ranges::any_of(cards, [](auto* card) { return !card->ended(); });
-    const int room = look.columns - 2;
+    const int room = std::max(look.columns - 2, 1);
     const bool single = groups.size() == 1 && !(look.collapsed && groups[0].calls.size() > 1);
     const Summaries words(look, theme, single ? theme.text : quiet(theme.statusline));
 
@@ -379,14 +397,14 @@ void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look,
         header = Header(groups, cards, theme).line(room, look.collapsed);
     }
     for (const Span& span : header) append(first, span.text, span.style, span.link);
-    rows.push_back(std::move(first));
+    rows.push_back(fit_line(std::move(first), look.columns));
     if (look.collapsed) return;
 
     for (size_t i = 0; !single && i < groups.size(); ++i) {
         Line row{{i + 1 < groups.size() ? "├ " : "└ ", quiet(theme.dim), {}}};
         for (const Span& span : fit(words.of(groups[i], room), room))
             append(row, span.text, span.style, span.link);
-        rows.push_back(std::move(row));
+        rows.push_back(fit_line(std::move(row), look.columns));
     }
     // The latest command shows what it prints while it takes its time.
     const ToolCard& last = *cards.back();

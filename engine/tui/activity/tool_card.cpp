@@ -188,9 +188,7 @@ void ToolCard::take(const agent::ToolActivity& activity, const std::string& work
     if (title.empty() || activity.call.arguments_json != "{}") {
         if (!activity.title.empty()) title = activity.title;
         if (!activity.call.name.empty()) call = activity.call;
-        std::string known = subject.kind == CallKind::terminal ? std::move(subject.text) : "";
         subject = subject_of(call);
-        if (subject.kind == CallKind::terminal) subject.text = std::move(known);
         file = file_of(call, workspace_root);
     }
     if (activity.stage == Stage::progress && !activity.text.empty())

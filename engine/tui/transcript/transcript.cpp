@@ -77,8 +77,8 @@ struct Transcript::State {
         int64_t since_ms{};
     };
     std::unordered_map<std::string, OpenCard> cards;  // of the running turn, by call
-    std::unordered_map<std::string, std::string>
-        sessions;  // the commands of those that the model may go back to
+    // What the model may go back to: sessions and saved outputs, with their commands or files.
+    std::unordered_map<std::string, std::string> sources;
     FileNames names;
 
     // The answer that streams in: its last part may still change.
@@ -286,14 +286,18 @@ std::pair<size_t, size_t> Transcript::State::calls_around(size_t index) const {
 void Transcript::State::note(ToolCard& card) {
     if (card.file) names.add(card.file->path);
     CallSubject& subject = card.subject;
-    if (subject.kind == CallKind::terminal) {
-        if (auto known = sessions.find(subject.session); known != sessions.end())
-            subject.text = known->second;
-    } else if (subject.kind == CallKind::command && card.result &&
-               card.result->output.contains("\"session_id\"")) {
+    auto known = [&](const std::string& key) {
+        auto found = sources.find(key);
+        return found == sources.end() ? std::string() : found->second;
+    };
+    if (subject.kind == CallKind::terminal) subject.text = known(subject.session);
+    if (subject.kind == CallKind::more_output) subject.source = known(subject.text);
+    if (!card.result || subject.text.empty()) return;
+    for (const std::string* handle : {&card.result->command_replay.handle, &card.result->output_handle})
+        if (!handle->empty()) sources[*handle] = subject.text;
+    if (subject.kind == CallKind::command && card.result->output.contains("\"session_id\""))
         if (auto result = json::Document::parse(card.result->output))
-            sessions[std::string((*result)["session_id"].text())] = subject.text;
-    }
+            sources[std::string((*result)["session_id"].text())] = subject.text;
 }
 
 // Calls that follow each other have their rows in the first one's place.

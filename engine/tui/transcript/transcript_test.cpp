@@ -97,6 +97,12 @@ TEST(Transcript, ShowsATurnAtAnyWidth) {
        wrong name
     2. that's all
 )");
+    for (int columns = 1; columns < 20; ++columns) {
+        transcript.set_layout(columns, built_in_theme(true));
+        for (size_t i = 0; i < transcript.size(); ++i)
+            ASSERT_LE(display_width(text_of(transcript.row(i))), columns) << text_of(transcript.row(i));
+    }
+    transcript.set_layout(36, built_in_theme(true));
     std::string full;
     for (const Line& line : FullView(transcript).rows(100)) full += text_of(line) + "\n";
     for (const char* row : {"  │ seven\n", "  │ exit code 2\n", "  │ 9 -int old;\n"})
@@ -234,6 +240,26 @@ TEST(Transcript, CallsThatFollowEachOtherAreToldTogether) {
         }
         EXPECT_EQ(screen(transcript), c.rows);
     }
+}
+
+TEST(Transcript, WhatGoesOnIsNamedByItsCommand) {
+    using Stage = ToolActivity::Stage;
+    Transcript transcript;
+    int id = 0;
+    auto run = [&](const char* tool, const char* arguments, ToolResult result) {
+        ToolActivity activity = call(Stage::completed, std::to_string(++id), tool, "Ran something");
+        activity.call.arguments_json = arguments;
+        activity.result = std::make_shared<ToolResult>(std::move(result));
+        transcript.apply(activity);
+        answer(transcript, ".");
+    };
+    run("shell", R"({"command":"make all"})",
+        {.output = R"({"session_id":"s1"})", .command_replay = {.handle = "zelk-command-replay-1.bin"}});
+    run("shell", R"({"action":"interact","session_id":"s1"})", {});
+    run("read_tool_result", R"({"handle":"zelk-command-replay-1.bin"})", {});
+    const std::string rows = screen(transcript);
+    EXPECT_NE(rows.find("● Waited for make all\n"), rows.npos) << rows;
+    EXPECT_NE(rows.find("● Read more output from make all\n"), rows.npos) << rows;
 }
 
 TEST(Transcript, CallsAreFinalOnceNoOtherCanJoinThem) {
