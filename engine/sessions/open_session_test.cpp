@@ -384,8 +384,8 @@ TEST_F(OpenSessionTest, HasTheEndOfALongHistoryAheadOfTheRest) {
     session.reset();
     session = reopen(id);
     const History last = *session->load_last_turns(), all = load(*session).history;
-    ASSERT_GT(last.size(), 9u);
-    ASSERT_LT(last.size(), 20u);
+    ASSERT_GT(last.size(), 2u);
+    ASSERT_LT(last.size(), 8u);
     for (size_t i = 1; i <= last.size(); ++i) EXPECT_EQ(*last[last.size() - i], *all[all.size() - i]);
 }
 

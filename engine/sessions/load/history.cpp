@@ -46,7 +46,7 @@ ReadBlob blobs_of(const StoredLog& log, Folder& blobs) {
 }  // namespace
 
 Result<History> load_last_turns(SessionStore& store, std::string_view id, const SessionState& state) {
-    constexpr uint64_t kEnough = 1 << 20;
+    constexpr uint64_t kEnough = 256 << 10;
     StoredLog log = TRY(open_log(store, id));
     const uint64_t first = state.compaction_offset.value_or(0);
     History turns;
