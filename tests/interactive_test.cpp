@@ -311,9 +311,12 @@ TEST_F(Interactive, LeavesTheTerminalAsItWas) {
     model.add({.text = "Wide."});
     zelk->type("hello\r");
     EXPECT_TRUE(zelk->shows("Wide.")) << zelk->screen();
+    auto list = start({"sessions", "--live"}, {}, "1 live session  ·  1 idle");
+    EXPECT_TRUE(list->shows("hello")) << list->screen();
     zelk->signal(SIGTERM);
     EXPECT_EQ(zelk->wait_for_end(), 128 + SIGTERM);
     EXPECT_TRUE(zelk->as_before());
+    start({"session", "last", "--tail", "1"}, {}, "[turn 1]\n[user]\nhello\n[assistant]\nWide.");
 }
 
 }  // namespace

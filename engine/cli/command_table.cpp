@@ -9,6 +9,7 @@
 #include "engine/cli/config_command.h"
 #include "engine/cli/help.h"
 #include "engine/cli/login.h"
+#include "engine/cli/sessions/inspect.h"
 #include "engine/cli/sessions/saved_list.h"
 #include "engine/cli/status_report.h"
 #include "engine/config/early_settings.h"
@@ -453,6 +454,7 @@ constexpr CommandSpec kCommands[] = {
               "[last|<id>|<folder>] | session fork <last|id>|--id <id> [--json] | session recover <id>|--id "
               "<id> [--json]",
      .summary = "Inspect, resume, fork, or recover saved sessions",
+     .run = run_session,
      .flags = kSessionFlags,
      .subcommands = kSession,
      .notes = kSessionNotes},

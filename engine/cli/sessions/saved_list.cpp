@@ -10,6 +10,7 @@
 #include "engine/cli/dispatch.h"
 #include "engine/cli/help.h"
 #include "engine/cli/sessions/errors.h"
+#include "engine/cli/sessions/live_list.h"
 #include "engine/cli/usage_error.h"
 #include "engine/config/words.h"
 
@@ -70,6 +71,16 @@ Result<SavedList> read_list(const Options& options, const std::optional<std::str
         TRY(sessions::list_sessions_page(*store, workspace, options.cursor, options.limit))
         , options.all
     };
+}
+
+Result<int> list_live(const Options& options, const std::optional<std::string>& workspace) {
+    auto live = state_folder().empty()
+                    ? fail("HomeNotSet")
+                    : sessions::live_sessions(*sessions::SessionStore::of_home(), workspace);
+    if (!live) return report_session_error("sessions", session_command_error(live.error()), options.json);
+    TRY(write_out(options.json ? live_list_json(*live)
+                               : live_list_text(*live, options.all, listing_terminal())));
+    return 0;
 }
 
 }  // namespace
@@ -157,10 +168,9 @@ Result<int> run_sessions(const Invocation& invocation) {
             TRY(write_err("zelk sessions: " + message + "\n" + usage_line(invocation.command)));
         return 2;
     }
-    if (options->live) return not_in_this_build("sessions --live");
-
     std::optional<std::string> workspace;
     if (!options->all) workspace = TRY(current_folder());
+    if (options->live) return list_live(*options, workspace);
     auto list = read_list(*options, workspace);
     if (!list) return report_session_error("sessions", session_command_error(list.error()), options->json);
     TRY(write_out(options->json ? saved_list_json(*list) : saved_list_text(*list, listing_terminal())));

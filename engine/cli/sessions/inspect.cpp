@@ -1,0 +1,239 @@
+#include "engine/cli/sessions/inspect.h"
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+
+#include "base/files/home.h"
+#include "base/files/resolve_path.h"
+#include "base/json/json.h"
+#include "base/json/writer.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "engine/agent/compaction/block.h"
+#include "engine/cli/console.h"
+#include "engine/cli/dispatch.h"
+#include "engine/cli/flags.h"
+#include "engine/cli/sessions/errors.h"
+#include "engine/cli/usage_error.h"
+#include "engine/config/words.h"
+#include "engine/sessions/list/pages.h"
+#include "engine/sessions/load/rebuild.h"
+#include "engine/sessions/log/summary.h"
+#include "engine/sessions/store/blobs.h"
+
+namespace zelk::cli {
+namespace {
+
+using sessions::SessionStore;
+
+struct Request {
+    std::string session;  // "last", "current" or an id
+    std::optional<size_t> tail;
+    bool json = false;
+};
+
+std::optional<Request> read_request(const Invocation& invocation) {
+    Request request;
+    FlagReader reader(invocation.command.flags, invocation.words);
+    while (auto item = reader.next()) {
+        if (item->flag == "--json") request.json = true;
+        if (item->flag == "--tail") {
+            auto count = config::parse_count(item->value);
+            if (!count || *count < 1 || *count > 1000) return std::nullopt;
+            request.tail = *count;
+        }
+        if (!item->flag.empty() && item->flag != "--id") continue;
+        if (!request.session.empty()) return std::nullopt;
+        request.session = item->value;
+    }
+    return reader.problem() || request.session.empty() ? std::nullopt : std::optional(std::move(request));
+}
+
+struct Detail {
+    std::string id, language;
+    int64_t created_ms{}, updated_ms{};
+    History history;  // with a summary wherever a compaction was made
+};
+Result<Detail> read_detail(SessionStore& store, const std::string& id) {
+    const sessions::StoredLog log = TRY(sessions::open_log(store, id));
+    const sessions::LogSummary summary = TRY(sessions::summarize_log(log.file.get(), log.end));
+    if (summary.origin.parent) return fail("ChildSession");
+    Detail detail{.id = id,
+                  .created_ms = static_cast<int64_t>(summary.created),
+                  .updated_ms = static_cast<int64_t>(summary.updated)};
+    if (const auto& language = summary.state.setting(sessions::SessionSettingKey::language))
+        if (auto text = json::Document::parse(*language)) detail.language = text->root().text();
+    auto blobs = log.folder.folder("blobs");
+    auto blob = [&](std::string_view digest) -> Result<std::string> {
+        if (!blobs) return fail("NotFound");
+        return sessions::read_blob(*blobs, digest);
+    };
+    sessions::LogReader lines(log.file.get(), 0, log.end);
+    uint64_t turns = 0, compactions = 0;
+    TRY(sessions::rebuild_conversation(lines, blob, [&](sessions::StoredEntry entry) -> Result<void> {
+        if (auto* compacted = std::get_if<CompactedSummary>(&entry.entry)) {
+            compacted->removed_turns = turns;
+            compacted->compaction_count = ++compactions;
+        } else {
+            ++turns;
+        }
+        detail.history.push_back(std::make_shared<const HistoryEntry>(std::move(entry.entry)));
+        return {};
+    }));
+    return detail;
+}
+
+class TextForm {
+public:
+    explicit TextForm(std::string& out) : out_(out) {}
+
+    void add(const HistoryEntry& entry) {
+        if (const auto* turn = std::get_if<Turn>(&entry)) return add(*turn);
+        const auto& compacted = std::get<CompactedSummary>(entry);
+        out_ += fmt::format("[compacted] removed_turns={} compactions={}\n", compacted.removed_turns,
+                            compacted.compaction_count);
+        block(agent::summary_for_model(compacted.summary));
+    }
+
+private:
+    void block(std::string_view text) {
+        if (text.empty()) return void(out_ += "(empty)\n");
+        out_ += printable(text, Keep::lines_and_tabs);
+        if (!out_.ends_with('\n')) out_ += '\n';
+    }
+
+    void add(const Turn& turn) {
+        out_ += "[user]\n";
+        block(turn.user.text);
+        if (const auto& images = turn.user.images; !images.empty()) {
+            out_ += fmt::format("[images] {}\n", images.size());
+            for (const ImageAttachment& image : images)
+                out_ += fmt::format(" - {} ({})\n", printable(image.path), printable(image.media_type));
+        }
+        add(turn.execution);
+        if (!turn.interruption || !turn.assistant.text.empty()) {
+            out_ += "[assistant]\n";
+            block(turn.assistant.text);
+        }
+        if (!turn.interruption) return;
+        out_ += "[interrupted]\n";
+        if (const auto& call = turn.interruption->tool_call)
+            out_ +=
+                fmt::format("tool_call_id: {}\ntool_name: {}\n", printable(call->id), printable(call->name));
+        else
+            out_ += "tool: (none)\n";
+        if (const Texts& done = turn.interruption->completed_tools; !done.empty())
+            out_ += "completed_tools: " + printable(join(done, ", ")) + "\n";
+    }
+
+    void add(const TurnRecord& record) {
+        if (record.tool_steps.empty() && record.files.empty() && record.steering.empty() &&
+            record.context_notes.empty())
+            return;
+        auto outcome = [](bool failed) { return failed ? "failure" : "success"; };
+        out_ += "[execution]\n";
+        for (const ToolStep& step : record.tool_steps) {
+            if (!step.assistant.text.empty()) {
+                out_ += "assistant:\n";
+                block(step.assistant.text);
+            }
+            for (const ToolCall& call : step.assistant.tool_calls) {
+                out_ +=
+                    fmt::format("tool_call: {} {}\narguments:\n", printable(call.id), printable(call.name));
+                block(call.arguments_json);
+            }
+            for (const ToolResult& result : step.tool_results) {
+                out_ += fmt::format("tool_result: {} {} {}\noutput:\n", printable(result.call_id),
+                                    printable(result.tool_name), outcome(result.failed));
+                block(result.output);
+            }
+        }
+        constexpr std::string_view kActions[] = {"read", "write",  "edit", "delete", "rename",
+                                                 "copy", "search", "list", "unknown"};
+        for (const TurnFileEntry& file : record.files)
+            out_ += fmt::format("file: {} {} {}\n", kActions[static_cast<int>(file.action)],
+                                outcome(file.failed), printable(file.path));
+    }
+
+    std::string& out_;
+};
+
+std::string text_form(const Detail& detail, std::optional<size_t> tail) {
+    const size_t count = detail.history.size(), first = tail ? count - std::min(count, *tail) : 0;
+    std::string out = fmt::format(
+        "[session] {}\ncreated_at_ms: {}\nupdated_at_ms: {}\nlanguage: {}\nhistory_len: {}\n",
+        printable(detail.id), detail.created_ms, detail.updated_ms, printable(detail.language), count);
+    if (tail) out += fmt::format("first_turn: {}\n", first + 1);
+    if (count == 0) out += "\n(no history yet)\n";
+    for (size_t i = first; i < count; ++i) {
+        out += fmt::format("\n[turn {}]\n", i + 1);
+        TextForm(out).add(*detail.history[i]);
+    }
+    return out;
+}
+
+std::string summary_form(const sessions::CatalogEntry& entry, bool json) {
+    if (!json)
+        return fmt::format(
+            "[session] {}\ncreated_at_ms: {}\nupdated_at_ms: {}\nlanguage: {}\nhistory_len: {}\n\n",
+            printable(entry.id), entry.created_at_ms, entry.updated_at_ms,
+            printable(entry.conversation_language), entry.history_len);
+    std::string text;
+    json::Writer out(text);
+    auto text_or_null = [&](std::string_view key, std::string_view value) {
+        out.key(key);
+        value.empty() ? out.null() : out.value(value);
+    };
+    out.begin_object().member("kind", "session_summary").member("id", entry.id);
+    out.member("title", entry.title.empty() ? "Untitled session" : std::string_view(entry.title));
+    text_or_null("preview", entry.preview);
+    text_or_null("workspace_root", entry.workspace_root);
+    text_or_null("origin_workspace_root", entry.origin_workspace_root);
+    out.member("created_at_ms", entry.created_at_ms).member("updated_at_ms", entry.updated_at_ms);
+    out.member("history_len", entry.history_len);
+    out.member("conversation_language", entry.conversation_language).end_object();
+    return text + "\n";
+}
+
+// What is to be printed.
+Result<std::string> inspect(const Request& request) {
+    if (state_folder().empty()) return fail("HomeNotSet");
+    SessionStore& store = *SessionStore::of_home();
+    std::string id = request.session;
+    if (id == "last") {
+        const std::string workspace = TRY(current_folder());
+        id = TRY(sessions::latest_session(store, workspace));
+        if (!request.tail) {
+            const auto page = TRY(sessions::list_sessions_page(store, workspace, {}, 1));
+            if (!page.entries.empty()) return summary_form(page.entries[0], request.json);
+        }
+    } else if (id == "current") {
+        const char* named = std::getenv("ZELK_SESSION_ID");
+        if (!named || !*named) return fail("NotInZelkSession");
+        id = named;
+    }
+    return text_form(TRY(read_detail(store, id)), request.tail);
+}
+
+}  // namespace
+
+Result<int> run_session(const Invocation& invocation) {
+    const std::string_view verb = invocation.words.empty() ? "" : std::string_view(invocation.words[0]);
+    if (verb == "fork" || verb == "recover") return not_in_this_build("session " + std::string(verb));
+    const auto request = read_request(invocation);
+    if (!request) return report_usage_error(invocation, "InvalidSessionArgs");
+    if (request->json && (request->session != "last" || request->tail))
+        return not_in_this_build("session <id> --json");
+    const auto text = inspect(*request);
+    if (!text) {
+        const bool mapped = text.error() == "NotInZelkSession" || text.error() == "NoSavedSessions" ||
+                            text.error() == "NoReadableSessions";
+        return report_session_error("session", mapped ? text.error() : session_command_error(text.error()),
+                                    request->json);
+    }
+    TRY(write_out(*text));
+    return 0;
+}
+
+}  // namespace zelk::cli

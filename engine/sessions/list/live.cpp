@@ -1,0 +1,46 @@
+#include "engine/sessions/list/live.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "base/trace/trace.h"
+#include "engine/sessions/log/summary.h"
+#include "engine/sessions/records/documents.h"
+
+namespace zelk::sessions {
+namespace {
+
+void read_log(SessionStore& store, LiveSession& session) {
+    auto log = open_log(store, session.entry.id);
+    auto summary = log ? summarize_log(log->file.get(), log->end) : std::unexpected(std::move(log).error());
+    if (!summary)
+        return trace("session", "{} is open, its log unreadable: {}", session.entry.id, summary.error().name);
+    const SessionState& state = summary->state;
+    session.state = state.open_turn ? LiveSession::State::working : LiveSession::State::idle;
+    if (const auto& prefs = state.setting(SessionSettingKey::prefs))
+        if (auto choice = read_model_choice(*prefs)) session.model = std::move(choice->model);
+}
+
+}  // namespace
+
+Result<std::vector<LiveSession>> live_sessions(SessionStore& store,
+                                               const std::optional<std::string>& workspace) {
+    std::vector<LiveSession> live;
+    std::optional<SessionListCursor> cursor;
+    for (bool more = true; more;) {
+        SessionListPage page = TRY(list_sessions_page(store, workspace, cursor, 100));
+        more = page.has_more;
+        for (CatalogEntry& entry : page.entries) {
+            cursor = {entry.updated_at_ms, entry.id};
+            const auto probe = probe_live_session(store, entry.id);
+            if (!probe || !probe->live) continue;
+            read_log(store, live.emplace_back(std::move(entry), probe->pid));
+        }
+    }
+    std::ranges::sort(live, [](const LiveSession& a, const LiveSession& b) {
+        return std::tuple(a.state, -a.entry.updated_at_ms) < std::tuple(b.state, -b.entry.updated_at_ms);
+    });
+    return live;
+}
+
+}  // namespace zelk::sessions
