@@ -27,10 +27,10 @@ public:
         hidden.c_lflag &= ~tcflag_t(ECHO | ICANON | ISIG);
         hidden.c_cc[VMIN] = 1;
         hidden.c_cc[VTIME] = 0;
-        changed_ = ::tcsetattr(STDIN_FILENO, TCSAFLUSH, &hidden) == 0;
+        changed_ = ::tcsetattr(STDIN_FILENO, TCSANOW, &hidden) == 0;
     }
     ~HiddenInput() {
-        if (changed_) ::tcsetattr(STDIN_FILENO, TCSAFLUSH, &before_);
+        if (changed_) ::tcsetattr(STDIN_FILENO, TCSADRAIN, &before_);
     }
     explicit operator bool() const { return changed_; }
 
@@ -39,10 +39,11 @@ private:
     bool changed_ = false;
 };
 
-Result<Secret> read_hidden_line() {
+Result<Secret> read_hidden_line(std::string_view prompt) {
     constexpr char kInterrupt = 3, kEnd = 4, kBackspace = 8, kEraseLine = 21, kDelete = 127;
     const HiddenInput hidden;
     if (!hidden) return fail("NotATerminal");
+    TRY(write_err(prompt));  // from now on nothing that is typed shows, or gets lost
     std::string line;
     for (char c;;) {
         const ssize_t got = ::read(STDIN_FILENO, &c, 1);
@@ -72,9 +73,8 @@ Result<int> paste_key(PastedKey kind) {
     };
     if (!is_terminal(STDIN_FILENO) || !is_terminal(STDERR_FILENO))
         return refuse("an interactive terminal is required to paste an API key");
-    TRY(write_err(gemini ? "Paste Gemini API key (input hidden): "
-                         : "Paste Sorvane API key (input hidden): "));
-    auto key = read_hidden_line();
+    auto key = read_hidden_line(gemini ? "Paste Gemini API key (input hidden): "
+                                       : "Paste Sorvane API key (input hidden): ");
     if (!key && key.error() == "TerminalHungUp") return std::unexpected(key.error());
     TRY(write_err("\n"));
     if (!key || !providers::save_pasted_key(kind, *key)) return refuse("API key was not saved");
