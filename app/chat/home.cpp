@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <ctime>
 
+#include "app/chat/composer_view.h"
+#include "app/chat/greeting.h"
 #include "app/chat/placement.h"
+#include "app/chat/starter_ideas.h"
 #include "app/config/language.h"
-#include "app/config/letters.h"
-#include "app/config/secret_text.h"
 #include "app/sidebar/projects.h"
 #include "app/state/composer.h"
 #include "app/state/threads.h"
@@ -24,82 +26,47 @@ using ui::Element, ui::Theme;
 
 constexpr size_t kIdeas = 3;
 
-struct Idea {
-    std::string_view role, title, prompt;
-};
-constexpr Idea kForRoles[] = {
-    {"", "Find what delays the first screen",
-     "Trace startup from the entry point. Identify one avoidable file read or slow operation."},
-    {"", "Turn a recent bug fix into a regression test",
-     "Inspect a recently changed function and add one focused regression test for an uncovered edge case."},
-    {"designer", "Polish the first screen",
-     "Review spacing, typography and keyboard focus in the first screen. Propose one specific improvement."},
-    {"designer", "Check small windows",
-     "Find where controls clip in a narrow window and fix the highest-impact issue."},
-    {"founder", "Improve the first run",
-     "Identify a barrier to completing the first task and suggest a concrete change."},
-    {"founder", "Prepare a release note",
-     "Summarize the latest user-visible changes from the commit history in plain language."},
-    {"researcher", "Check the evidence",
-     "Compare the main claims in the docs to the implementation and cite the relevant files."},
-    {"researcher", "Trace a result",
-     "Explain how an input becomes an output, with links to the relevant code."},
-};
-constexpr Idea kForAll[] = {
-    {"", "Map a typical user journey",
-     "Follow the most common task from entry point to saved result. Note the files involved and one likely "
-     "failure point."},
-    {"", "Find expensive background work",
-     "Locate polling, uncached reads or repeated network requests. Quantify the most likely source of idle "
-     "overhead."},
-    {"", "Plan a safe release",
-     "List the shortest build and smoke checks for this project based on the existing scripts."},
-    {"", "Improve error recovery",
-     "Trace the most common failing action and suggest a recovery message that tells the user what to do."},
-    {"", "Explain the last three commits",
-     "Summarize the three most recent commits and identify which user flows they affected."},
-    {"", "Find a quick accessibility fix",
-     "Check visible labels, keyboard focus and contrast on the main screen. Fix one issue and verify it."},
-};
+// What the person said about themselves counts only while they let it be remembered.
+bool may_remember(const AppStore& store) { return store.flag("memory_enabled", true); }
+std::string role_of(const AppStore& store) { return may_remember(store) ? store.text("profile_role") : ""; }
 
-std::string first_letter_large(std::string_view name) {
-    std::string_view first = first_characters(name, 1);
-    return upper_case(first) + std::string(name.substr(first.size()));
+const SidebarProject* project_of(const App& app, std::string_view folder) {
+    auto found = std::ranges::find(app.projects, folder, &SidebarProject::path);
+    return found == app.projects.end() ? nullptr : &*found;
 }
 
-std::string role_greeting(std::string_view role) {
-    if (role == "founder") return "What should we ship today?";
-    if (role == "researcher") return "What should we explore today?";
-    if (role == "designer") return "What should we design today?";
-    return "What should we build today?";
-}
-
-// The account's name where it is a person's, of letters alone.
-std::string account_name() {
-    const char* user = std::getenv("USER");
-    if (!user) user = std::getenv("USERNAME");
-    std::string name = user ? user : "";
-    const size_t letters = count_characters(name);
-    auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c & 0x80); };
-    if (letters < 2 || letters > 16 || !std::ranges::all_of(name, is_letter)) return {};
-    return name == "admin" || name == "root" || name == "user" || name == "test" ? "" : name;
-}
-
-GreetingFacts facts_of(const MainWindow& window, const std::string& folder) {
-    const AppStore& store = *window.store;
+std::string greet(const MainWindow& window) {
     GreetingFacts facts{.turn = window.home_turn};
-    if (!store.flag("memory_enabled", true)) return facts;
-    facts.role = store.text("profile_role");
-    if (store.flag("use_account_name", false)) facts.account = account_name();
-    if (folder.empty() || folder == home_folder()) return facts;
-    std::string name = project_display_name(store, folder), plain = lower_case(name);
-    if (count_characters(name) <= 22 && plain != "untitled" && plain != "project" && plain != "dynamic" &&
-        name.find_first_of("\n/\\") == std::string::npos && !looks_like_secret(name))
-        facts.project = std::move(name);
-    return facts;
+    const AppStore& store = *window.store;
+    if (!may_remember(store)) return greeting(facts);
+    facts.role = role_of(store);
+    const char* account = std::getenv("USER");
+    if (!account) account = std::getenv("USERNAME");
+    if (account && store.flag("use_account_name", false)) facts.person = first_name(account);
+    const SidebarProject* project = project_of(window.app, window.app.working_folder);
+    if (project && can_be_named(project->name) && project_key(project->path) != project_key(home_folder()))
+        facts.project = project->name;
+    return greeting(facts);
 }
 
-Element suggestion_card(Cx& cx, const StarterSuggestion& idea, size_t i) {
+std::vector<StarterIdea> ideas_to_show(MainWindow& window, const std::string& folder) {
+    const App& app = window.app;
+    if (std::exchange(window.ideas_folder, folder) != folder) window.ideas_offset = 0;
+    IdeaFacts facts{.project = project_display_name(*window.store, folder), .role = role_of(*window.store)};
+    if (app.git_folder == folder) facts.changed = app.git.files;
+    if (const SidebarProject* project = project_of(app, folder)) {
+        facts.known = true;
+        for (const SidebarThread& thread : project->threads)
+            if (!app.archived_threads.contains(thread.id) && facts.recent_titles.size() < 10)
+                facts.recent_titles.push_back(thread.title);
+    }
+    std::vector<StarterIdea> ideas = starter_ideas(facts);
+    std::ranges::rotate(ideas, ideas.begin() + static_cast<ptrdiff_t>(window.ideas_offset % ideas.size()));
+    ideas.resize(kIdeas);
+    return ideas;
+}
+
+Element suggestion_card(Cx& cx, const StarterIdea& idea, size_t i) {
     const Theme& theme = cx.theme();
     return ui::column()
         .id("greet-sugg", i)
@@ -164,45 +131,28 @@ Element project_card(Cx& cx, std::string id, std::string_view icon, std::string_
 
 }  // namespace
 
-std::string greeting(const GreetingFacts& facts) {
-    if (interface_language() != "en") return translate("What shall we work on?");
-    if (!facts.account.empty() && facts.turn % 4 == 0)
-        return "What’s next, " + first_letter_large(facts.account) + "?";
-    switch (facts.turn % 5) {
-        case 0: return role_greeting(facts.role);
-        case 1:
-            return facts.project.empty() ? "Where should we start?"
-                                         : "What’s next for " + facts.project + "?";
-        case 2: return "What needs a closer look?";
-        case 3: return facts.project.empty() ? "What’s on your mind?" : "Back to " + facts.project + "?";
-        default: return "What can we make better?";
-    }
-}
-
-std::vector<StarterSuggestion> starter_suggestions(const std::string& project, std::string_view role) {
-    if (role != "designer" && role != "founder" && role != "researcher") role = "";
-    std::vector<StarterSuggestion> all;
-    auto prompt = [&](const Idea& idea) { return "In " + project + ": " + std::string(idea.prompt); };
-    for (const Idea& idea : kForRoles)
-        if (idea.role == role) all.push_back({std::string(idea.title) + " in " + project, prompt(idea)});
-    all.push_back(
-        {"Try setting up " + project + " from the README",
-         "Compare the README setup steps to the build files. Flag stale commands with replacements."});
-    for (const Idea& idea : kForAll) all.push_back({std::string(idea.title) + " · " + project, prompt(idea)});
-    return all;
+bool shows_home(const App& app) {
+    const ThreadState* thread = current_thread(app);
+    if (!thread) return app.current_thread_id.empty() || app.opening_thread_id.empty();
+    return thread->loaded && thread->items.empty() && !thread->pending_permission();
 }
 
 Element home_page(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
+    // Other words for each new task, the same ones as long as one looks at it.
+    struct Visit {
+        bool begun = false;
+    };
+    if (!std::exchange(cx.state<Visit>("home-visit").begun, true))
+        window.home_turn =
+            window.home_turn ? window.home_turn + 1 : 10 + static_cast<unsigned>(std::time(nullptr) % 10);
     const auto screen = cx.window();
     const bool low = screen && screen->height() < 620;
     const std::string& folder = current_folder(window.app);
     const bool greets = window.store && window.store->flag("show_task_title", true);
 
     Element page = ui::column().width(ui::percent(100)).max_width(720).gap(22).rigid();
-    if (greets)
-        page.add(
-            ui::row().justify(ui::Justify::center).child(title(greeting(facts_of(window, folder)), low)));
+    if (greets) page.add(ui::row().justify(ui::Justify::center).child(title(greet(window), low)));
     page.add(ui::column().gap(8).child(composer_view(window, cx)).when(window.store != nullptr, [&] {
         return placement_bar(window, cx);
     }));
@@ -214,11 +164,9 @@ Element home_page(MainWindow& window, Cx& cx) {
                      .child(project_card(cx, "np-new", "folder-add", "New project",
                                          "Start from an empty folder", true)));
     } else if (window.store && !folder.empty()) {
-        auto ideas = starter_suggestions(project_display_name(*window.store, folder),
-                                         window.store->text("profile_role"));
+        const std::vector<StarterIdea> ideas = ideas_to_show(window, folder);
         Element cards = ui::row().gap(10);
-        for (size_t i = 0; i < kIdeas; ++i)
-            cards.add(suggestion_card(cx, ideas[(window.ideas_offset + i) % ideas.size()], i));
+        for (size_t i = 0; i < ideas.size(); ++i) cards.add(suggestion_card(cx, ideas[i], i));
         page.add(std::move(cards));
         page.add(ui::row()
                      .justify(ui::Justify::center)

@@ -189,7 +189,9 @@ std::string live_status(const ThreadState& thread) {
 Element transcript(MainWindow& window, Cx& cx) {
     ChatMemory& chat = window.chat;
     const ThreadState* thread = current_thread(std::as_const(window.app));
-    if (!thread) return ui::column().full();
+    if (!thread)  // its engine is being started
+        return ui::column().full().centred().child(
+            ui::activity_dots_row("load-task", translate("Opening task"), cx.theme()));
     chat.begin_frame();
     if (std::exchange(chat.shown_thread, thread->id) != thread->id) {
         chat.scroll = {};

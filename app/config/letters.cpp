@@ -1,5 +1,6 @@
 #include "app/config/letters.h"
 
+#include <QList>
 #include <QString>
 #include <algorithm>
 
@@ -25,6 +26,10 @@ std::string lower_case(std::string_view text) {
 }
 
 std::string upper_case(std::string_view text) { return read(text).toUpper().toStdString(); }
+
+bool is_all_letters(std::string_view text) {
+    return std::ranges::all_of(read(text).toUcs4(), [](uint c) { return QChar::isLetter(c); });
+}
 
 size_t count_characters(std::string_view text) {
     return static_cast<size_t>(std::ranges::count_if(text, [](char c) { return (c & 0xc0) != 0x80; }));

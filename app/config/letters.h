@@ -8,6 +8,8 @@ namespace zelk::app {
 std::string lower_case(std::string_view text);
 std::string upper_case(std::string_view text);
 
+bool is_all_letters(std::string_view text);
+
 size_t count_characters(std::string_view text);
 std::string_view first_characters(std::string_view text, size_t most);
 

@@ -23,8 +23,9 @@ struct MainWindow {
     ComposerMemory composer;
     SidebarMemory sidebar;
     SettingsMemory settings;
-    unsigned home_turn = 0;   // goes on with each new task: another greeting
-    size_t ideas_offset = 0;  // of the ideas for a new task
+    unsigned home_turn = 0;    // goes on with each new task: another greeting
+    size_t ideas_offset = 0;   // of the ideas for a new task…
+    std::string ideas_folder;  // …in this folder
     ui::Scroll home_scroll;
     std::string open_menu;  // the name of the one menu that is open; empty: none
     ui::Scroll menu_scroll;

@@ -1,7 +1,7 @@
 #include "app/window/root_view.h"
 
 #include "app/chat/home.h"
-#include "app/chat/transcript.h"
+#include "app/chat/task_page.h"
 #include "app/config/language.h"
 #include "app/state/composer.h"
 #include "app/window/title_bar.h"
@@ -34,28 +34,6 @@ Element notice(Cx& cx, const std::string& text) {
         .child(ui::text(text));
 }
 
-// The button that leads back to the newest message.
-Element jump_to_latest(Cx& cx) {
-    const ui::Theme& theme = cx.theme();
-    Element button = ui::row()
-                         .id("jump-to-latest")
-                         .size(32, 32)
-                         .centred()
-                         .radius(ui::kRound)
-                         .fill(theme.surface_high)
-                         .border(1, theme.tint_soft)
-                         .colour(theme.text_soft)
-                         .hover({.text = theme.text})
-                         .cursor(ui::Cursor::hand)
-                         .shadow({.y = 4, .blur = 14, .colour = ui::kBlack.faded(theme.dark ? 0.4f : 0.12f)})
-                         .on_click(cx.listen([](MainWindow& window, Cx& now) {
-                             window.chat.scroll.to_end();
-                             now.notify();
-                         }))
-                         .child(ui::icon("arrow-down", 17));
-    return ui::row().justify(ui::Justify::center).absolute(0, {}, 0, 4).child(std::move(button));
-}
-
 // A fringe along the edges, by which the window is made larger or smaller.
 void add_resize_edges(Element& root) {
     struct Edge {
@@ -85,8 +63,7 @@ void add_resize_edges(Element& root) {
 
 Element root_view(MainWindow& window, Cx& cx) {
     const ui::Theme& theme = cx.theme();
-    const ThreadState* thread = current_thread(std::as_const(window.app));
-    const bool empty = !thread || (thread->items.empty() && !thread->pending_permission());
+    const bool empty = shows_home(window.app);
     const auto screen = cx.window();
     const bool loose = screen && !screen->maximised() && !screen->fullscreen();
 
@@ -109,15 +86,7 @@ Element root_view(MainWindow& window, Cx& cx) {
     } else if (empty) {
         main.add(home_page(window, cx));
     } else {
-        Element page = ui::column().fill_rest().child(transcript(window, cx));
-        const ui::Scroll& scroll = window.chat.scroll;
-        if (scroll.largest().y > 0 && !scroll.at_end(4)) page.add(jump_to_latest(cx));
-        main.add(std::move(page));
-        main.add(ui::column()
-                     .rigid()
-                     .align(ui::Align::center)
-                     .padding(ui::Edges{24, 8, 24, 16})
-                     .child(composer_view(window, cx)));
+        main.add(task_page(window, cx));
     }
 
     Element root =

@@ -43,9 +43,84 @@ More about it stands in [the notes](https://example.com/notes) and at https://ex
 
 [[followups: Add a test for it | Measure it on a large list | Show me where else this happens]])";
 
+constexpr std::string_view kHard =
+    R"(An address without a place to break: `/usr/share/applications/a/very/long/path/that/nobody/would/ever/type/by/hand/but/tools/do/all/the/time.desktop` and aVeryLongWordWithoutAnySpaceInItThatGoesOnAndOnAndOnUntilTheLineIsFullAndThenSomeMoreOfItComesAfterThat.
+
+النص العربي يبدأ من اليمين ويحتوي على `code` في وسطه، ثم ينتهي هنا.
+
+```cpp
+const std::unordered_map<std::string, std::vector<std::pair<std::string, int>>> everything = collect_everything_that_there_is(first_argument, second_argument, third_argument);
+```
+
+| Name | Kind | Default | What it does | Since | Notes |
+|---|---|---|---|---|---|
+| `compact_composer` | flag | true | Keeps the composer on one line while little is typed | 1.0 | none |
+| `show_task_title` | flag | true | Greets | 1.2 | see https://example.com/notes/that/are/long |
+
+1. one
+   - [x] nested and done
+   - [ ] nested and open
+2. two with $x^2 + \frac{a}{b}$ in it
+
+> A quote that goes on for long enough to be broken into two lines, so that one sees how its rule runs along both of them.
+
+$$\sum_{i=0}^{n} x_i \leq \alpha$$
+)";
+
+void fill_with_hard_cases(MainWindow& window) {
+    ThreadState thread{
+        .id = "hard", .folder = "/tmp", .title = "Hard cases", .loaded = true, .running = true};
+    auto& items = thread.items;
+    items.push_back(UserMessage{.text =
+                                    "Show me what is hard to show, in a question that is itself long enough "
+                                    "to need more than one line of its bubble.\nAnd a second line."});
+    items.push_back(AgentMessage{.text = std::string(kHard)});
+    items.push_back(ErrorNotice{.text = "The model can't be reached: connection refused"});
+    items.push_back(Notice{.severity = "warning", .title = "Context is nearly full", .detail = "91% used"});
+    items.push_back(UserMessage{.text = "Try again"});
+    items.push_back(Thought{.text = "Let me see."});
+    thread.recovery_message = "The model is busy. Trying again in 8 s.";
+    thread.plan = {{"Write the test", "completed"}, {"Run it and look at the result", "in_progress"}};
+    thread.queued_prompts = {
+        {.text = "Then add it to the notes, with a link to the place in the code where it is"},
+        {.text = "And push"}};
+    thread.turn_start_index = 4;
+    window.app.current_thread_id = thread.id;
+    window.app.threads.emplace(thread.id, std::move(thread));
+}
+
 }  // namespace
 
-void fill_with_sample(MainWindow& window, bool running) {
+void fill_with_sample(MainWindow& window, std::string_view what) {
+    window.settings.ready = true;
+    window.app.working_folder = "/tmp/petshop";
+    window.app.projects = {
+        {.path = "/tmp/petshop",
+         .name = "petshop",
+         .threads = {{.id = "sample", .title = "Flicker in the list", .folder = "/tmp/petshop"},
+                     {.id = "other", .title = "Release notes", .folder = "/tmp/petshop"}}}};
+    window.app.git_folder = "/tmp/petshop";
+    window.app.git.branch = "main";
+    window.app.config_options = {
+        {.id = "mode",
+         .name = "Mode",
+         .category = "mode",
+         .current_value = "ask",
+         .choices = {{"ask", "Ask"}}},
+        {.id = "model",
+         .name = "Model",
+         .category = "model",
+         .current_value = "anthropic/claude-sonnet-5",
+         .choices = {{"anthropic/claude-sonnet-5", "anthropic/claude-sonnet-5", "anthropic"},
+                     {"openrouter/qwen-4", "qwen-4", "openrouter"}}},
+        {.id = "effort",
+         .name = "Effort",
+         .category = "thought_level",
+         .current_value = "high",
+         .choices = {{"low", "Low"}, {"medium", "Medium"}, {"high", "High"}}}};
+    if (what == "home") return;
+    if (what == "hard") return fill_with_hard_cases(window);
+    const bool running = what == "asking";
     ThreadState thread{
         .id = "sample", .folder = "/tmp", .title = "Flicker in the list", .loaded = true, .running = running};
     auto& items = thread.items;

@@ -1,9 +1,12 @@
 #pragma once
+#include <string_view>
+
 #include "app/window/main_window.h"
 
 namespace zelk::app {
 
-// A conversation with one of everything in it.
-void fill_with_sample(MainWindow& window, bool running);
+// "chat": a conversation with one of everything in it; "asking": it waits for an answer; "hard": texts that
+// are too long, too wide or run the other way, an error, and prompts that wait; "home": no conversation yet.
+void fill_with_sample(MainWindow& window, std::string_view what);
 
 }  // namespace zelk::app

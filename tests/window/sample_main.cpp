@@ -1,31 +1,19 @@
 // window_sample                  opens a window with every element in every state
 // window_sample PREFIX           writes it to PREFIX-dark.png and PREFIX-light.png
-// window_sample PREFIX chat      a conversation; "asking": one that waits for an answer
+// window_sample PREFIX chat      the main window with a conversation; "asking": one that waits for an answer;
+//                                "home": before the first message. A width and a height may follow.
 #include <cstdio>
 #include <string>
 #include <string_view>
 
 #include "app/assets/assets.h"
-#include "app/chat/transcript.h"
+#include "app/window/root_view.h"
 #include "base/files/file.h"
 #include "tests/window/chat_sample.h"
 #include "tests/window/sample.h"
 #include "ui/application.h"
 
 using namespace zelk;
-
-namespace {
-
-ui::Element chat_view(app::MainWindow& window, app::Cx& cx) {
-    const ui::Theme& theme = cx.theme();
-    return ui::column()
-        .full()
-        .fill(theme.bg)
-        .text({.colour = theme.text, .size = 14, .font = ui::kSans, .weight = ui::Weight::normal})
-        .child(app::transcript(window, cx));
-}
-
-}  // namespace
 
 int main(int argc, char** argv) {
     app::use_carried_fonts();
@@ -35,12 +23,16 @@ int main(int argc, char** argv) {
     (*application)->set_theme(ui::dark_sample_theme());
     auto sample = ui::Sample::make();
     ui::View view = ui::view_of(sample, ui::sample_view);
+    auto store = app::AppStore::open("/nowhere");
     auto main_window = ui::Entity<app::MainWindow>::make();
     if (argc > 2) {
-        app::fill_with_sample(main_window.cell().value, std::string_view(argv[2]) == "asking");
-        view = ui::view_of(main_window, chat_view);
+        app::fill_with_sample(main_window.cell().value, argv[2]);
+        main_window.cell().value.store = store.get();
+        view = ui::view_of(main_window, app::root_view);
     }
-    auto window = (*application)->open({.title = "Sample"}, view);
+    ui::WindowOptions options{.title = "Sample"};
+    if (argc > 4) options.width = std::stof(argv[3]), options.height = std::stof(argv[4]);
+    auto window = (*application)->open(options, view);
     if (argc < 2) return (*application)->run();
     for (bool dark : {true, false}) {
         (*application)->set_theme(dark ? ui::dark_sample_theme() : ui::light_sample_theme());
