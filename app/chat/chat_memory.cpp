@@ -13,8 +13,9 @@ const std::vector<MarkdownBlock>& ChatMemory::read(std::string_view text) {
 
 void ChatMemory::begin_frame() {
     ++frame;
-    if (documents.size() > 64)
-        std::erase_if(documents, [&](const auto& entry) { return entry.second.used + 8 < frame; });
+    pictures.begin_frame();
+    // An answer that streams in is another document with each piece of it.
+    std::erase_if(documents, [&](const auto& entry) { return entry.second.used + 2 < frame; });
 }
 
 }  // namespace zelk::app

@@ -5,11 +5,23 @@
 #include <unordered_map>
 #include <vector>
 
+#include "app/chat/pictures.h"
 #include "app/markdown/document.h"
 #include "ui/input/text_input.h"
 #include "ui/window/scroll.h"
 
 namespace zelk::app {
+
+// The request for an answer that is shown. It takes number keys while it has the focus, which it gets by
+// itself only when nobody is typing: no key that was meant for the composer ever answers it.
+struct RequestMemory {
+    ui::Focus focus;
+    std::string shown;     // the request's id; empty: none
+    bool offered = false;  // it had the focus once
+    bool listens = false;  // it was seen for a moment
+    ui::Task settling;
+    ui::Entity<ui::TextInput> words = ui::make_text_input({.placeholder = "Type another answer"});
+};
 
 // What the conversation's view remembers.
 struct ChatMemory {
@@ -17,7 +29,8 @@ struct ChatMemory {
     std::string shown_thread;                             // whose place `scroll` is
     std::set<std::string> open;                           // names of the rows that are folded open
     std::unordered_map<std::string, size_t> shown_turns;  // how many of the last ones, by thread; else 12
-    ui::Entity<ui::TextInput> question = ui::make_text_input({.placeholder = "Type another answer"});
+    RequestMemory request;
+    Pictures pictures;
 
     // Read documents by their text: most of a conversation is the same in every frame.
     struct Read {

@@ -3,15 +3,21 @@
 #include <algorithm>
 
 #include "app/chat/option_menus.h"
+#include "app/chat/pictures.h"
 #include "app/chat/popups.h"
+#include "app/chat/request_card.h"
 #include "app/chat/tool_words.h"
 #include "app/config/language.h"
 #include "app/state/composer.h"
+#include "app/state/history.h"
+#include "app/state/links.h"
+#include "app/state/prompt_content.h"
 #include "app/state/submit.h"
 #include "app/state/turn.h"
 #include "app/window/main_window.h"
 #include "base/text/cut.h"
 #include "ui/application.h"
+#include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
 
@@ -52,11 +58,34 @@ Element chip(const Theme& theme) {
         .colour(theme.text_soft);
 }
 
+Element thumbnail(MainWindow& window, Cx& cx, const std::string& path, size_t i) {
+    const Theme& theme = cx.theme();
+    const std::string group = "att-g-" + std::to_string(i);
+    Element square = ui::row()
+                         .id("att-img", i)
+                         .group(group)
+                         .size(44, 44)
+                         .rigid()
+                         .radius(10)
+                         .clip()
+                         .fill(theme.tint_faint)
+                         .cursor(ui::Cursor::hand)
+                         .on_click(cx.listen([path](MainWindow& in, Cx&) { open_link(in.app, path); }));
+    if (ui::Image image = picture_of(window, cx, path, 132))
+        square.add(ui::picture(std::move(image), ui::Fit::cover).size(44, 44).radius(10));
+    Element close = small_close("rm-att/" + std::to_string(i), cx,
+                                [path](MainWindow& in) { remove_attachment(in.app, path); })
+                        .fill(theme.surface_high)
+                        .absolute({}, 2, 2);
+    close.look.visible = false;
+    return std::move(square).child(std::move(close).group_hover(group, {.visible = true}));
+}
+
 // What goes with the text: commands and files.
-Element chips(const MainWindow& window, Cx& cx) {
+Element chips(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const Composer& composer = window.app.composer;
-    Element all = ui::row().gap(6).wrap();
+    Element all = ui::row().gap(6).wrap().align(ui::Align::center);
     for (size_t i = 0; i < composer.chips.size(); ++i) {
         const std::string& tag = composer.chips[i];
         all.add(chip(theme)
@@ -68,6 +97,10 @@ Element chips(const MainWindow& window, Cx& cx) {
     const auto& paths = composer.attached_paths;
     for (size_t i = 0; i < std::min(paths.size(), kMostChips); ++i) {
         const std::string& path = paths[i];
+        if (media_kind(path) == MediaKind::image) {
+            all.add(thumbnail(window, cx, path, i));
+            continue;
+        }
         all.add(chip(theme)
                     .id("att", i)
                     .max_width(220)
@@ -103,6 +136,7 @@ Element plan_progress(MainWindow& window, Cx& cx, const ThreadState& thread) {
                     in.composer.plan_open = !in.composer.plan_open;
                     cx_now.notify();
                 }))
+                .child(ui::pulse(ui::icon("loading", 13, theme.accent), "prog-spin", 0.35f, 0.9f))
                 .child(ui::text(std::move(count)).rigid())
                 .child(ui::text(now->content).ellipsis().fill_rest().colour(theme.text_soft))
                 .child(ui::icon(window.composer.plan_open ? "chevron-down" : "chevron-right", 11,
@@ -110,6 +144,8 @@ Element plan_progress(MainWindow& window, Cx& cx, const ThreadState& thread) {
     if (window.composer.plan_open)
         for (const PlanEntry& entry : plan) {
             const bool over = entry.status == "completed", current = entry.status == "in_progress";
+            ui::Text words{.text = entry.content};
+            if (over) words.runs.push_back({.begin = 0, .end = words.text.size(), .strike = true});
             all.add(ui::row()
                         .gap(8)
                         .align(ui::Align::center)
@@ -121,7 +157,7 @@ Element plan_progress(MainWindow& window, Cx& cx, const ThreadState& thread) {
                                         : over  ? "check"
                                                 : "circle",
                                         12))
-                        .child(ui::text(entry.content).ellipsis()));
+                        .child(ui::text(std::move(words)).ellipsis()));
         }
     return all;
 }
@@ -188,15 +224,56 @@ Element send_or_stop(const MainWindow& window, Cx& cx) {
     return std::move(button).child(ui::icon("arrow-up", 16, live ? theme.on_accent : theme.text_faint));
 }
 
-Element controls(MainWindow& window, Cx& cx) {
+// In place of the models where there are none to choose from.
+Element connect_provider(Cx& cx) {
+    const Theme& theme = cx.theme();
+    return ui::row()
+        .id("connect-provider-pill")
+        .height(28)
+        .padding(10, 0)
+        .gap(6)
+        .rigid()
+        .align(ui::Align::center)
+        .radius(ui::kRound)
+        .fill(theme.tint_faint)
+        .hover({.fill = theme.tint_soft})
+        .cursor(ui::Cursor::hand)
+        .text_size(12.5f)
+        .on_click(cx.listen([](MainWindow& in, Cx& now) {
+            open_settings_page(in.app, kProvidersPage);
+            now.notify();
+        }))
+        .child(ui::icon("plug", 13))
+        .child(ui::text(translate("Connect a provider")));
+}
+
+// A short text stands between the buttons, on one line with them.
+bool is_compact(const MainWindow& window) {
+    const Composer& composer = window.app.composer;
+    if (!composer.chips.empty() || !composer.attached_paths.empty() || composer.text.contains('\n'))
+        return false;
+    if (window.store && !window.store->flag("compact_composer", true)) return false;
+    size_t width = 0;  // a letter beyond ASCII counts as two
+    for (char c : composer.text) width += (c & 0x80) == 0 ? 1 : (c & 0xc0) == 0xc0 ? 2 : 0;
+    return width <= 32;
+}
+
+Element controls(MainWindow& window, Cx& cx, bool compact) {
     const Theme& theme = cx.theme();
     Element line = ui::row().align(ui::Align::center).gap(4);
     line.add(ui::icon_button("attach", "plus", 17, theme)
                  .tooltip(translate("Attach files"))
                  .on_click(cx.listen([](MainWindow&, Cx& now) { attach_by_dialog(now); })));
-    if (auto mode = option_chip(window, cx, "mode")) line.add(std::move(*mode));
-    line.add(ui::row().fill_rest());
-    if (auto model = model_picker(window, cx)) line.add(std::move(*model));
+    if (compact) {
+        line.add(ui::row().fill_rest().padding(6, 0).child(ui::text_input(window.composer.input, cx)));
+    } else {
+        if (auto mode = option_chip(window, cx, "mode")) line.add(std::move(*mode));
+        line.add(ui::row().fill_rest());
+    }
+    if (auto model = model_picker(window, cx))
+        line.add(std::move(*model));
+    else if (window.app.provider_missing || !window.settings.ready)
+        line.add(connect_provider(cx));
     line.add(send_or_stop(window, cx).margin(ui::Edges{4, 0, 0, 0}));
     return line;
 }
@@ -205,10 +282,16 @@ Element controls(MainWindow& window, Cx& cx) {
 Element with_popup_keys(Element card, Cx& cx) {
     for (auto [action, key] :
          {std::pair{"picker::PickUp", "up"}, {"picker::PickDown", "down"}, {"picker::PickEnter", "enter"}})
-        card = std::move(card).on_action(
-            action, cx.listen([key = std::string(key)](MainWindow& in, Cx& now, ui::ActionEvent& event) {
-                if (!popup_key(in, now, key)) event.pass_on();
-            }));
+        card = std::move(card).on_action(action, cx.listen([key = std::string(key)](MainWindow& in, Cx& now,
+                                                                                    ui::ActionEvent& event) {
+            if (popup_key(in, now, key)) return;
+            // Up from an empty line leads to the question that stands above it.
+            const ThreadState* thread = current_thread(std::as_const(in.app));
+            const auto on = now.window();
+            if (key == "up" && on && in.app.composer.text.empty() && thread && thread->pending_permission())
+                return on->focus(in.chat.request.focus);
+            event.pass_on();
+        }));
     for (const char* action : {"picker::PickLeft", "picker::PickRight"})
         card = std::move(card).on_action(action, [](ui::ActionEvent& event) { event.pass_on(); });
     return std::move(card).on_key_first(cx.listen([](MainWindow& in, Cx& now, ui::KeyEvent& event) {
@@ -219,10 +302,18 @@ Element with_popup_keys(Element card, Cx& cx) {
 }  // namespace
 
 void connect_composer(MainWindow& window, Cx& cx) {
+    connect_requests(window, cx);
     const auto& input = window.composer.input;
     window.subscriptions.push_back(
         cx.subscribe<ui::TextChanged>(input, [](MainWindow& in, Cx& now, const ui::TextChanged&) {
             composer_edited(in.app, std::string(in.composer.input->text()));
+            in.composer.typing = true;
+            in.composer.pause = now.after(std::chrono::milliseconds(700), [](MainWindow& then, Cx& later) {
+                then.composer.typing = false;
+                if (const ThreadState* thread = current_thread(std::as_const(then.app));
+                    thread && thread->pending_permission())
+                    later.notify();
+            });
             now.notify();
         }));
     window.subscriptions.push_back(
@@ -252,10 +343,11 @@ Element composer_view(MainWindow& window, Cx& cx) {
         all.add(plan_progress(window, cx, *thread));
     if (thread && !thread->queued_prompts.empty()) all.add(queued(cx, *thread));
 
+    const bool compact = is_compact(window);
     Element card = ui::column()
                        .id("composer")
                        .key_context("Picker")
-                       .padding(ui::Edges{15, 12, 10, 8})
+                       .padding(ui::Edges{15, compact ? 8.f : 12.f, 10, 8})
                        .gap(10)
                        .radius(24)
                        .fill(theme.surface)
@@ -267,8 +359,8 @@ Element composer_view(MainWindow& window, Cx& cx) {
     card = with_popup_keys(std::move(card), cx);
     if (!window.app.composer.chips.empty() || !window.app.composer.attached_paths.empty())
         card.add(chips(window, cx));
-    card.add(ui::text_input(memory.input, cx));
-    card.add(controls(window, cx).margin(ui::Edges{-7, 0, 0, 0}));
+    if (!compact) card.add(ui::text_input(memory.input, cx));
+    card.add(controls(window, cx, compact).margin(ui::Edges{-7, 0, 0, 0}));
     if (auto popup = composer_popup(window, cx)) card.add(std::move(*popup));
     return std::move(all).child(std::move(card));
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -25,10 +26,14 @@ struct ComposerMemory {
         ui::make_text_input({.placeholder = "Ask anything, / for commands", .many_lines = true});
     uint64_t taken_over = 0;  // the state's `replaced` that the input shows
 
+    bool typing = false;  // the text changed a moment ago
+    ui::Task pause;
+
     size_t chosen = 0;  // in the list over the input; beyond its end: the last one
     ui::Scroll list_scroll;
     MentionFiles files;
     ui::Entity<ui::TextInput> model_search = ui::make_text_input({.placeholder = "Search models"});
+    std::optional<size_t> model_row;  // of the rows that are left; none: not moved to yet
     bool plan_open = false;
 };
 

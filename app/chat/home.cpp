@@ -71,7 +71,7 @@ Element suggestion_card(Cx& cx, const StarterIdea& idea, size_t i) {
     return ui::column()
         .id("greet-sugg", i)
         .fill_rest()
-        .height(74)
+        .height(80)
         .padding(14, 12)
         .radius(16)
         .border(1, theme.tint_faint)

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "app/assets/assets.h"
+#include "app/chat/popups.h"
 #include "app/config/language.h"
 #include "app/config/letters.h"
 #include "app/state/history.h"
@@ -62,6 +64,8 @@ std::string heading(std::string group) {
             out += "DeepSeek";
         else if (piece == "lmstudio")
             out += "LM Studio";
+        else if (piece == "apple")
+            out += "Apple Intelligence";
         else
             out += upper_case(first_characters(piece, 1)) +
                    std::string(piece.substr(first_characters(piece, 1).size()));
@@ -69,11 +73,45 @@ std::string heading(std::string group) {
     return out;
 }
 
-Element model_row(Cx& cx, const ConfigOption& option, const ConfigChoice& choice) {
+// The maker's sign: by the name of the model, else by its provider. Empty: none is known.
+std::string maker_icon(const ConfigChoice& choice) {
+    struct Maker {
+        std::string_view word, icon;
+    };
+    static constexpr Maker kMakers[] = {
+        {"claude", "claude"},     {"gpt", "openai"},      {"codex", "openai"},    {"gemini", "gemini"},
+        {"gemma", "gemma"},       {"grok", "grok"},       {"qwen", "qwen"},       {"deepseek", "deepseek"},
+        {"kimi", "kimi"},         {"llama", "meta"},      {"mistral", "mistral"}, {"devstral", "mistral"},
+        {"codestral", "mistral"}, {"minimax", "minimax"}, {"nemotron", "nvidia"}, {"doubao", "doubao"},
+        {"command-", "cohere"},   {"glm", "chatglm"},     {"hunyuan", "hunyuan"}, {"phi-", "microsoft"}};
+    const std::string name = lower_case(choice.value);
+    const std::string_view model = std::string_view(name).substr(name.find('/') + 1);
+    for (const Maker& maker : kMakers)
+        if (model.contains(maker.word)) return std::string("providers/").append(maker.icon);
+    std::string icon = "providers/" + name.substr(0, name.find('/'));
+    return asset("icons/" + icon + ".svg").empty() ? "" : icon;
+}
+
+std::vector<const ConfigChoice*> matching_models(const MainWindow& window, const ConfigOption& option) {
+    const std::string query = lower_case(trim(window.composer.model_search->text()));
+    std::vector<const ConfigChoice*> found;
+    for (const ConfigChoice& choice : option.choices)
+        if (lower_case(choice.name).contains(query) || lower_case(choice.value).contains(query))
+            found.push_back(&choice);
+    return found;
+}
+
+Element model_row(Cx& cx, const ConfigOption& option, const ConfigChoice& choice, bool pointed) {
     const Theme& theme = cx.theme();
     const bool chosen = choice.value == option.current_value;
-    return ui::menu_row("mm-" + choice.value, model_display_name(choice.name), chosen, theme)
-        .on_click(choose(cx, option.id, choice.value));
+    Element row = ui::menu_row("mm-" + choice.value, model_display_name(choice.name), chosen, theme)
+                      .on_click(choose(cx, option.id, choice.value));
+    if (pointed && !chosen) row = std::move(row).fill(theme.tint_faint);
+    const std::string icon = maker_icon(choice);
+    const ui::Colour colour = chosen ? theme.text : theme.text_muted;
+    row.children.insert(row.children.begin(),
+                        icon.empty() ? ui::row().size(14, 14).rigid() : ui::icon(icon, 14, colour));
+    return row;
 }
 
 }  // namespace
@@ -138,13 +176,16 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
                            } else {
                                in.open_menu = "model";
                                in.composer.model_search.cell().value.clear();
+                               in.composer.model_row.reset();
                                if (auto on = now.window()) on->focus(in.composer.model_search->focus);
                            }
                            now.notify();
-                       }))
-                       .child(ui::text(model_display_name(current ? current->name : option->current_value))
-                                  .ellipsis()
-                                  .max_width(148));
+                       }));
+    if (const std::string icon = current ? maker_icon(*current) : ""; !icon.empty())
+        chip.add(ui::icon(icon, 14, theme.text_soft));
+    chip.add(ui::text(model_display_name(current ? current->name : option->current_value))
+                 .ellipsis()
+                 .max_width(148));
     if (effort) {
         const ConfigChoice* level = choice_of(*effort);
         chip.add(ui::text(level ? level->name : effort->current_value).colour(theme.text_muted));
@@ -152,15 +193,15 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
     chip.add(ui::icon("chevron-down", 12, theme.text_faint));
     if (!open) return chip;
 
-    const std::string query = lower_case(trim(window.composer.model_search->text()));
+    const std::vector<const ConfigChoice*> found = matching_models(window, *option);
     std::vector<Element> rows;
     std::string group = "\n";
-    for (const ConfigChoice& choice : option->choices) {
-        if (!lower_case(choice.name).contains(query) && !lower_case(choice.value).contains(query)) continue;
+    for (size_t i = 0; i < found.size(); ++i) {
+        const ConfigChoice& choice = *found[i];
         if (std::exchange(group, choice.group) != choice.group)
             rows.push_back(
                 ui::menu_section_label(heading(choice.group.empty() ? option->name : choice.group), theme));
-        rows.push_back(model_row(cx, *option, choice));
+        rows.push_back(model_row(cx, *option, choice, window.composer.model_row == i));
     }
     if (rows.empty())
         rows.push_back(ui::row()
@@ -170,7 +211,14 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
                            .child(ui::text(
                                translate(option->choices.empty() ? "No models yet" : "No matching models"))));
 
-    Element list = ui::column().id("model-col").max_height(296).gap(1).scroll_y(window.menu_scroll).all(rows);
+    const Room room = room_at(cx, "chip-model");
+    const float most = std::min(296.f, room.height - (effort ? 140 : 90));
+    Element list = ui::column()
+                       .id("model-col")
+                       .max_height(std::max(most, 90.f))
+                       .gap(1)
+                       .scroll_y(window.menu_scroll)
+                       .all(rows);
     Element card = ui::popover_surface(theme).id("pop-model").width(264).on_press_outside(close_menu(cx));
     card.add(ui::row()
                  .padding(ui::Edges{4, 2, 4, 6})
@@ -196,10 +244,41 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
         };
         card.add(ui::column().padding(ui::Edges{9, 8, 9, 8}).child(ui::effort_slider(std::move(slider), cx)));
     }
-    card = std::move(card).overlay(
-        {.of = ui::Overlay::top_left, .own = ui::Overlay::bottom_left, .shift = {0, -8}});
+    card = std::move(card).overlay(room.place);
     chip.add(ui::fade_in(std::move(card), "pop-model", 4));
     return chip;
+}
+
+bool model_key(MainWindow& window, Cx& cx, std::string_view key) {
+    const ConfigOption* option = find_option(shown_options(window.app), "model");
+    if (!option) return false;
+    const std::vector<const ConfigChoice*> found = matching_models(window, *option);
+    std::optional<size_t>& row = window.composer.model_row;
+    if (row && *row >= found.size()) row.reset();
+    if (key == "escape") {
+        window.open_menu.clear();
+        window.app.focus_composer = true;
+    } else if (found.empty()) {
+        return false;
+    } else if (key == "up" || key == "down") {
+        const size_t n = found.size();
+        if (!row) {
+            auto now = std::ranges::find(found, option->current_value, &ConfigChoice::value);
+            row = now == found.end() ? (key == "up" ? 0 : n - 1) : static_cast<size_t>(now - found.begin());
+        }
+        row = (*row + (key == "up" ? n - 1 : 1)) % n;
+        window.menu_scroll.to_element("mm-" + found[*row]->value);
+    } else if (key == "enter") {
+        const std::string id = option->id, value = found[row.value_or(0)]->value;
+        const bool meant = row || !trim(window.composer.model_search->text()).empty();
+        window.open_menu.clear();
+        window.app.focus_composer = true;
+        if (meant) set_session_option(window.app, id, value);
+    } else {
+        return false;
+    }
+    cx.notify();
+    return true;
 }
 
 }  // namespace zelk::app

@@ -14,6 +14,8 @@ std::optional<ui::Element> option_chip(MainWindow& window, Cx& cx, std::string_v
 // The chip of the model, with its effort; opens a searchable list and the effort's slider.
 std::optional<ui::Element> model_picker(MainWindow& window, Cx& cx);
 
+bool model_key(MainWindow& window, Cx& cx, std::string_view key);  // while its list is open
+
 std::string model_display_name(std::string_view name);  // "anthropic/claude-x_y" reads "claude-x_y"
 
 }  // namespace zelk::app

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/chat/mention_files.h"
+#include "app/chat/option_menus.h"
 #include "app/config/language.h"
 #include "app/config/letters.h"
 #include "app/state/composer.h"
@@ -11,6 +12,7 @@
 #include "app/state/threads.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
@@ -97,6 +99,10 @@ void choose(MainWindow& window, Cx& cx, const Entry& entry) {
     cx.notify();
 }
 
+std::string row_name(const Entry& entry, bool is_file) {
+    return (is_file ? "mention/" : entry.from_engine ? "slash-engine/" : "slash/") + entry.name;
+}
+
 Element row_of(const Entry& entry, bool is_file, bool chosen, const Theme& theme) {
     Element row = ui::row()
                       .height(32)
@@ -110,7 +116,7 @@ Element row_of(const Entry& entry, bool is_file, bool chosen, const Theme& theme
                       .hover({.fill = chosen ? theme.tint_soft : theme.tint_faint});
     if (!is_file)
         return std::move(row)
-            .id(entry.from_engine ? "slash-engine" : "slash", entry.name)
+            .id(row_name(entry, is_file))
             .child(ui::text("/" + entry.name).text_size(12.5f).weight(ui::Weight::medium).rigid())
             .child(ui::text(entry.description).ellipsis().text_size(12).colour(theme.text_muted));
     std::string_view path = entry.name;
@@ -118,7 +124,7 @@ Element row_of(const Entry& entry, bool is_file, bool chosen, const Theme& theme
     while (path.ends_with('/')) path.remove_suffix(1);
     const size_t name = path.rfind('/') + 1;
     return std::move(row)
-        .id("mention", entry.name)
+        .id(row_name(entry, is_file))
         .child(ui::icon(folder ? "folder" : "file", 13, theme.text_muted))
         .child(ui::text(std::string(path.substr(name))).text_size(12.5f).rigid())
         .child(ui::text(std::string(path.substr(0, name))).ellipsis().text_size(12).colour(theme.text_faint));
@@ -132,30 +138,40 @@ std::optional<Element> composer_popup(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const bool is_file = window.app.composer.list == Composer::List::files;
     const size_t chosen = std::min(window.composer.chosen, found.size() - 1);
+    const Room room = room_at(cx, "composer");
     Element list = ui::column()
                        .id(is_file ? "mention-list" : "slash-list")
-                       .max_height(280)
+                       .max_height(std::min(280.f, room.height - 50))
                        .scroll_y(window.composer.list_scroll);
     for (size_t i = 0; i < found.size(); ++i)
         list.add(row_of(found[i], is_file, i == chosen, theme)
                      .on_click(
                          cx.listen([entry = found[i]](MainWindow& in, Cx& now) { choose(in, now, entry); })));
-    Element popup =
-        ui::popover_surface(theme)
-            .id(is_file ? "mention" : "slash")
-            .width(is_file ? 440 : 460)
-            .child(std::move(list))
-            .child(ui::row()
-                       .margin(ui::Edges{0, 4, 0, 0})
-                       .padding(ui::Edges{10, 6, 10, 2})
-                       .text_size(11)
-                       .colour(theme.text_faint)
-                       .child(ui::text("↑↓ Select   Enter / Tab Add   Esc Close")))
-            .overlay({.of = ui::Overlay::top_left, .own = ui::Overlay::bottom_left, .shift = {0, -8}});
+    Element popup = ui::popover_surface(theme)
+                        .id(is_file ? "mention" : "slash")
+                        .width(is_file ? 440 : 460)
+                        .child(std::move(list))
+                        .child(ui::row()
+                                   .margin(ui::Edges{0, 4, 0, 0})
+                                   .padding(ui::Edges{10, 6, 10, 2})
+                                   .text_size(11)
+                                   .colour(theme.text_faint)
+                                   .child(ui::text("↑↓ Select   Enter / Tab Add   Esc Close")))
+                        .overlay(room.place);
     return ui::fade_in(std::move(popup), is_file ? "mention-in" : "slash-in", 8);
 }
 
+Room room_at(const Cx& cx, std::string_view id) {
+    constexpr float kGap = 8;
+    const auto on = cx.window();
+    const ui::Box box = on ? on->box_of(id).value_or(ui::Box{}) : ui::Box{};
+    const float above = box.y - 2 * kGap, below = on ? on->height() - box.y - box.height - 2 * kGap : 0;
+    if (below > above) return {{.shift = {0, kGap}}, below};
+    return {{.of = ui::Overlay::top_left, .own = ui::Overlay::bottom_left, .shift = {0, -kGap}}, above};
+}
+
 bool popup_key(MainWindow& window, Cx& cx, std::string_view key) {
+    if (window.open_menu == "model") return model_key(window, cx, key);
     const std::vector<Entry> found = entries(window, cx);
     if (found.empty()) return false;
     size_t& chosen = window.composer.chosen;
@@ -173,6 +189,9 @@ bool popup_key(MainWindow& window, Cx& cx, std::string_view key) {
     } else {
         return false;
     }
+    if (key == "up" || key == "down")
+        window.composer.list_scroll.to_element(
+            row_name(found[chosen], window.app.composer.list == Composer::List::files));
     cx.notify();
     return true;
 }

@@ -4,11 +4,14 @@
 #include "app/markdown/render.h"
 #include "app/state/turn.h"
 #include "ui/widgets/widgets.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
 
 using ui::Element;
+
+constexpr std::chrono::milliseconds kSettles(300);  // nobody answers what they didn't see
 
 std::string_view heading_of(std::string_view kind) {
     if (kind == "edit") return "Allow Zelk to edit this file?";
@@ -18,20 +21,73 @@ std::string_view heading_of(std::string_view kind) {
     return "Allow Zelk to use this tool?";
 }
 
-auto answer(Cx& cx, const std::string& option) {
-    return cx.listen([option](MainWindow& window, Cx& now) {
-        answer_permission(window.app, option);
-        now.notify();
-    });
+void answer_with(MainWindow& window, Cx& cx, const std::string& option) {
+    answer_permission(window.app, option);
+    const ThreadState* thread = current_thread(std::as_const(window.app));
+    if (!thread || !thread->pending_permission()) window.app.focus_composer = true;
+    cx.notify();
 }
 
-Element permission(Cx& cx, const PermissionRequest& request) {
+auto answer(Cx& cx, const std::string& option) {
+    return cx.listen([option](MainWindow& window, Cx& now) { answer_with(window, now, option); });
+}
+
+void offer_keys(MainWindow& window, Cx& cx, const PermissionRequest& request) {
+    RequestMemory& memory = window.chat.request;
+    const std::string name = window.app.current_thread_id + " " + request.request_id;
+    if (std::exchange(memory.shown, name) != name) {
+        memory.offered = memory.listens = false;
+        memory.words.cell().value.clear();
+        memory.settling = cx.after(kSettles, [](MainWindow& in, Cx& now) {
+            in.chat.request.listens = true;
+            now.notify();
+        });
+    }
+    const auto on = cx.window();
+    if (memory.offered || !on || window.app.focus_composer) return;
+    if (window.composer.typing || !window.app.composer.text.empty()) return;
+    const ui::Focus now = on->focused();
+    if (now && now != window.composer.input->focus && now != memory.focus) return;
+    memory.offered = true;
+    on->focus(memory.focus);
+}
+
+void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
+    const auto on = cx.window();
+    const ThreadState* thread = current_thread(std::as_const(window.app));
+    const PermissionRequest* request = thread ? thread->pending_permission() : nullptr;
+    RequestMemory& memory = window.chat.request;
+    if (!on || !request || on->focused() != memory.focus) return;
+    if (event.with.control || event.with.alt || event.with.command) return;
+    if (event.key == "escape") {
+        event.stop();
+        return on->focus(window.composer.input->focus);
+    }
+    if (event.text.empty() || static_cast<unsigned char>(event.text[0]) < ' ') return;
+    event.stop();
+    const size_t number = static_cast<size_t>(event.text[0] - '1');
+    if (event.text.size() == 1 && number < std::min<size_t>(request->options.size(), 9)) {
+        if (memory.listens && !event.repeated)
+            answer_with(window, cx, std::string(request->options[number].option_id));
+        return;
+    }
+    // Somebody begins to write.
+    const auto& input = request->is_question ? memory.words : window.composer.input;
+    on->focus(input->focus);
+    input.cell().value.insert(event.text);
+}
+
+Element permission(Cx& cx, const PermissionRequest& request, bool numbered) {
     const ui::Theme& theme = cx.theme();
     Element buttons = ui::row().gap(8).wrap();
     for (size_t i = 0; i < request.options.size(); ++i) {
         const PermissionOption& option = request.options[i];
-        buttons.add(ui::text_button("perm-" + option.option_id, option.name, i == 0, theme)
-                        .on_click(answer(cx, option.option_id)));
+        Element button = ui::text_button("perm-" + option.option_id, option.name, i == 0, theme)
+                             .on_click(answer(cx, option.option_id));
+        if (numbered && i < 9)
+            button.add(
+                ui::text(std::to_string(i + 1)).text_size(11).opacity(0.6f).margin(ui::Edges{7, 0, 0, 0}));
+        buttons.add(std::move(button));
     }
     // The whole of it: nothing that will run stays out of sight.
     return ui::column()
@@ -80,20 +136,34 @@ Element question(MainWindow& window, Cx& cx, const PermissionRequest& request) {
                         .child(ui::text(request.options[i].name)));
     return std::move(all)
         .child(std::move(answers))
-        .child(ui::text_field_box(ui::text_input(window.chat.question, cx), theme));
+        .child(ui::text_field_box(ui::text_input(window.chat.request.words, cx), theme));
 }
 
 }  // namespace
 
+void connect_requests(MainWindow& window, Cx& cx) {
+    window.subscriptions.push_back(
+        cx.subscribe<ui::Submitted>(window.chat.request.words, [](MainWindow& in, Cx& now, const auto& said) {
+            answer_question_text(in.app, said.text);
+            in.app.focus_composer = true;
+            now.notify();
+        }));
+}
+
 Element request_card(MainWindow& window, Cx& cx, const PermissionRequest& request) {
     const ui::Theme& theme = cx.theme();
+    offer_keys(window, cx, request);
+    const ui::Focus focus = window.chat.request.focus;
+    const bool chosen = cx.window() && cx.window()->focused() == focus;
     return ui::column()
         .id("request")
         .padding(16, 14)
         .radius(16)
         .fill(theme.surface_low)
-        .border(1, theme.tint_soft)
-        .child(request.is_question ? question(window, cx, request) : permission(cx, request));
+        .border(1, chosen ? theme.accent.faded(0.6f) : theme.tint_soft)
+        .focus(focus)
+        .on_key(cx.listen(take_key))
+        .child(request.is_question ? question(window, cx, request) : permission(cx, request, chosen));
 }
 
 }  // namespace zelk::app

@@ -5,6 +5,10 @@
 namespace zelk::app {
 
 // What the engine waits for: may a call run, or what the person says to a question.
+// While it has the focus, numbers answer it.
 ui::Element request_card(MainWindow& window, Cx& cx, const PermissionRequest& request);
+
+// An answer in one's own words, once for the window.
+void connect_requests(MainWindow& window, Cx& cx);
 
 }  // namespace zelk::app

@@ -1,7 +1,10 @@
 #include "app/chat/rows.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 
+#include "app/chat/pictures.h"
 #include "app/chat/tool_card.h"
 #include "app/chat/tool_words.h"
 #include "app/config/language.h"
@@ -9,6 +12,7 @@
 #include "app/markdown/render.h"
 #include "app/state/composer.h"
 #include "app/state/links.h"
+#include "app/state/prompt_content.h"
 #include "app/state/submit.h"
 #include "base/text/cut.h"
 #include "ui/application.h"
@@ -21,34 +25,52 @@ namespace {
 using ui::Element, ui::Theme;
 
 constexpr float kTextSize = 14;
-constexpr std::string_view kFollowUps = "[[followups:";
+constexpr std::string_view kFollowUps = "[[followups:", kClip = "📎 ";
 
 std::string_view without_end_space(std::string_view text) {
     return text.substr(0, text.find_last_not_of(" \t\r\n") + 1);
 }
 
-// The prompts' media stand in the text as images of "file://" addresses, a line each.
+// What went with a prompt stands at its end, a line each: pictures and films as images, others by name.
 struct SplitMessage {
     std::string text;
-    std::vector<std::string> files;
+    std::vector<std::string> files;  // paths, or only names
 };
 SplitMessage split_message(std::string_view message) {
     SplitMessage out;
     for (std::string_view line : split(message, '\n')) {
-        size_t middle = line.find("](file://");
-        if (line.starts_with("![") && line.ends_with(')') && middle != std::string_view::npos)
-            if (auto path = file_url_to_path(line.substr(middle + 2, line.size() - middle - 3))) {
-                out.files.push_back(*path);
+        if (size_t middle = line.find("](");
+            line.starts_with("![") && line.ends_with(')') && middle != line.npos) {
+            std::string_view target = line.substr(middle + 2, line.size() - middle - 3);
+            std::string path = file_url_to_path(target).value_or(std::string(target));
+            if (path.starts_with('/') && media_kind(path) != MediaKind::other) {
+                out.files.push_back(std::move(path));
                 continue;
             }
+        } else if (line.starts_with(kClip)) {
+            out.files.emplace_back(line.substr(kClip.size()));
+            continue;
+        }
         out.text.append(out.text.empty() ? "" : "\n").append(line);
     }
     return out;
 }
 
-Element document(MainWindow& window, const Cx& cx, std::string_view text, std::string name,
+void attach_again(App& app, const SplitMessage& parts) {
+    for (const std::string& path : parts.files)
+        if (struct stat status{};
+            path.starts_with('/') && ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode))
+            attach_file(app, path);
+}
+
+Element document(MainWindow& window, Cx& cx, std::string_view text, std::string name,
                  const std::string& folder) {
     MarkdownLook look{.theme = cx.theme(), .size = kTextSize, .name = std::move(name), .folder = folder};
+    // Twice the size they are shown at, for fine screens.
+    look.picture = [&](const std::string& path) { return picture_of(window, cx, path, 600); };
+    const std::string font = window.store ? window.store->text("reply_font") : "";
+    if (font == "mono") look.font = ui::kMono;
+    if (font == "system") look.font = ui::font_named("Sans Serif");  // whatever the desktop takes for it
     look.translate = [](std::string_view words) { return translate(words); };
     look.open = cx.listen([](MainWindow& in, Cx& now, const std::string& address) {
         open_link(in.app, address);
@@ -73,8 +95,35 @@ Element copy_button(std::string id, std::string text, const Theme& theme) {
         .on_click([text = std::move(text)](auto&) { ui::Application::current().copy(text); });
 }
 
-Element file_pill(const std::string& path, const Theme& theme) {
-    return ui::row()
+// A file that went with a message: pictures by their look, alone a large one, others by their name.
+Element sent_file(MainWindow& window, Cx& cx, const std::string& path, bool alone, const std::string& name) {
+    const Theme& theme = cx.theme();
+    auto open = cx.listen([path](MainWindow& in, Cx&) { open_link(in.app, path); });
+    if (media_kind(path) == MediaKind::image) {
+        if (ui::Image image = picture_of(window, cx, path, alone ? 560 : 192)) {
+            float width = 72, height = 72;
+            if (alone) {
+                const auto w = static_cast<float>(image.width()), h = static_cast<float>(image.height());
+                const float scale = std::min({280 / w, 220 / h, 1.f});
+                width = w * scale, height = h * scale;
+            }
+            return ui::picture(std::move(image), ui::Fit::cover)
+                .id(name)
+                .size(width, height)
+                .rigid()
+                .radius(14)
+                .cursor(ui::Cursor::hand)
+                .on_click(std::move(open));
+        }
+    }
+    Element pill = ui::row();
+    if (path.starts_with('/'))
+        pill = ui::row()
+                   .id(name)
+                   .cursor(ui::Cursor::hand)
+                   .hover({.fill = theme.tint_soft})
+                   .on_click(std::move(open));
+    return std::move(pill)
         .height(28)
         .padding(10, 0)
         .gap(6)
@@ -94,7 +143,9 @@ Element user_message(MainWindow& window, Cx& cx, const UserMessage& message, siz
     Element all = ui::column().id("u-" + n).group("u-" + n).gap(6).align(ui::Align::end);
     if (!parts.files.empty()) {
         Element files = ui::row().gap(6).wrap().justify(ui::Justify::end);
-        for (const std::string& path : parts.files) files.add(file_pill(path, theme));
+        for (size_t i = 0; i < parts.files.size(); ++i)
+            files.add(sent_file(window, cx, parts.files[i], parts.files.size() == 1,
+                                "uf-" + n + "/" + std::to_string(i)));
         all.add(std::move(files));
     }
     if (!trim(parts.text).empty())
@@ -108,10 +159,10 @@ Element user_message(MainWindow& window, Cx& cx, const UserMessage& message, siz
                 .child(ui::icon_button("ue-" + n, "edit-msg", 14, theme)
                            .tooltip(translate("Edit"))
                            .on_click(cx.listen([parts](MainWindow& in, Cx& now) {
-                               for (const std::string& path : parts.files) attach_file(in.app, path);
+                               attach_again(in.app, parts);
                                std::string text;
                                for (std::string_view line : split(parts.text, '\n'))
-                                   if (!line.starts_with('@') && !line.starts_with("📎 "))
+                                   if (!line.starts_with('@'))
                                        text.append(text.empty() ? "" : " ").append(line);
                                set_composer_text(in.app, std::move(text));
                                in.app.focus_composer = true;
@@ -121,8 +172,11 @@ Element user_message(MainWindow& window, Cx& cx, const UserMessage& message, siz
     return all;
 }
 
+// As a new message, with its files.
 void send_again(MainWindow& window, Cx& cx, const std::string& text) {
-    submit_composer_message(window.app, text);
+    const SplitMessage parts = split_message(text);
+    attach_again(window.app, parts);
+    submit_composer_message(window.app, parts.text);
     cx.notify();
 }
 

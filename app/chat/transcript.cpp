@@ -157,8 +157,9 @@ Element recovery(const std::string& message, const ui::Theme& theme) {
 
 std::string live_status(const ThreadState& thread) {
     const ToolCallItem* running = nullptr;
-    for (const TranscriptItem& item : thread.items)
-        if (const auto* call = std::get_if<ToolCallItem>(&item); call && is_live(*call)) running = call;
+    for (size_t i = thread.items.size(); i-- > 0 && !running;)
+        if (const auto* call = std::get_if<ToolCallItem>(&thread.items[i]); call && is_live(*call))
+            running = call;
     if (!running) return translate("Zelk is cooking...");
 
     const std::string kind = lower_ascii(running->kind), subject = tool_call_subject(*running);

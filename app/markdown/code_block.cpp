@@ -1,5 +1,6 @@
 #include "app/markdown/code_block.h"
 
+#include <algorithm>
 #include <functional>
 #include <unordered_map>
 
@@ -13,11 +14,36 @@ namespace {
 
 using ui::Colour, ui::Theme;
 
-constexpr size_t kMostKept = 128;
+constexpr size_t kMostKept = 4 << 20;  // bytes of code and colours
+constexpr size_t kLinesInOne = 24;
 
 size_t hash_of(std::string_view code, std::string_view language) {
     std::hash<std::string_view> hash;
     return hash(code) * 31 + hash(language);
+}
+
+// Some lines at a time: a text is laid out anew when it changes, and of code that is still being written only
+// the end does.
+ui::Element lines_of(std::string_view code, std::vector<ui::TextRun> runs) {
+    ui::Element all = ui::column();
+    auto run = runs.begin();
+    for (size_t begin = 0; begin <= code.size();) {
+        size_t end = begin;
+        for (size_t lines = 0; lines < kLinesInOne && end <= code.size(); ++lines)
+            end = std::min(code.find('\n', end), code.size()) + 1;
+        ui::Text piece{.text = std::string(code.substr(begin, end - 1 - begin))};
+        while (run != runs.end() && run->begin < end) {
+            ui::TextRun part = *run;
+            part.begin = std::max(part.begin, begin) - begin;
+            part.end = std::min(part.end, end - 1) - begin;
+            if (part.begin < part.end) piece.runs.push_back(part);
+            if (run->end > end) break;  // a long comment goes on
+            ++run;
+        }
+        all.add(ui::text(std::move(piece)));
+        begin = end;
+    }
+    return all;
 }
 
 }  // namespace
@@ -29,6 +55,7 @@ std::vector<ui::TextRun> code_colours(std::string_view code, std::string_view la
         std::vector<ui::TextRun> runs;
     };
     static std::unordered_map<size_t, Kept> kept;
+    static size_t kept_bytes = 0;
     const size_t key = hash_of(code, language);
     auto found = kept.find(key);
     if (found != kept.end() && found->second.text == theme.text && found->second.code == code)
@@ -40,7 +67,11 @@ std::vector<ui::TextRun> code_colours(std::string_view code, std::string_view la
             if (Colour colour = ui::code_colour(span.kind, theme); colour.visible())
                 runs.push_back(
                     {.begin = span.start, .end = span.start + span.size, .style = {.colour = colour}});
-    if (kept.size() >= kMostKept) kept.clear();
+    const size_t bytes = code.size() + runs.size() * sizeof(ui::TextRun);
+    if ((kept_bytes += bytes) > kMostKept) {
+        kept.clear();
+        kept_bytes = bytes;
+    }
     kept.insert_or_assign(key, Kept{theme.text, std::string(code), runs});
     return runs;
 }
@@ -80,7 +111,7 @@ ui::Element code_block(std::string_view language, const std::string& code, const
                    .mono()
                    .text_size(12.5f, 20)
                    .colour(theme.text_secondary)
-                   .child(ui::text(ui::Text{.text = code, .runs = code_colours(code, language, theme)})));
+                   .child(lines_of(code, code_colours(code, language, theme))));
 }
 
 }  // namespace zelk::app

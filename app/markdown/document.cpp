@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "app/markdown/math_text.h"
 #include "base/text/cut.h"
 #include "base/text/named_character.h"
 #include "base/text/utf8.h"
@@ -117,7 +118,10 @@ public:
             case MD_SPAN_CODE: style.code = true; break;
             case MD_SPAN_A: style.link = decode(static_cast<MD_SPAN_A_DETAIL*>(detail)->href); break;
             case MD_SPAN_LATEXMATH: style.italic = true; break;
-            case MD_SPAN_LATEXMATH_DISPLAY: flush(); break;
+            case MD_SPAN_LATEXMATH_DISPLAY:
+                flush();
+                in_math_ = true;
+                break;
             case MD_SPAN_IMG:
                 if (!image_) {
                     flush();
@@ -131,9 +135,12 @@ public:
 
     void leave(MD_SPANTYPE type) {
         styles_.pop_back();
-        if (type == MD_SPAN_LATEXMATH_DISPLAY && !words_.text.empty())
-            add_words({.kind = Block::math});
-        else if (type == MD_SPAN_IMG && image_)
+        if (type == MD_SPAN_LATEXMATH_DISPLAY) {
+            in_math_ = false;
+            words_ = {.text = math_text(words_.text)};
+            if (!words_.text.empty()) add_words({.kind = Block::math});
+        }
+        if (type == MD_SPAN_IMG && image_)
             add_words({.kind = Block::image, .name = *std::exchange(image_, std::nullopt)});
     }
 
@@ -155,6 +162,12 @@ public:
                     append_with_addresses(part);
                 else
                     append(part);
+                break;
+            case MD_TEXT_LATEXMATH:  // a formula of its own is read as a whole, at its end
+                if (in_math_)
+                    append(part);
+                else
+                    append(math_text(part));
                 break;
             default: append(part); break;
         }
@@ -197,8 +210,8 @@ private:
         flush();
         Block& list = open_.back();
         std::string marker = list.level < 0 ? "•" : std::to_string(list.level++) + ".";
+        if (detail.is_task) marker = detail.task_mark == ' ' ? "☐" : "☑";
         open({.kind = Block::item, .name = std::move(marker)});
-        if (detail.is_task) append(detail.task_mark == ' ' ? "☐ " : "☑ ");
     }
 
     static void read_alert(Block& quote) {
@@ -260,7 +273,7 @@ private:
     std::string language_;
     std::optional<std::string> image_;
     int heading_ = 0;
-    bool in_code_ = false, in_html_ = false;
+    bool in_code_ = false, in_html_ = false, in_math_ = false;
 };
 
 }  // namespace

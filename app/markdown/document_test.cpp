@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "app/markdown/math_text.h"
 #include "app/markdown/references.h"
 
 namespace zelk::app {
@@ -47,7 +48,7 @@ TEST(Markdown, ReadsDocuments) {
              Case{"# Title\n\nOne **bold *both*** line\nand its end.",
                   "h1: Title | p: One <b bold ><bi both> line and its end."},
              Case{"1. one\n2. two\n   - [x] done\n",
-                  "list {item(1.) {p: one} | item(2.) {p: two | list {item(•) {p: ☑ done}}}}"},
+                  "list {item(1.) {p: one} | item(2.) {p: two | list {item(☑) {p: done}}}}"},
              Case{"> [!WARNING]\n> Hot", "alert(warning) {p: Hot}"},
              Case{"> [!WARNINGS]\n> Hot", "quote {p: [!WARNINGS] Hot}"},
              Case{"```py x\na = 1\n\n```", "code(py): a = 1"},
@@ -57,10 +58,23 @@ TEST(Markdown, ReadsDocuments) {
                   "p: See <->https://www.example.com/a/ example.com/a>. No & …"},
              Case{"![A cat](cat.png)", "image(cat.png): A cat"},
              Case{"a\n\n---\n", "p: a | rule"},
-             Case{"$$x^2$$", "math: x^2"},
+             Case{"$$x^2$$", "math: x²"},
+             Case{"so $\\alpha_i$ is", "p: so <i αᵢ> is"},
          }) {
         EXPECT_EQ(written(read_markdown(c.text)), c.read) << c.text;
     }
+}
+
+TEST(Markdown, WritesFormulasAsText) {
+    struct Case {
+        std::string_view tex, text;
+    };
+    for (const Case& c : {Case{R"(\frac{a+b}{2} \leq \sqrt{ab})", "(a+b)/2 ≤ √(ab)"},
+                          Case{R"(\sum_{i=0}^{10} x^y)", "∑ᵢ₌₀¹⁰ x^(y)"},
+                          Case{R"(\left( \text{if } x \in \mathbb{R} \right))", "( if  x ∈ ℝ )"},
+                          Case{R"(\alphabet \int\\ \frac{a)", "alphabet ∫ a/"},  // unknown, unfinished
+                          Case{"", ""}})
+        EXPECT_EQ(math_text(c.tex), c.text) << c.tex;
 }
 
 TEST(Markdown, KnowsPathsAndFileNames) {

@@ -50,12 +50,7 @@ private:
             case Block::item:
                 return ui::row()
                     .gap(8)
-                    .child(ui::row()
-                               .min_width(18)
-                               .rigid()
-                               .colour(theme_.text_muted)
-                               .text_size(look_.size, line_height())
-                               .child(ui::text(block.name)))
+                    .child(marker(block.name))
                     .child(blocks(block.children, 4).fill_rest());
             case Block::code: return code_block(block.name, block.words.text, theme_, translated("Copy"));
             case Block::table: return table(block);
@@ -71,6 +66,24 @@ private:
             case Block::image: return image(block);
         }
         return ui::row();
+    }
+
+    Element marker(const std::string& name) {
+        Element box = ui::row().min_width(18).rigid();
+        if (name != "☐" && name != "☑")
+            return std::move(box)
+                .colour(theme_.text_muted)
+                .text_size(look_.size, line_height())
+                .child(ui::text(name));
+        const bool done = name == "☑";
+        Element square = ui::row()
+                             .size(14, 14)
+                             .centred()
+                             .radius(4)
+                             .border(1, done ? theme_.accent : theme_.text_faint)
+                             .fill(done ? theme_.accent : Colour{});
+        if (done) square.add(ui::icon("check", 10, theme_.on_accent));
+        return std::move(box).height(line_height()).align(Align::center).child(std::move(square));
     }
 
     float line_height() const { return 1.62f * look_.size; }
@@ -248,7 +261,7 @@ private:
 Colour link_colour(const Theme& theme) { return ui::rgb(theme.dark ? 0x8cbaff : 0x1758b7); }
 
 Element show_markdown(const std::vector<Block>& blocks, const MarkdownLook& look) {
-    return Painter(look).blocks(blocks, 9).width(ui::percent(100));
+    return Painter(look).blocks(blocks, 9).width(ui::percent(100)).font(look.font);
 }
 
 }  // namespace zelk::app

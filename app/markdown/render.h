@@ -12,7 +12,8 @@ namespace zelk::app {
 
 struct MarkdownLook {
     ui::Theme theme;
-    float size = 14;     // of the text
+    float size = 14;  // of the text
+    ui::Font font = ui::kInherited;
     std::string name;    // of the document: keeps the names of its elements apart from others'
     std::string folder;  // where relative paths begin; empty: they lead nowhere
     std::function<std::string(std::string_view)> translate;

@@ -77,6 +77,36 @@ TEST_F(MainWindowTest, AsksBeforeACommandRunsAndShowsTheAnswer) {
     EXPECT_TRUE(sees("threads", "What do I need"));
 }
 
+TEST_F(MainWindowTest, NumbersAnswerARequestButNoKeyMeantForTheComposerDoes) {
+    home.write("work/notes.txt", "");
+    connect_provider();
+    for (const char* name : {"one", "two"})
+        model.add({.text = "I'll make it.",
+                   .calls = {{"shell", R"({"action":"run","command":"touch )" + std::string(name) + "\"}"}}});
+    model.add({.text = "Both are there."});
+    open();
+    say("make two files");
+    // Somebody writes on while the request comes up.
+    ASSERT_TRUE(window->wait_for([&] {
+        window->type("1");
+        return window->find("request") != nullptr;
+    }));
+    ASSERT_TRUE(sees("request", "touch one"));
+    window->type("1");
+    EXPECT_TRUE(main->composer.input->text().ends_with("1"));
+    EXPECT_TRUE(sees("request", "touch one"));
+    main->composer.input.cell().value.set_text("");
+    window->pass_time(std::chrono::milliseconds(1200));
+    window->key("1");
+    ASSERT_TRUE(sees("request", "touch two"));
+    EXPECT_EQ(access((home / "work/one").c_str(), F_OK), 0);
+    // A letter begins a message.
+    window->pass_time(std::chrono::milliseconds(1200));
+    window->type("wait 1");
+    EXPECT_EQ(main->composer.input->text(), "wait 1");
+    EXPECT_TRUE(sees("request", "touch two"));
+}
+
 TEST_F(MainWindowTest, AFirstStartAsksForAProviderAndGoesOnToAPrompt) {
     home.write("work/a.txt", "");
     open();

@@ -1,0 +1,42 @@
+#include <gtest/gtest.h>
+
+#include "app/chat/greeting.h"
+#include "app/chat/starter_ideas.h"
+
+namespace zelk::app {
+namespace {
+
+TEST(Home, GreetsByWhatItMayKnow) {
+    struct Case {
+        GreetingFacts facts;
+        std::string_view words;
+    };
+    for (const Case& c : {Case{{.turn = 4, .person = "Élodie"}, "What’s next, Élodie?"},
+                          Case{{.turn = 5, .role = "founder", .person = "Ann"}, "What should we ship today?"},
+                          Case{{.turn = 13, .project = "petshop"}, "Back to petshop?"},
+                          Case{{.turn = 1}, "Where should we start?"}})
+        EXPECT_EQ(greeting(c.facts), c.words);
+    EXPECT_EQ(first_name("élodie"), "Élodie");
+    for (std::string_view no : {"root", "ann-b", "x", "build7"}) EXPECT_EQ(first_name(no), "") << no;
+    for (std::string_view no : {"Untitled", "a/b", "a name that is far too long"})
+        EXPECT_FALSE(can_be_named(no)) << no;
+}
+
+TEST(Home, IdeasBeginWithWhatIsCloseAtHand) {
+    auto first = [](const IdeaFacts& facts) { return starter_ideas(facts)[0].title; };
+    // The larger change first; what tools wrote, and secrets, never.
+    EXPECT_EQ(first({.project = "p",
+                     .changed = {{.path = "dist/login.js", .status = "M", .added = 900},
+                                 {.path = "src/a.css", .status = "M", .added = 3},
+                                 {.path = "src/LoginForm.tsx", .status = "M", .added = 20}}}),
+              "Try signing in with an expired session");
+    EXPECT_EQ(
+        first({.project = "p", .known = true, .recent_titles = {"Studios and axioms", "Crash in iOS 19"}}),
+        "Try the first launch on a small iPhone");
+    EXPECT_EQ(first({.project = "p", .known = true, .recent_titles = {"Release notes", "Scroll lag"}}),
+              "Rehearse a release locally");
+    EXPECT_EQ(starter_ideas({.project = "p", .role = "designer"}).size(), 9u);
+}
+
+}  // namespace
+}  // namespace zelk::app

@@ -1,0 +1,46 @@
+#include "app/chat/pictures.h"
+
+#include <sys/stat.h>
+
+#include "app/window/main_window.h"
+#include "base/files/file.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr size_t kMostBytes = 64 << 20;
+
+int64_t changed_at(const std::string& path) {
+    struct stat status{};
+    if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return 0;
+    return status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
+}
+
+}  // namespace
+
+void Pictures::begin_frame() {
+    ++frame;
+    std::erase_if(by_name, [&](const auto& entry) { return entry.second.used + 2 < frame; });
+}
+
+ui::Image picture_of(MainWindow& window, Cx& cx, const std::string& path, int longest) {
+    Pictures& pictures = window.chat.pictures;
+    const std::string name = std::to_string(longest) + path;
+    Pictures::Kept& kept = pictures.by_name[name];
+    kept.used = pictures.frame;
+    if (const int64_t changed = changed_at(path); std::exchange(kept.changed, changed) != changed)
+        kept.reading = cx.run(
+            [path, longest](const Cancel&) {
+                auto content = read_file(path, kMostBytes);
+                return content ? ui::Image::decode(*content, longest).value_or(ui::Image()) : ui::Image();
+            },
+            [name](MainWindow& in, Cx& now, ui::Image image) {
+                auto found = in.chat.pictures.by_name.find(name);
+                if (found == in.chat.pictures.by_name.end()) return;
+                found->second.image = std::move(image);
+                now.notify();
+            });
+    return kept.image;
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,32 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <unordered_map>
+
+#include "ui/paint/image.h"
+#include "ui/state/cx.h"
+
+namespace zelk::app {
+
+struct MainWindow;
+using Cx = ui::Cx<MainWindow>;
+
+// Picture files that are shown now, read behind the scenes.
+struct Pictures {
+    struct Kept {
+        int64_t changed = -1;  // when the file was, as it was read
+        ui::Image image;       // empty: not there yet, or no picture
+        ui::Task reading;
+        uint64_t used = 0;
+    };
+    std::unordered_map<std::string, Kept> by_name;
+    uint64_t frame = 0;
+
+    void begin_frame();  // lets go of those that are shown no more
+};
+
+// The file's picture, at most `longest` pixels wide or high; empty while it is being read, and where it can't
+// be. Read again when the file changed.
+ui::Image picture_of(MainWindow& window, Cx& cx, const std::string& path, int longest);
+
+}  // namespace zelk::app

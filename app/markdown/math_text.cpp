@@ -1,0 +1,152 @@
+#include "app/markdown/math_text.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/text/cut.h"
+#include "base/text/utf8.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr int kDeepest = 64;  // braces in braces
+
+struct Sign {
+    std::string_view name, text;
+};
+constexpr Sign kSigns[] = {
+    {"alpha", "α"},      {"beta", "β"},       {"gamma", "γ"},     {"delta", "δ"},      {"epsilon", "ε"},
+    {"varepsilon", "ε"}, {"zeta", "ζ"},       {"eta", "η"},       {"theta", "θ"},      {"iota", "ι"},
+    {"kappa", "κ"},      {"lambda", "λ"},     {"mu", "μ"},        {"nu", "ν"},         {"xi", "ξ"},
+    {"pi", "π"},         {"rho", "ρ"},        {"sigma", "σ"},     {"tau", "τ"},        {"upsilon", "υ"},
+    {"phi", "φ"},        {"varphi", "φ"},     {"chi", "χ"},       {"psi", "ψ"},        {"omega", "ω"},
+    {"Gamma", "Γ"},      {"Delta", "Δ"},      {"Theta", "Θ"},     {"Lambda", "Λ"},     {"Xi", "Ξ"},
+    {"Pi", "Π"},         {"Sigma", "Σ"},      {"Phi", "Φ"},       {"Psi", "Ψ"},        {"Omega", "Ω"},
+    {"times", "×"},      {"cdot", "·"},       {"div", "÷"},       {"pm", "±"},         {"mp", "∓"},
+    {"leq", "≤"},        {"le", "≤"},         {"geq", "≥"},       {"ge", "≥"},         {"neq", "≠"},
+    {"ne", "≠"},         {"approx", "≈"},     {"equiv", "≡"},     {"sim", "∼"},        {"propto", "∝"},
+    {"infty", "∞"},      {"partial", "∂"},    {"nabla", "∇"},     {"sum", "∑"},        {"prod", "∏"},
+    {"int", "∫"},        {"oint", "∮"},       {"in", "∈"},        {"notin", "∉"},      {"subset", "⊂"},
+    {"subseteq", "⊆"},   {"supset", "⊃"},     {"cup", "∪"},       {"cap", "∩"},        {"emptyset", "∅"},
+    {"forall", "∀"},     {"exists", "∃"},     {"neg", "¬"},       {"land", "∧"},       {"lor", "∨"},
+    {"to", "→"},         {"rightarrow", "→"}, {"leftarrow", "←"}, {"Rightarrow", "⇒"}, {"Leftarrow", "⇐"},
+    {"iff", "⇔"},        {"mapsto", "↦"},     {"ldots", "…"},     {"cdots", "⋯"},      {"dots", "…"},
+    {"circ", "∘"},       {"degree", "°"},     {"mathbb{R}", "ℝ"}, {"mathbb{N}", "ℕ"},  {"mathbb{Z}", "ℤ"},
+    {"mathbb{Q}", "ℚ"},  {"mathbb{C}", "ℂ"},  {"quad", "  "},     {"qquad", "    "},   {",", " "},
+    {";", " "},          {"left", ""},        {"right", ""}};
+
+constexpr Sign kRaised[] = {{"0", "⁰"}, {"1", "¹"}, {"2", "²"}, {"3", "³"}, {"4", "⁴"}, {"5", "⁵"},
+                            {"6", "⁶"}, {"7", "⁷"}, {"8", "⁸"}, {"9", "⁹"}, {"+", "⁺"}, {"-", "⁻"},
+                            {"=", "⁼"}, {"(", "⁽"}, {")", "⁾"}, {"T", "ᵀ"}, {"a", "ᵃ"}, {"b", "ᵇ"},
+                            {"i", "ⁱ"}, {"k", "ᵏ"}, {"n", "ⁿ"}, {"x", "ˣ"}};
+constexpr Sign kLowered[] = {{"0", "₀"}, {"1", "₁"}, {"2", "₂"}, {"3", "₃"}, {"4", "₄"}, {"5", "₅"},
+                             {"6", "₆"}, {"7", "₇"}, {"8", "₈"}, {"9", "₉"}, {"+", "₊"}, {"-", "₋"},
+                             {"=", "₌"}, {"(", "₍"}, {")", "₎"}, {"a", "ₐ"}, {"e", "ₑ"}, {"i", "ᵢ"},
+                             {"j", "ⱼ"}, {"k", "ₖ"}, {"n", "ₙ"}, {"x", "ₓ"}};
+
+bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+
+std::string_view next_character(std::string_view text) {
+    return text.substr(0, text.empty() ? 0 : utf8_step(text, 0).size);
+}
+bool is_short(std::string_view text) { return next_character(text).size() == text.size(); }
+
+// What a command is applied to: a group in braces, or one character. Taken off the text.
+std::string_view take_argument(std::string_view& text) {
+    if (!text.starts_with('{')) {
+        std::string_view one = next_character(text);
+        text.remove_prefix(one.size());
+        return one;
+    }
+    int depth = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '{') ++depth;
+        if (text[i] != '}' || --depth > 0) continue;
+        std::string_view group = text.substr(1, i - 1);
+        text.remove_prefix(i + 1);
+        return group;
+    }
+    return std::exchange(text, {}).substr(1);
+}
+
+// The text in small raised or lowered signs; empty when one of its characters has none.
+template <size_t N>
+std::string in_signs(std::string_view text, const Sign (&signs)[N]) {
+    std::string out;
+    while (!text.empty()) {
+        std::string_view one = next_character(text);
+        text.remove_prefix(one.size());
+        const Sign* found = std::ranges::find(signs, one, &Sign::name);
+        if (found == std::end(signs) && one != " ") return {};
+        out += one == " " ? one : found->text;
+    }
+    return out;
+}
+
+std::string convert(std::string_view tex, int depth);
+
+std::string in_parentheses(std::string text) { return is_short(text) ? text : "(" + text + ")"; }
+
+// The text begins after the backslash; what was used is taken off.
+std::string command(std::string_view& text, int depth) {
+    auto argument = [&] { return convert(take_argument(text), depth + 1); };
+    if (text.starts_with("frac")) {
+        text.remove_prefix(4);
+        std::string above = in_parentheses(argument());
+        return above + "/" + in_parentheses(argument());
+    }
+    if (text.starts_with("sqrt")) {
+        text.remove_prefix(4);
+        return "√" + in_parentheses(argument());
+    }
+    for (std::string_view words : {"text", "mathrm", "operatorname", "mathbf"})
+        if (text.starts_with(words)) {
+            text.remove_prefix(std::min(text.find('{'), text.size()));
+            return std::string(take_argument(text));
+        }
+    const Sign* best = nullptr;
+    for (const Sign& sign : kSigns) {
+        const size_t size = sign.name.size();
+        if (!text.starts_with(sign.name) || (best && best->name.size() >= size)) continue;
+        if (size < text.size() && is_letter(text[size]) && is_letter(sign.name.back())) continue;
+        best = &sign;
+    }
+    if (best) {
+        text.remove_prefix(best->name.size());
+        return std::string(best->text);
+    }
+    size_t letters = 0;
+    while (letters < text.size() && is_letter(text[letters])) ++letters;
+    std::string name(text.substr(0, letters));
+    text.remove_prefix(letters ? letters : next_character(text).size());
+    return name;
+}
+
+std::string convert(std::string_view tex, int depth) {
+    std::string_view text = trim(tex);
+    if (depth > kDeepest) return std::string(text);
+    std::string out;
+    while (!text.empty()) {
+        const char first = text[0];
+        if (first == '\\') {
+            text.remove_prefix(1);
+            out += command(text, depth);
+        } else if (first == '^' || first == '_') {
+            text.remove_prefix(1);
+            const std::string inner = convert(take_argument(text), depth + 1);
+            const std::string small = first == '^' ? in_signs(inner, kRaised) : in_signs(inner, kLowered);
+            out += small.empty() && !inner.empty() ? first + ("(" + inner + ")") : small;
+        } else {
+            std::string_view one = next_character(text);
+            if (first != '{' && first != '}') out += one;
+            text.remove_prefix(one.size());
+        }
+    }
+    return out;
+}
+
+}  // namespace
+
+std::string math_text(std::string_view tex) { return convert(tex, 0); }
+
+}  // namespace zelk::app
