@@ -34,9 +34,20 @@ std::string key_of(std::string_view name, const Values&... values) {
     return key.append(name);
 }
 
+// Icons are drawn with lines of 1.75 on a field of 24. Small ones would fade away: their lines stay wider
+// than a pixel.
+QByteArray with_clear_lines(std::string_view file, int size) {
+    QByteArray svg(file.data(), static_cast<qsizetype>(file.size()));
+    const double width = 1.2 * 24 / std::max(size, 1);
+    if (width > 1.75)
+        svg.replace("stroke-width=\"1.75\"",
+                    "stroke-width=\"" + QByteArray::number(std::min(width, 2.75)) + "\"");
+    return svg;
+}
+
 Mask draw_icon(std::string_view file, int width, int height, float turned) {
     Mask mask;
-    QSvgRenderer svg(QByteArray::fromRawData(file.data(), static_cast<qsizetype>(file.size())));
+    QSvgRenderer svg(with_clear_lines(file, std::min(width, height)));
     if (file.empty() || !svg.isValid()) return mask;
     QImage image(width, height, QImage::Format_ARGB32_Premultiplied);
     image.fill(0);
