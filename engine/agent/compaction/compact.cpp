@@ -96,12 +96,12 @@ private:
             const uint64_t fixed = order_.fixed_tokens.value_or(*half / 2);
             budget = std::max(*half - std::min(*half, fixed), *half / 4) * 40 / 100;
         }
-        const bool over = order_.why == Why::overflow || (order_.request_tokens && budget_.usable &&
-                                                          *budget_.usable < *order_.request_tokens);
+        must_fit_ = order_.why == Why::overflow ||
+                    (order_.request_tokens && budget_.usable && *budget_.usable < *order_.request_tokens);
         for (uint64_t most : {budget, uint64_t{0}}) {
             const CompactionCut cut = plan_cut(turns_, turn_.begun, most, budget_.usable);
             if (cut.takes_anything()) return cut;
-            if (!over && order_.why != Why::asked) break;
+            if (!must_fit_ && order_.why != Why::asked) break;
         }
         trace("context_compaction", "decision=no_op origin={} reason=nothing_to_compact",
               kWhy[static_cast<int>(order_.why)]);
@@ -141,6 +141,11 @@ private:
             const std::string text = notes_request_text(request, limit);
             auto answer = ask(text);
             if (answer) return read_notes(*answer, work, state_);
+            if (must_fit_ && (answer.error() == "SummaryIncomplete" || answer.error() == "EmptySummary")) {
+                // The conversation could never go on: what was said and done is saved, notes or not.
+                trace("context_compaction", "going on without notes: {}", answer.error().name);
+                return WorkNotes{};
+            }
             if (answer.error() != "SummaryTooLong") return std::unexpected(std::move(answer).error());
             const uint64_t tokens = estimate_tokens(text);
             if (smaller == kSmallerRequests) return fail("ModelFailed");
@@ -324,6 +329,7 @@ private:
     const CompactedSummary* before_{};
     std::vector<const conversation::Turn*> turns_;  // the running one last
     CompactionState state_;
+    bool must_fit_{};  // the next request can't go out as it is
 };
 
 std::string failure_text(const Error& error, Why why) {

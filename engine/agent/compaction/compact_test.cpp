@@ -178,6 +178,14 @@ TEST_F(CompactionTest, ALongTurnGoesOnInTheMiddle) {
               std::get<conversation::Turn>(*session.history.back()).execution.tool_steps.size());
 }
 
+TEST_F(CompactionTest, AConversationThatMustFitGoesOnWithoutNotes) {
+    run({call_tool("look", "a"), {.text = words(4000)}}, "Write.");
+    run({{.text = words(4500)}}, "More.");
+    const TurnEnd end = run({call_tool("look", "no notes"), {.text = "Still here."}}, "And?");
+    EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed) << (end.error ? end.error->name : "");
+    EXPECT_TRUE(request(1).contains("T1 look (7508 bytes)\n")) << request(1);
+}
+
 TEST_F(CompactionTest, FailingNotesCostNothingWhileThereIsRoom) {
     run({call_tool("look", "a"), {.text = words(2000)}}, "Write.");
     run({{.text = words(2500)}}, "More.");
