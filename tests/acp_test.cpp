@@ -97,6 +97,8 @@ TEST_F(Acp, AnswersWhatItCantUse) {
              {"session/load", R"({"sessionId":"none","mcpServers":[]})", "-32602 Session not found"},
              {"session/prompt", R"({"sessionId":"x","prompt":[]})", "-32602 Session is not active"},
              {"session/prompt", ours + R"("prompt":[]})", "-32602 Empty prompt"},
+             {"session/prompt", ours + R"("prompt":[{"type":"text","text":"/compact"}]})",
+              "-32600 No context to compact."},
              {"session/prompt", ours + R"("prompt":[{"type":"image","mimeType":"image/png","data":"QUJD"}]})",
               "-32602 Invalid image prompt block"},
              {"session/set_mode", ours + R"("modeId":"Ask"})", "-32602 Unknown mode"},
@@ -158,6 +160,13 @@ TEST_F(Acp, BringsBackSessions) {
     model.add({.text = "Yes."});
     (void)client.result("session/prompt", prompt_params(session, "go on"));
     EXPECT_TRUE(model.requests().back().http.body.contains("Looking."));
+
+    model.add({.text = "In between: read the notes."});
+    EXPECT_TRUE(client.result("session/prompt", prompt_params(session, "/compact")).contains("end_turn"));
+    model.add({.text = "Still."});
+    (void)client.result("session/prompt", prompt_params(session, "still there?"));
+    EXPECT_TRUE(model.requests().back().http.body.contains("read the notes."));
+    EXPECT_FALSE(model.requests().back().http.body.contains("remember the milk"));
 }
 
 // A running turn hears what is sent for it, refuses another prompt, and ends when it is told to.
