@@ -161,6 +161,24 @@ TEST(Program, ReportsWhatARunWouldGoBy) {
     EXPECT_EQ(zelk.run({"permissions", "x"}).end.value, 2);
 }
 
+TEST(Program, ChoosesAProviderAndListsItsModels) {
+    test::Program zelk;
+    auto connection = [](std::string_view model) {
+        return R"({"protocol":"openai-chat-completions","base_url":"http://127.0.0.1:9/v1",)"
+               R"("auth":{"type":"none"},"model_metadata":{")" +
+               std::string(model) + R"(":{"context_window":9000}}})";
+    };
+    zelk.home.write(".zelk/settings.json", R"({"provider":"a","models":{"a":"first"},"providers":{"a":)" +
+                                               connection("first") + R"(,"b":)" + connection("second") +
+                                               "}}");
+    EXPECT_TRUE(zelk.run({"models"}).out.starts_with("[models] 1 available\n - first · a\n"))
+        << zelk.run({"models"}).out;
+    EXPECT_EQ(zelk.run({"provider", "b"}).out, "Provider set to configured connection.\n");
+    EXPECT_EQ(zelk.run({"provider", "b"}).out, "Configured provider is already selected.\n");
+    EXPECT_TRUE(zelk.run({"models", "--json"}).out.contains(R"("ids":["second"])"));
+    EXPECT_EQ(zelk.run({"provider", "c"}).end.value, 2);
+}
+
 TEST(Program, TakesAKeyThatNobodyCanReadAlong) {
     test::Program zelk;
     test::Terminal terminal(zelk.command({"login", "--api-key"}), {});

@@ -9,6 +9,7 @@
 #include "engine/cli/config_command.h"
 #include "engine/cli/help.h"
 #include "engine/cli/login.h"
+#include "engine/cli/provider_commands.h"
 #include "engine/cli/sessions/inspect.h"
 #include "engine/cli/sessions/saved_list.h"
 #include "engine/cli/status_report.h"
@@ -439,9 +440,13 @@ constexpr CommandSpec kCommands[] = {
     {.name = "models",
      .usage = "models [ls] [--json]",
      .summary = "List available models",
+     .run = run_models,
      .flags = kJson,
      .subcommands = kModels},
-    {.name = "provider", .usage = "provider <name>", .summary = "Choose the model provider used by zelk"},
+    {.name = "provider",
+     .usage = "provider <name>",
+     .summary = "Choose the model provider used by zelk",
+     .run = run_provider},
     {.name = "doctor",
      .usage = "doctor <area...|--all> [--json] [--fix] [--deep]",
      .summary = "Check that zelk can work here, with a fix for each problem",
