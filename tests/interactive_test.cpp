@@ -26,7 +26,7 @@ protected:
                                     std::string_view ready = " · tiny") {
         words.insert(words.begin(), std::getenv("ZELK_PROGRAM"));
         Terminal::Options options;
-        options.cwd = home.path();
+        options.cwd = folder;
         options.environment = {"HOME=" + home.path(), "PATH=/usr/bin:/bin", "TERM=xterm-256color"};
         auto terminal = std::make_unique<Terminal>(std::move(words), options);
         terminal->type(typed);
@@ -41,6 +41,7 @@ protected:
     }
 
     TempFolder home;
+    std::string folder = home.path();
     ModelServer model{std::vector<ModelAnswer>{}};
 };
 
@@ -182,13 +183,39 @@ TEST_F(Interactive, CommandsChangeTheSession) {
     EXPECT_TRUE(zelk->shows("a new one begins")) << zelk->screen();
 
     zelk->type("/resume\r");
-    EXPECT_TRUE(zelk->shows("Sessions · Current workspace")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("Sessions 1  [Current workspace]")) << zelk->screen();
+    model.add({.text = "Back."});
+    zelk->type("\rgo on\r");  // typed ahead
+    EXPECT_TRUE(zelk->shows("Back.")) << zelk->screen();
+    EXPECT_NE(model.requests().back().http.body.find("Hi."), std::string::npos);
+}
+
+TEST_F(Interactive, StartsAgainWhereAnotherSessionWorks) {
+    home.write("other/file", "x");
+    folder = home / "other";
+    auto first = start();
+    model.add({.text = "Hi."});
+    first->type("hello\r");
+    EXPECT_TRUE(first->shows("Hi."));
+    first->type("/exit\r");
+    EXPECT_EQ(first->wait_for_end(), 0);
+
+    folder = home.path();
+    auto zelk = start();
+    zelk->type("/resume\r");
+    EXPECT_TRUE(zelk->shows("No sessions found.")) << zelk->screen();
+    zelk->type("\t");
+    EXPECT_TRUE(zelk->shows("1 turn")) << zelk->screen();
     zelk->type("\r");
-    EXPECT_TRUE(zelk->wait_for([&] { return zelk->screen().find("Sessions ·") == std::string::npos; }));
+    EXPECT_TRUE(zelk->shows("Restart zelk there?")) << zelk->screen();
+    zelk->type("\r");
+    EXPECT_TRUE(zelk->shows("~/other")) << zelk->screen();
     model.add({.text = "Back."});
     zelk->type("go on\r");
     EXPECT_TRUE(zelk->shows("Back.")) << zelk->screen();
     EXPECT_NE(model.requests().back().http.body.find("Hi."), std::string::npos);
+    zelk->type("\x03\x03");
+    EXPECT_EQ(zelk->wait_for_end(), 0);
 }
 
 TEST_F(Interactive, RemembersWhatWasDecidedAboutOneAction) {

@@ -35,6 +35,7 @@
 #include "engine/tui/composer/prompt_images.h"
 #include "engine/tui/input/key_decoder.h"
 #include "engine/tui/menus/menu.h"
+#include "engine/tui/menus/session_menu.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/screen/screen.h"
 #include "engine/tui/transcript/full_view.h"
@@ -235,6 +236,7 @@ private:
     void opened(Result<agent::PreparedSession> prepared, bool fresh, const History& shown) {
         opening_ = false;
         if (!prepared) return fail_with(prepared.error());
+        sessions_.reset();
         if (tab_.is_open()) {
             if (fresh) {  // as it was chosen for the one before
                 prepared->session.model = tab_.model();
@@ -287,6 +289,9 @@ private:
             tab_.stay();
             for (const UserContent& prompt : std::exchange(for_next_session_, {})) composer_.put_back(prompt);
             prompt_.changed();
+        }
+        if (sessions_) return sessions_->failed(error);
+        if (tab_.is_open()) {
             const std::string_view text = error == "SessionBusy"
                                               ? "This session is open in another zelk. Close it there first."
                                               : "Unable to resume this session.";
@@ -308,32 +313,36 @@ private:
         });
     }
 
-    // The saved sessions of this folder, to go on with one.
     void choose_session() {
-        auto started = jobs_.start("sessions", [this](const Cancel&) -> Jobs::Done {
-            auto page = sessions::list_sessions_page(*sessions::SessionStore::of_home(), start_.workspace,
-                                                     std::nullopt, 100);
-            std::vector<ListView::Item> items;
-            if (page)
-                for (const sessions::CatalogEntry& entry : page->entries) {
-                    const std::string& title = entry.title.empty() ? entry.preview : entry.title;
-                    items.push_back({title.empty() ? "Untitled session" : one_line(title, 60),
-                                     time_ago(entry.updated_at_ms, wall_ms()),
-                                     {entry.id}});
-                }
-            return [this, items = std::move(items)] { offer_sessions(items); };
-        });
-        if (!started) fail_with(started.error());
+        sessions_.emplace(start_.workspace);
+        read_sessions();
     }
 
-    void offer_sessions(const std::vector<ListView::Item>& items) {
-        menu_.emplace(
-            "Sessions · Current workspace", ListView(items, "No sessions found."),
-            [this](const ListView::Item& item) {
-                const std::string& id = item.aliases.front();
-                if (tab_.is_open() && id == tab_.session_id()) return;
-                open(Selector{.kind = Selector::Kind::by_id, .id = id, .host = Surface::interactive});
-            });
+    void read_sessions() {
+        auto page = sessions_->take_wanted();
+        if (!page) return;
+        auto started = jobs_.start("sessions", [this, page](const Cancel&) -> Jobs::Done {
+            constexpr size_t kPage = 100;
+            auto found = std::make_shared<Result<sessions::SessionListPage>>(sessions::list_sessions_page(
+                *sessions::SessionStore::of_home(), page->workspace, page->after, kPage));
+            return [this, page, found] {
+                if (sessions_) sessions_->add(*page, std::move(*found), wall_ms());
+            };
+        });
+        if (!started) sessions_->add(*page, std::unexpected(started.error()), wall_ms());
+    }
+
+    void session_key(const Key& key) {
+        if (sessions_->key(key) == Menu::After::close) return close_menu();
+        read_sessions();
+        auto choice = sessions_->take_choice();
+        if (!choice) return;
+        if (tab_.is_open() && choice->id == tab_.session_id()) return close_menu();
+        if (choice->folder.empty())
+            return open(
+                Selector{.kind = Selector::Kind::by_id, .id = choice->id, .host = Surface::interactive});
+        restart_ = std::move(choice);
+        ending_ = true;
     }
 
     void take_events() {
@@ -372,6 +381,8 @@ private:
             whole_.emplace(tab_.transcript());
             return;
         }
+        // What is typed while one opens is for that one.
+        if (sessions_ && (!sessions_->opens() || key.kind == Key::Kind::escape)) return session_key(key);
         if (key.is(Key::Kind::control, 'v')) return paster_.paste(Paster::Wanted::whatever_is_there);
         if (key.is(Key::Kind::control, 'p') && tab_.is_open() && (!menu_ || models_shown_))
             return models_shown_ ? close_menu() : choose_model();
@@ -408,7 +419,7 @@ private:
 
     void interrupt() {
         const int64_t now = monotonic_ms();
-        if (menu_) return close_menu();
+        if (menu_ || sessions_) return close_menu();
         // What is being written goes first; the turn takes a key of its own.
         if (tab_.running() && !composer_.empty()) return prompt_.set_text("");
         if (now < exit_armed_until_) {
@@ -423,6 +434,7 @@ private:
 
     void close_menu() {
         menu_.reset();
+        sessions_.reset();
         models_shown_ = false;
         if (!tab_.is_open() && !opening_) open(std::nullopt);
     }
@@ -464,7 +476,7 @@ private:
             dirty_ = true;
             if (!came->notice.empty()) {
                 say(came->about, came->notice, came->failed ? Notice::Tone::error : Notice::Tone::info);
-            } else if (!came->image.empty() && (menu_ || whole_)) {
+            } else if (!came->image.empty() && (menu_ || sessions_ || whole_)) {
                 say("images", "image not attached while the model picker is open; paste again");
             } else if (!came->image.empty()) {
                 attach("", std::move(came->image));
@@ -651,9 +663,11 @@ private:
 
         if (card) return draw_card(size, picture);
         const int room = std::max(size.rows - static_cast<int>(rows.size()) - 3, 1);
-        if (menu_) {
-            for (Line& row : menu_->view(columns, std::min(room + 2, 18), theme_))
-                rows.push_back(std::move(row));
+        if (menu_ || sessions_) {
+            const int most = std::min(room + 2, 18);
+            std::ranges::move(
+                sessions_ ? sessions_->view(columns, most, theme_) : menu_->view(columns, most, theme_),
+                std::back_inserter(rows));
             return;
         }
         rows.push_back(rule_row(columns, theme_));
@@ -713,11 +727,13 @@ private:
         const bool ended = !tab_.running();
         cards_.close();
         menu_.reset();
+        sessions_.reset();
         whole_.reset();
         paint_last();
         screen_.reset();
         if (failure_) return std::unexpected(*failure_);
         if (std::string text = unsent_prompts_text(unsent); !text.empty()) fmt::print("\n{}\n", text);
+        if (restart_) return start_again();
         if (tab_.was_used() && !tab_.session_id().empty())
             fmt::print("\nResume this session with:\nzelk --resume {}\n", tab_.session_id());
         std::fflush(stdout);
@@ -745,6 +761,14 @@ private:
             patience = {};
             paint_last("Stopping zelk · ctrl+c to stop waiting");
         }
+    }
+
+    // In the folder of another session, to go on with it.
+    Result<int> start_again() {
+        (void)tab_.close();
+        if (::chdir(restart_->folder.c_str()) == 0)
+            ::execl("/proc/self/exe", "zelk", "--resume", restart_->id.c_str(), nullptr);
+        return fail_errno(errno);
     }
 
     // Only the conversation stays on the terminal.
@@ -777,6 +801,8 @@ private:
     AgentTab tab_;
     KeyDecoder keys_;
     std::optional<Menu> menu_;
+    std::optional<SessionMenu> sessions_;
+    std::optional<SessionMenu::Choice> restart_;
     bool models_shown_ = false;  // in it
     const std::vector<Shortcut> shortcuts_ = read_shortcuts(start_.settings.settings.shortcuts);
     PromptArea prompt_{jobs_, start_.workspace};

@@ -25,6 +25,10 @@ std::vector<Match> matches(const std::vector<ListView::Item>& items, std::string
     std::vector<MatchField> fields;
     bool strong = false;
     for (size_t i = 0; i < items.size(); i++) {
+        if (items[i].stays) {
+            found.push_back({i, {.tier = MatchTier::substring}});
+            continue;
+        }
         fields.assign({{items[i].name}});
         for (const std::string& alias : items[i].aliases) fields.push_back({alias});
         if (!items[i].detail.empty()) fields.push_back({items[i].detail, true});
@@ -93,6 +97,11 @@ void ListView::select(std::string_view name) {
     if (found != shown_.end()) selected_ = found - shown_.begin();
 }
 
+void ListView::select(size_t index) {
+    auto found = std::ranges::find(shown_, index);
+    if (found != shown_.end()) selected_ = found - shown_.begin();
+}
+
 bool ListView::key(const Key& key) {
     if (shown_.empty()) return false;
     size_t last = shown_.size() - 1;
@@ -132,12 +141,14 @@ std::vector<Line> ListView::view(int columns, int rows, const Theme& theme) cons
         details = std::max(details, display_width(items_[index].detail) + 2);
         if (shows_groups_) groups = std::max(groups, display_width(items_[index].group));
     }
-    constexpr int kLeastDetail = 16;
+    constexpr int kLeastDetail = 16, kLeastName = 14;
+    if (keeps_details_ && names + details > room)
+        names = room - details < kLeastName ? room + 2 : room - details;
     if (groups && room - names - groups < kLeastDetail) groups = 0;
     details = std::min(details, room - names - groups);
     for (size_t i = window.first; i < window.first + window.visible; i++) {
         const Item& item = items_[shown_[i]];
-        std::string name = one_line(item.name, room);
+        std::string name = one_line(item.name, keeps_details_ ? names - 2 : room);
         int width = display_width(name), left = groups ? details - 2 : room - names;
         Line& line = row(std::move(name), i == selected_ ? theme.selected_completion : theme.dim);
         if (item.detail.empty() || left <= 0) continue;

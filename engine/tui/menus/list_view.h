@@ -26,6 +26,7 @@ public:
         std::vector<std::string> aliases{};  // found by them too
         bool disabled{};                     // shown, not chosen by itself
         std::string group{};
+        bool stays{};  // whatever is typed
     };
     enum class Order {
         kept,         // the best matches, as the list has them
@@ -39,15 +40,18 @@ public:
     // nothing changed.
     void filter(std::string_view typed);
     void select(std::string_view name);
-    void show_groups() { shows_groups_ = true; }  // in a column of their own, where there is room for it
-    std::vector<std::string> groups() const;      // in their order
-    void only(std::string_view group);            // its entries; all for an empty name
+    void select(size_t index);
+    void show_groups() { shows_groups_ = true; }    // in a column of their own, where there is room for it
+    void keep_details() { keeps_details_ = true; }  // whole: names are cut for them
+    std::vector<std::string> groups() const;        // in their order
+    void only(std::string_view group);              // its entries; all for an empty name
 
     // Up and down, with their pages and ends; around at the ends. Others are false.
     bool key(const Key& key);
 
     size_t size() const { return shown_.size(); }
     const Item* selected() const;  // null when nothing is there
+    size_t selected_index() const { return shown_.empty() ? 0 : shown_[selected_]; }  // among all entries
 
     // At most `rows` rows; one with the message when nothing matches.
     std::vector<Line> view(int columns, int rows, const Theme& theme) const;
@@ -55,7 +59,7 @@ public:
 private:
     std::vector<Item> items_;
     std::string empty_message_, typed_, only_;
-    bool shows_groups_{};
+    bool shows_groups_{}, keeps_details_{};
     Order order_{};
     std::vector<size_t> shown_;
     size_t selected_{};

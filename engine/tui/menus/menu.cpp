@@ -11,31 +11,36 @@
 
 namespace zelk::tui {
 
+bool edit_filter(const Key& key, std::string& typed) {
+    using Kind = Key::Kind;
+    if (key.kind == Kind::escape)
+        typed.clear();
+    else if (key.kind == Kind::backspace)
+        typed = utf8_prefix(typed, typed.empty() ? 0 : typed.size() - 1);
+    else if (key.kind == Kind::text || key.kind == Kind::paste)
+        typed += key.text == " " ? key.text : collapse_white_space(key.text);
+    else
+        return false;
+    return true;
+}
+
 Menu::After Menu::key(const Key& key) {
     using Kind = Key::Kind;
     if (list_.key(key)) return After::stay;
-    if (key.kind == Kind::escape) {
-        if (typed_.empty()) return After::close;
-        typed_.clear();
-    } else if (key.kind == Kind::enter) {
+    if (key.kind == Kind::escape && typed_.empty()) return After::close;
+    if (key.kind == Kind::enter) {
         const ListView::Item* item = list_.selected();
         if (!item || item->disabled) return After::stay;
         chosen_ = [choose = choose_, item = *item] { choose(item); };
         return After::close;
-    } else if (key.kind == Kind::backspace) {
-        if (!typed_.empty()) typed_ = utf8_prefix(typed_, typed_.size() - 1);
-    } else if (key.kind == Kind::text || key.kind == Kind::paste) {
-        typed_ += collapse_white_space(key.text);
-        if (key.text == " ") typed_ += ' ';
-    } else if (key.kind == Kind::tab && !groups_.empty()) {
+    }
+    if (key.kind == Kind::tab && !groups_.empty()) {
         const size_t tabs = groups_.size() + 1;
         group_ = (group_ + (key.shift ? tabs - 1 : 1)) % tabs;
         list_.only(group_ ? groups_[group_ - 1] : "");
-        return After::stay;
-    } else {
-        return After::stay;
+    } else if (edit_filter(key, typed_)) {
+        list_.filter(typed_);
     }
-    list_.filter(typed_);
     return After::stay;
 }
 

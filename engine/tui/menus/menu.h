@@ -10,6 +10,9 @@
 
 namespace zelk::tui {
 
+// What was typed to narrow a list, as the key changes it; false for a key that doesn't.
+bool edit_filter(const Key& key, std::string& typed);
+
 // A list in the composer's place: what is typed narrows it, enter chooses. Tab goes through its groups, where
 // it has some.
 class Menu {

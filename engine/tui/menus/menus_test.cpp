@@ -4,6 +4,7 @@
 #include "engine/tui/composer/composer.h"
 #include "engine/tui/menus/list_view.h"
 #include "engine/tui/menus/menu.h"
+#include "engine/tui/menus/session_menu.h"
 #include "engine/tui/menus/slash_palette.h"
 #include "engine/tui/render/theme.h"
 
@@ -75,6 +76,61 @@ TEST(Menu, GoesThroughItsGroups) {
     EXPECT_EQ(drawn({menu.view(50, 9, theme())[3]}), "  <b>\n");
     menu.key({Kind::tab});
     EXPECT_EQ(head(50), "<  Things 3  [All]>  First  Second\n");
+}
+
+TEST(SessionMenu, ShowsPagesAndWhatBecomesOfTheChosenOne) {
+    constexpr int64_t kNow = 1'000'000'000;
+    SessionMenu menu("/w/here");
+    auto shows = [&](int columns = 60) { return drawn(menu.view(columns, 12, theme())); };
+    auto read = [&](std::vector<zelk::sessions::CatalogEntry> entries, bool more) {
+        auto page = menu.take_wanted();
+        ASSERT_TRUE(page);
+        menu.add(*page, zelk::sessions::SessionListPage{.entries = std::move(entries), .has_more = more},
+                 kNow);
+    };
+    EXPECT_TRUE(shows().contains("Loading sessions…"));
+    read({{.id = "a",
+           .workspace_root = "/w/here",
+           .title = "Fix the parser",
+           .updated_at_ms = kNow - 59'999,
+           .history_len = 1},
+          {.id = "b",
+           .workspace_root = "/w/here/",
+           .updated_at_ms = kNow - 3'600'000 * 30,
+           .history_len = 12}},
+         true);
+    EXPECT_TRUE(shows().contains("<  Sessions 2  [Current workspace]>  All workspaces\n")) << shows();
+    EXPECT_TRUE(
+        shows().contains("  <Fix the parser    >here · now · 1 turn\n"
+                         "  Untitled session  here ·  1d · 12 turns\n"
+                         "  ↓ Load more\n"))
+        << shows();
+    EXPECT_TRUE(shows(40).contains("  Untitled ses…  here ·  1d · 12 turns\n")) << shows(40);
+    EXPECT_TRUE(shows(30).contains("  Untitled session\n")) << shows(30);
+
+    menu.key({Kind::up});
+    menu.key({Kind::enter});
+    EXPECT_TRUE(shows().contains("<↓ Loading more…>")) << shows();
+    read({{.id = "c", .workspace_root = "/w/here", .title = "Third"}}, false);
+    menu.key({Kind::enter});
+    EXPECT_EQ(menu.take_choice()->id, "c");
+    EXPECT_TRUE(shows().contains("Opening…"));
+    menu.key({Kind::enter});
+    EXPECT_FALSE(menu.take_choice());
+    menu.failed({"SessionBusy"});
+    EXPECT_TRUE(
+        shows(100).contains("This session is open in another zelk. Close it there, then press enter"));
+
+    menu.key({Kind::tab});
+    read({{.id = "d", .workspace_root = "/usr", .title = "Elsewhere"}}, false);
+    menu.key({Kind::enter});
+    EXPECT_TRUE(shows(80).contains("This session works in /usr. Restart zelk there?")) << shows(80);
+    menu.key({.kind = Kind::text, .text = "n"});
+    EXPECT_EQ(menu.take_choice()->folder, "");
+    menu.failed({"Other"});
+    menu.key({Kind::enter});
+    menu.key({Kind::enter});
+    EXPECT_EQ(menu.take_choice()->folder, "/usr");
 }
 
 TEST(SlashPalette, CompletesCommandsAndArguments) {
