@@ -128,6 +128,32 @@ Jobs::Done carry_out(const Order& order, AgentTab& tab) {
 
 }  // namespace
 
+std::vector<PaletteWord> allowlist_words() {
+    auto plain = [](std::initializer_list<std::string_view> names) {
+        std::vector<PaletteWord> words;
+        for (std::string_view name : names) words.push_back({.name = std::string(name), .detail = {}});
+        return words;
+    };
+    std::vector<PaletteWord> kinds, resets;
+    for (const KindWords& words : kKinds) {
+        kinds.push_back({.name = std::string(words.one), .detail = {}, .goes_on = true});
+        resets.push_back({.name = std::string(words.many), .detail = {}});
+    }
+    kinds[1].next = plain({"read_file", "write_file", "edit_file", "glob_files", "grep_files", "skill",
+                           "install_skill", "subagent"});
+    resets.push_back({.name = "all", .detail = {}});
+    const std::vector<PaletteWord> changes = {
+        {.name = "add", .detail = {}, .next = kinds, .goes_on = true},
+        {.name = "remove", .detail = {}, .next = kinds, .goes_on = true},
+        {.name = "reset", .detail = {}, .next = resets, .goes_on = true}};
+    std::vector<PaletteWord> words = {
+        {.name = "view", .detail = {}, .next = plain({"effective", "workspace", "global"}), .goes_on = true}};
+    words.insert(words.end(), changes.begin(), changes.end());
+    for (const char* scope : {"workspace", "global"})
+        words.push_back({.name = scope, .detail = {}, .next = changes, .goes_on = true});
+    return words;
+}
+
 void run_allowlist(std::string_view argument, Jobs& jobs, AgentTab& tab) {
     auto say = [&](Notice told) { tab.transcript().add_notice(std::move(told)); };
     const std::string workspace = tab.permissions().folders.front();

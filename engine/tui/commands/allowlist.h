@@ -1,5 +1,8 @@
 #pragma once
 #include <string_view>
+#include <vector>
+
+#include "engine/tui/menus/slash_palette.h"
 
 namespace zelk::tui {
 
@@ -8,5 +11,6 @@ class Jobs;
 
 // /allowlist: shows and changes what the settings allow unasked, for this workspace or everywhere.
 void run_allowlist(std::string_view argument, Jobs& jobs, AgentTab& tab);
+std::vector<PaletteWord> allowlist_words();  // what can follow it
 
 }  // namespace zelk::tui

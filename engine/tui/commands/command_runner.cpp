@@ -116,6 +116,7 @@ void CommandRunner::offer_arguments(AgentTab& tab) {
     }
     if (!models.empty()) palette_.set_arguments("/model", std::move(models));
     palette_.set_arguments("/effort", levels_of(info_of(tab.model().model, tab), {}));
+    palette_.set_arguments("/allowlist", allowlist_words(), false);
 }
 
 ModelInfo CommandRunner::info_of(std::string_view model, const AgentTab& tab) const {

@@ -26,7 +26,7 @@ constexpr CommandEntry kCommands[] = {
     {Command::permissions, "/permissions", "", "/permissions [ask|auto|full-access|reset]",
      "choose what zelk is allowed to do", "Security", true, "ask auto remember revoke full-access reset"},
     {Command::allowlist, "/allowlist", "", "/allowlist [view|add|remove|reset]",
-     "view or edit persistent allow rules", "Security", true, "view add remove reset workspace global"},
+     "view or edit persistent allow rules", "Security", true},
     {Command::copy, "/copy", "", "/copy [all|target]",
      "copy the latest reply or a named target from recent replies", "Session", true},
     {Command::compact, "/compact", "", "/compact", "summarize context into a fresh window", "Session"},

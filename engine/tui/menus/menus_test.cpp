@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "engine/tui/commands/allowlist.h"
 #include "engine/tui/commands/command_table.h"
 #include "engine/tui/composer/composer.h"
 #include "engine/tui/menus/list_view.h"
@@ -142,7 +143,13 @@ TEST(SlashPalette, CompletesCommandsAndArguments) {
         "/model",
         {{.name = "zelk/large", .detail = "the big one", .aliases = {"large"}, .next = {{"low"}, {"high"}}},
          {.name = "zelk/small", .detail = "the quick one", .current = true}});
+    palette.set_arguments("/allowlist", allowlist_words(), false);
     for (const Case& c : {
+             Case{"/allowlist RE", "remove reset", "/allowlist remove ", "/allowlist RE"},
+             Case{"/allowlist global add tool gr", "grep_files", "/allowlist global add tool grep_files",
+                  "/allowlist global add tool gr"},
+             Case{"/allowlist add ur", "url", "/allowlist add url ", "/allowlist add ur"},
+             Case{"/allowlist workspace view", "", "/allowlist workspace view", "/allowlist workspace view"},
              Case{"/ve", "/version", "/version", "/version"},
              Case{"/ex", "/exit", "/exit", "/exit"},  // by the name that was typed
              Case{"/mod", "/model", "/model ", "/model"},

@@ -42,9 +42,9 @@ std::vector<ListView::Item> matching_words(string_view words, string_view typed)
 
 }  // namespace
 
-void SlashPalette::set_arguments(string_view command, std::vector<PaletteWord> words) {
+void SlashPalette::set_arguments(string_view command, std::vector<PaletteWord> words, bool by_enter) {
     auto old = std::ranges::find(arguments_, command, &Arguments::command);
-    if (old == arguments_.end()) old = arguments_.insert(old, {std::string(command), {}});
+    if (old == arguments_.end()) old = arguments_.insert(old, {std::string(command), {}, by_enter});
     old->words = std::move(words);
     text_.clear();
 }
@@ -54,6 +54,7 @@ void SlashPalette::update(const Composer& composer) {
     if (text == text_) return;
     open_ = chosen_by_enter_ = false;
     before_.clear();
+    going_on_.clear();
     text_ = text.substr(0, kLongestLine);
     // Someone who walks through the history goes on with up and down.
     if (text.size() > kLongestLine || composer.recalling()) return;
@@ -66,7 +67,11 @@ void SlashPalette::update(const Composer& composer) {
     if (!command || !command->takes_argument) return;
     before_ = std::string(command->name) + ' ';
     auto known = std::ranges::find(arguments_, command->name, &Arguments::command);
-    if (known != arguments_.end()) return list_words(known->words, line.substr(end));
+    if (known != arguments_.end()) {
+        list_words(known->words, line.substr(end));
+        chosen_by_enter_ = open_ && known->by_enter;
+        return;
+    }
     list_ = ListView(matching_words(command->arguments, without_blanks(line.substr(end))), {});
     open_ = true;
 }
@@ -113,12 +118,13 @@ void SlashPalette::list_words(const std::vector<PaletteWord>& words, string_view
     string_view selected;
     for (const PaletteWord& word : words) {
         items.push_back({word.name, word.detail, word.aliases});
+        if (word.goes_on) going_on_.push_back(word.name);
         if (typed.empty() ? word.current : is_same_word(word.name, typed)) selected = word.name;
     }
     list_ = ListView(std::move(items), {});
     list_.filter(typed);
     list_.select(selected);
-    open_ = chosen_by_enter_ = true;
+    open_ = true;
 }
 
 bool SlashPalette::key(const Key& key, Composer& composer) {
@@ -128,9 +134,11 @@ bool SlashPalette::key(const Key& key, Composer& composer) {
         return true;
     }
     if (key.kind != Key::Kind::tab || key.shift) return !key.shift && list_.key(key);
-    std::string line = before_ + list_.selected()->name;
+    const std::string& word = list_.selected()->name;
+    std::string line = before_ + word;
     const CommandEntry* command = find_command(line);
-    if (command && command->takes_argument) line += ' ';
+    const bool goes_on = std::ranges::find(going_on_, word) != going_on_.end();
+    if (goes_on || (command && command->takes_argument)) line += ' ';
     composer.replace(0, composer.shown().size(), line);
     update(composer);
     return true;

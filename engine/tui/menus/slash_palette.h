@@ -14,6 +14,7 @@ struct PaletteWord {
     std::vector<std::string> aliases{};  // found by them too
     bool current{};                      // what holds now: selected while nothing is typed
     std::vector<PaletteWord> next{};
+    bool goes_on{};  // more has to follow
 };
 
 // What can follow while a command is typed in the composer: the commands themselves, and after one of them
@@ -22,8 +23,9 @@ class SlashPalette {
 public:
     void show_sections(bool show) { sections_ = show; }  // beside the commands
 
-    // What can stand after a command that the command table doesn't know: models, efforts.
-    void set_arguments(std::string_view command, std::vector<PaletteWord> words);
+    // What can stand after a command that the command table doesn't know: models, efforts. What changes
+    // rights isn't chosen by enter: that is written out.
+    void set_arguments(std::string_view command, std::vector<PaletteWord> words, bool by_enter = true);
 
     // After everything that may have changed the composer. Cheap when it hasn't.
     void update(const Composer& composer);
@@ -41,6 +43,7 @@ private:
     struct Arguments {
         std::string command;
         std::vector<PaletteWord> words;
+        bool by_enter{};
     };
     void list_commands(std::string_view typed);
     void list_words(const std::vector<PaletteWord>& words, std::string_view typed);
@@ -49,6 +52,7 @@ private:
     ListView list_;
     std::string text_;    // of the composer, when the list was made for it
     std::string before_;  // the line up to the word that is chosen, with a blank; empty for commands
+    std::vector<std::string> going_on_;  // the words of the list after which more has to follow
     bool open_{}, chosen_by_enter_{}, sections_{};
 };
 
