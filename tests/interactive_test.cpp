@@ -267,6 +267,29 @@ TEST_F(Interactive, SaysWhatItsEndWaitsFor) {
     EXPECT_TRUE(zelk->as_before());
 }
 
+TEST_F(Interactive, ForksTheSessionBeforeAPrompt) {
+    auto zelk = start();
+    zelk->type("/fork\r");
+    EXPECT_TRUE(zelk->shows("/fork needs a saved session")) << zelk->screen();
+    for (const char* word : {"one", "two", "three"}) {
+        model.add({.text = std::string("Answer ") + word + "."});
+        zelk->type(std::string("say ") + word + "\r");
+        // With the line below it the turn has ended.
+        ASSERT_TRUE(zelk->shows(std::string("Answer ") + word + ".\n\n  ")) << zelk->screen();
+    }
+    zelk->type("/fork\r");
+    EXPECT_TRUE(zelk->shows("3  say three")) << zelk->screen();
+    zelk->type("\x1b[A\r");
+    EXPECT_TRUE(zelk->shows("session resumed")) << zelk->screen();
+    model.add({.text = "Another answer."});
+    zelk->type(" again\r");
+    EXPECT_TRUE(zelk->shows("Another answer.")) << zelk->screen();
+    const std::string sent = model.requests().back().http.body;
+    EXPECT_TRUE(sent.contains("Answer one."));
+    EXPECT_TRUE(sent.contains("say two again"));
+    EXPECT_FALSE(sent.contains("Answer two."));
+}
+
 TEST_F(Interactive, PromptsNameFilesAndShowImages) {
     home.write("notes/my plan.txt", "x");
     home.write("notes/other.txt", "x");

@@ -23,6 +23,7 @@
 #include "engine/conversation/attach_image.h"
 #include "engine/conversation/image.h"
 #include "engine/sessions/list/pages.h"
+#include "engine/sessions/load/fork_points.h"
 #include "engine/tools/registry.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/cards.h"
@@ -285,11 +286,7 @@ private:
     // A session that shows already stays when another one can't be had.
     void fail_with(const Error& error) {
         opening_ = false;
-        if (tab_.is_open()) {
-            tab_.stay();
-            for (const UserContent& prompt : std::exchange(for_next_session_, {})) composer_.put_back(prompt);
-            prompt_.changed();
-        }
+        if (tab_.is_open()) stay();
         if (sessions_) return sessions_->failed(error);
         if (tab_.is_open()) {
             const std::string_view text = error == "SessionBusy"
@@ -302,6 +299,12 @@ private:
         }
         failure_ = error;
         ending_ = true;
+    }
+
+    void stay() {
+        tab_.stay();
+        for (const UserContent& prompt : std::exchange(for_next_session_, {})) composer_.put_back(prompt);
+        prompt_.changed();
     }
 
     void look_up_branch() {
@@ -330,6 +333,65 @@ private:
             };
         });
         if (!started) sessions_->add(*page, std::unexpected(started.error()), wall_ms());
+    }
+
+    void choose_fork() {
+        if (tab_.running()) return say("session", "/fork is available once the current turn finishes");
+        if (!tab_.was_used()) return say("session", "/fork needs a saved session", Notice::Tone::warning);
+        auto started =
+            jobs_.start("fork points", [this, id = tab_.session_id()](const Cancel&) -> Jobs::Done {
+                auto points = std::make_shared<Result<std::vector<sessions::ForkPoint>>>(
+                    sessions::fork_points(*sessions::SessionStore::of_home(), id));
+                return [this, id, points] {
+                    if (id != tab_.session_id() || tab_.running()) return;
+                    if (*points) return offer_forks(**points);
+                    say("session",
+                        "/fork can't read this session's prompts because a line of its log is damaged. Run "
+                        "`zelk "
+                        "doctor sessions`; if it is recoverable, use `zelk session recover <id>`.",
+                        Notice::Tone::warning);
+                };
+            });
+        if (!started) say("session", "Unable to fork the session.", Notice::Tone::error);
+    }
+
+    void offer_forks(const std::vector<sessions::ForkPoint>& points) {
+        if (points.empty()) return say("session", "nothing to fork yet");
+        std::vector<ListView::Item> items;
+        const size_t digits = std::to_string(points.size()).size();
+        for (const sessions::ForkPoint& point : points) {
+            const std::string text = one_line(point.prompt.text, 200);
+            items.push_back({.name = fmt::format("{:>{}}  {}", items.size() + 1, digits,
+                                                 text.empty() ? "(empty prompt)" : text),
+                             .detail = ""});
+        }
+        ListView list(std::move(items), "no matching prompts");
+        list.select(points.size() - 1);
+        menu_.emplace("Fork · Select a prompt to fork before", std::move(list),
+                      [this, points](const ListView::Item& item) {
+                          fork(points[std::strtoul(item.name.c_str(), nullptr, 10) - 1]);
+                      });
+    }
+
+    // The prompt comes back to be written anew.
+    void fork(const sessions::ForkPoint& point) {
+        opening_ = true;
+        auto started = jobs_.start(
+            "fork", [this, point, id = tab_.session_id(), title = tab_.title()](const Cancel&) -> Jobs::Done {
+                auto made = sessions::fork_before(sessions::SessionStore::of_home(), id, point,
+                                                  start_.workspace, title);
+                return [this, point, made] {
+                    opening_ = false;
+                    if (!made) {
+                        stay();
+                        return say("session", "Unable to fork the session.", Notice::Tone::error);
+                    }
+                    composer_.put_back(point.prompt);
+                    prompt_.changed();
+                    open(Selector{.kind = Selector::Kind::by_id, .id = *made, .host = Surface::interactive});
+                };
+            });
+        if (!started) opening_ = false;
     }
 
     void session_key(const Key& key) {
@@ -602,6 +664,7 @@ private:
                 if (!tab_.running()) return choose_session();
                 say("session", "resume is unavailable until the response finishes");
                 break;
+            case Command::fork: choose_fork(); break;
             default: open_help(); break;
         }
     }

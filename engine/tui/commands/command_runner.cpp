@@ -348,6 +348,7 @@ bool CommandRunner::run(const CommandLine& command, AgentTab& tab) {
         case Command::quit:
         case Command::new_:
         case Command::resume:
+        case Command::fork:
         case Command::help:
         case Command::image:
         case Command::images:

@@ -10,6 +10,7 @@ using std::string_view;
 constexpr CommandEntry kCommands[] = {
     {Command::help, "/help", "", "/help", "show available slash commands", "General"},
     {Command::new_, "/new", "/clear", "/new", "start a fresh session", "Session"},
+    {Command::fork, "/fork", "", "/fork", "fork the session before a prompt", "Session"},
     {Command::resume, "/resume", "", "/resume", "resume a saved session", "Session"},
     {Command::status, "/status", "", "/status", "show runtime configuration and the session ID", "General"},
     {Command::image, "/image", "/img", "/image <path> (/img)", "attach an image by path", "Media", true, "",

@@ -11,6 +11,7 @@ enum class Command : uint8_t {
     quit,
     new_,
     resume,
+    fork,
     help,
     status,
     image,
