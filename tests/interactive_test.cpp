@@ -179,6 +179,16 @@ TEST_F(Interactive, CommandsChangeTheSession) {
     zelk = start({"--resume", "last"}, {}, "session resumed");
     EXPECT_TRUE(zelk->shows("Hi.")) << "what the model no longer reads is still to be seen\n"
                                     << zelk->screen();
+    zelk->type("/theme dotm\r");
+    EXPECT_TRUE(zelk->shows("theme: dotmatrix")) << zelk->screen();
+    zelk->type("/statusline\r");
+    EXPECT_TRUE(zelk->shows("workspace  on")) << zelk->screen();
+    zelk->type("work\r");
+    EXPECT_TRUE(zelk->shows("statusline: workspace: off")) << zelk->screen();
+    EXPECT_TRUE(zelk->wait_for([&] {
+        const std::string saved = home.read(".zelk/settings.json");
+        return saved.contains("dotmatrix") && saved.contains("\"workspace\"");
+    }));
     zelk->type("/new\r");
     EXPECT_TRUE(zelk->shows("a new one begins")) << zelk->screen();
 

@@ -31,6 +31,7 @@
 #include "engine/tui/app/paster.h"
 #include "engine/tui/app/prompt_area.h"
 #include "engine/tui/app/start_notices.h"
+#include "engine/tui/commands/appearance.h"
 #include "engine/tui/commands/command_runner.h"
 #include "engine/tui/commands/shortcuts.h"
 #include "engine/tui/composer/prompt_images.h"
@@ -110,6 +111,7 @@ public:
           theme_(find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background())) {
         if (start_.settings.settings.prompt_history) composer_.use_history();
         prompt_.palette().show_sections(start_.settings.settings.slash_menu_categories);
+        prompt_.palette().set_arguments("/theme", theme_words());
         screen_->set_title(window_title(start_.workspace));
         if (!start_.launch.resume) welcome();
     }
@@ -665,8 +667,30 @@ private:
                 say("session", "resume is unavailable until the response finishes");
                 break;
             case Command::fork: choose_fork(); break;
+            case Command::statusline:
+                if (command.argument.empty()) return choose_segment();
+                run_statusline(command.argument, start_.settings.settings, jobs_, tab_);
+                look_up_branch();
+                break;
+            case Command::theme:
+                run_theme(command.argument, start_.settings.settings, jobs_, tab_);
+                lay_out();
+                break;
             default: open_help(); break;
         }
+    }
+
+    void choose_segment() {
+        const auto& line = start_.settings.settings.status_line;
+        auto item = [](std::string name, bool on) {
+            return ListView::Item{.name = std::move(name), .detail = on ? "on" : "off"};
+        };
+        menu_.emplace(
+            "Status line",
+            ListView({item("context", line.context), item("session", line.session),
+                      item("workspace", line.workspace)},
+                     "no matching settings"),
+            [this](const ListView::Item& chosen) { carry_out({find_command("/statusline"), chosen.name}); });
     }
 
     void open_help() {

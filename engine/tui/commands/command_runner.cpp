@@ -348,6 +348,8 @@ bool CommandRunner::run(const CommandLine& command, AgentTab& tab) {
         case Command::quit:
         case Command::new_:
         case Command::resume:
+        case Command::statusline:
+        case Command::theme:
         case Command::fork:
         case Command::help:
         case Command::image:

@@ -32,6 +32,9 @@ constexpr CommandEntry kCommands[] = {
      "copy the latest reply or a named target from recent replies", "Session", true},
     {Command::compact, "/compact", "", "/compact", "summarize context into a fresh window", "Session"},
     {Command::paste, "/paste", "", "/paste", "attach an image from the clipboard when supported", "Media"},
+    {Command::statusline, "/statusline", "", "/statusline [context|session|workspace]",
+     "toggle status line segments", "Appearance", true, "context session workspace"},
+    {Command::theme, "/theme", "", "/theme [name]", "choose the color theme", "Appearance", true},
     {Command::version, "/version", "", "/version", "show the zelk version", "General"},
     {Command::quit, "/quit", "/exit", "/quit", "exit the interactive shell", "General"},
 };

@@ -25,6 +25,8 @@ enum class Command : uint8_t {
     copy,
     compact,
     paste,
+    statusline,
+    theme,
     version
 };
 

@@ -1,0 +1,74 @@
+#include "engine/tui/commands/appearance.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/commands/save_setting.h"
+#include "engine/tui/render/theme.h"
+
+namespace zelk::tui {
+namespace {
+
+using Tone = Notice::Tone;
+
+void say(AgentTab& tab, Tone tone, std::string_view about, std::string text) {
+    tab.transcript().add_notice(
+        Notice{.tone = tone, .title = std::string(about), .text = std::move(text), .extra = {}});
+}
+
+bool without_colours() {
+    const char* no_colour = std::getenv("NO_COLOR");
+    return no_colour && *no_colour;
+}
+
+}  // namespace
+
+std::vector<PaletteWord> theme_words() {
+    std::vector<PaletteWord> words = {{.name = "zelk", .detail = "follows the terminal"},
+                                      {.name = "light", .detail = {}},
+                                      {.name = "dark", .detail = {}},
+                                      {.name = "off", .detail = "the terminal's own colors"}};
+    for (const ThemeName& theme : built_in_theme_names())
+        words.push_back({.name = std::string(theme.name), .detail = std::string(theme.description)});
+    return words;
+}
+
+void run_theme(std::string_view name, config::Settings& settings, Jobs& jobs, AgentTab& tab) {
+    const std::vector<PaletteWord> themes = theme_words();
+    std::string choices;
+    for (const PaletteWord& theme : themes)
+        choices += (choices.empty() ? "" : &theme == &themes.back() ? ", or " : ", ") + theme.name;
+    if (name.empty()) {
+        const std::string now = settings.theme.empty() ? "zelk" : printable(settings.theme);
+        return say(tab, Tone::info, "theme",
+                   now + (now == "zelk" ? " (follows the terminal)" : "") + " · choose " + choices +
+                       (without_colours() ? " · NO_COLOR is set, so zelk shows no colors" : ""));
+    }
+    auto theme = std::ranges::find_if(
+        themes, [&](const PaletteWord& word) { return equal_ignoring_case(word.name, name); });
+    if (theme == themes.end())
+        return say(tab, Tone::error, {}, "no theme named " + printable(name) + "; choose " + choices);
+    settings.theme = theme->name;
+    save_setting(jobs, tab, "theme", config::UserChange().set("theme", theme->name));
+    if (without_colours())
+        say(tab, Tone::warning, "theme", "NO_COLOR is set, so zelk shows no colors until it is unset");
+    say(tab, Tone::info, "theme", theme->name);
+}
+
+void run_statusline(std::string_view segment, config::Settings& settings, Jobs& jobs, AgentTab& tab) {
+    auto& line = settings.status_line;
+    bool* shown = segment == "context"     ? &line.context
+                  : segment == "session"   ? &line.session
+                  : segment == "workspace" ? &line.workspace
+                                           : nullptr;
+    if (!shown) return say(tab, Tone::error, {}, "usage: /statusline [context|session|workspace]");
+    *shown = !*shown;
+    save_setting(jobs, tab, "statusline",
+                 config::UserChange().set("status_line." + std::string(segment), *shown));
+    say(tab, Tone::info, "statusline", std::string(segment) + ": " + (*shown ? "on" : "off"));
+}
+
+}  // namespace zelk::tui

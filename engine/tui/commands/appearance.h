@@ -1,0 +1,20 @@
+#pragma once
+#include <string_view>
+#include <vector>
+
+#include "engine/config/settings.h"
+#include "engine/tui/menus/slash_palette.h"
+
+namespace zelk::tui {
+
+class AgentTab;
+class Jobs;
+
+// /theme NAME: other colours, from now on and in later sessions. Without a name it says which there are.
+void run_theme(std::string_view name, config::Settings& settings, Jobs& jobs, AgentTab& tab);
+std::vector<PaletteWord> theme_words();
+
+// /statusline SEGMENT: shows it below the composer, or no longer.
+void run_statusline(std::string_view segment, config::Settings& settings, Jobs& jobs, AgentTab& tab);
+
+}  // namespace zelk::tui
