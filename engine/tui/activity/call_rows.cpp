@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <numeric>
 #include <set>
 
@@ -15,6 +16,7 @@
 #include "engine/tui/activity/call_words.h"
 #include "engine/tui/activity/command_names.h"
 #include "engine/tui/render/code_rows.h"
+#include "engine/tui/render/diff_rows.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
 
@@ -370,6 +372,29 @@ bool says_how_it_ended(const Line& row) {
     return std::ranges::any_of(kVerbs, [&](std::string_view verb) { return row[0].text.starts_with(verb); });
 }
 
+// What the edits changed, below their rows. All of it stands in the full view: more than this would push the
+// header, which still counts, off the screen.
+void changed_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look, const Theme& theme,
+                  std::vector<Line>& rows) {
+    constexpr size_t kMost = 14;
+    std::vector<const CommittedFilePresentation*> files;
+    for (const ToolCard* card : cards)
+        if (card->stage == Stage::completed && card->result && card->result->file &&
+            !card->result->file->lines.empty())
+            files.push_back(&*card->result->file);
+    std::vector<Line> changes;
+    for (const CommittedFilePresentation* file : files) {
+        if (changes.size() >= kMost) break;
+        if (files.size() > 1)
+            changes.push_back(fit_line({{"  " + printable(file->path), quiet(theme.dim), {}}}, look.columns));
+        diff_rows(file->lines, look.columns, theme, changes);
+    }
+    const bool cut = changes.size() > kMost;
+    if (cut) changes.resize(kMost - 1);
+    std::ranges::move(changes, std::back_inserter(rows));
+    if (cut) rows.push_back(fit_line({{"  … ctrl+o shows all", quiet(theme.dim), {}}}, look.columns));
+}
+
 }  // namespace
 
 void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look, const Theme& theme,
@@ -406,6 +431,7 @@ void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look,
             append(row, span.text, span.style, span.link);
         rows.push_back(fit_line(std::move(row), look.columns));
     }
+    changed_rows(cards, look, theme, rows);
     // The latest command shows what it prints while it takes its time.
     const ToolCard& last = *cards.back();
     if (!last.ended() && last.shows_output) last.output.last_rows(look.columns, kOutputRows, theme, rows);

@@ -74,6 +74,8 @@ TEST(Transcript, ShowsATurnAtAnyWidth) {
 ● Edited a file, ran a command ✗
 ├ Exited 2 make: one
 └ Edited a.c +1/-1
+  │ 9 -int old;
+  │ 9 +int a_new_name_that_is_too_long;
 
   Fixed:
 
@@ -90,6 +92,9 @@ TEST(Transcript, ShowsATurnAtAnyWidth) {
 ● Edited a file, ran a command ✗
 ├ Exited 2 make: one
 └ Edited a.c +1/-1
+  │ 9 -int old;
+  │ 9 +int a_new_name_that_is_too_lo
+  │    ng;
 
   Fixed:
 
