@@ -22,7 +22,10 @@ TEST(DesktopClipboard, IsReadByXclip) {
     EXPECT_EQ(answer("echo \"$*\"", ClipboardKind::image), "-selection clipboard -o -t image/png\n");
     EXPECT_EQ(answer("echo 'Error: target STRING not available' >&2; exit 1"), "");
     EXPECT_EQ(answer("echo \"Error: Can't open display\" >&2; exit 1"), "ReadFailed");
-    EXPECT_EQ(answer("head -c 17000000 /dev/zero"), "ReadTooLarge");
+    std::string large = "ReadTimedOut";  // as it may be where the machine is busy
+    for (int tries = 0; tries < 10 && large == "ReadTimedOut"; ++tries)
+        large = answer("head -c 17000000 /dev/zero");
+    EXPECT_EQ(large, "ReadTooLarge");
 }
 
 }  // namespace
