@@ -111,7 +111,7 @@ public:
           theme_(find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background())) {
         if (start_.settings.settings.prompt_history) composer_.use_history();
         prompt_.palette().show_sections(start_.settings.settings.slash_menu_categories);
-        prompt_.palette().set_arguments("/theme", theme_words());
+        offer_themes();
         screen_->set_title(window_title(start_.workspace));
         if (!start_.launch.resume) welcome();
     }
@@ -674,10 +674,15 @@ private:
                 break;
             case Command::theme:
                 run_theme(command.argument, start_.settings.settings, jobs_, tab_);
+                offer_themes();
                 lay_out();
                 break;
             default: open_help(); break;
         }
+    }
+
+    void offer_themes() {
+        prompt_.palette().set_arguments("/theme", theme_words(start_.settings.settings.theme));
     }
 
     void choose_segment() {

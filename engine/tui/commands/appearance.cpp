@@ -26,18 +26,19 @@ bool without_colours() {
 
 }  // namespace
 
-std::vector<PaletteWord> theme_words() {
+std::vector<PaletteWord> theme_words(std::string_view current) {
     std::vector<PaletteWord> words = {{.name = "zelk", .detail = "follows the terminal"},
                                       {.name = "light", .detail = {}},
                                       {.name = "dark", .detail = {}},
                                       {.name = "off", .detail = "the terminal's own colors"}};
     for (const ThemeName& theme : built_in_theme_names())
         words.push_back({.name = std::string(theme.name), .detail = std::string(theme.description)});
+    for (PaletteWord& word : words) word.current = word.name == (current.empty() ? "zelk" : current);
     return words;
 }
 
 void run_theme(std::string_view name, config::Settings& settings, Jobs& jobs, AgentTab& tab) {
-    const std::vector<PaletteWord> themes = theme_words();
+    const std::vector<PaletteWord> themes = theme_words(settings.theme);
     std::string choices;
     for (const PaletteWord& theme : themes)
         choices += (choices.empty() ? "" : &theme == &themes.back() ? ", or " : ", ") + theme.name;
