@@ -413,7 +413,7 @@ private:
         const bool ran = tab_.running();
         tab_.take_events();
         if (std::string prompt = tab_.take_returned_prompt(); composer_.empty() && !prompt.empty())
-            composer_.insert(prompt);
+            prompt_.set_text(std::move(prompt));
         if (ran && !tab_.running()) {
             runner_.offer_copies(tab_);
             look_up_branch();
@@ -431,10 +431,10 @@ private:
         if (!whole_ && cards_.key(key)) {
             if (std::string notice = cards_.take_notice(); !notice.empty())
                 tab_.transcript().add_notice(std::move(notice));
-            if (cards_.take_model_wish()) prompt_.set_text("/model ");
+            if (cards_.take_model_wish()) choose_model();
             return;
         }
-        cards_.key_went_elsewhere();
+        if (auto digit = cards_.key_went_elsewhere(key)) prompt_.key(*digit);
         if (whole_) {
             if (key.is(Key::Kind::control, 'c') || !whole_->key(key)) whole_.reset();
             return;
@@ -742,7 +742,8 @@ private:
         const bool roomy = size.rows >= 16;
         if (roomy) rows.push_back({});
         const bool opening = !tab_.is_open() && !tab_.waiting_prompts().empty();
-        // A card takes the place of what was typed into a moment ago only after a pause.
+        // A card takes the place of a menu only after a pause, and never of one that was opened over it.
+        if (menu_.has_value() != std::exchange(had_menu_, menu_.has_value())) cards_.set_aside(had_menu_);
         const bool card = cards_.open() && !prompt_.listing() && !(menu_ && cards_.held_back());
         if (!card) cards_.covered();
         if ((tab_.running() || opening) && !card) {
@@ -905,7 +906,7 @@ private:
     std::vector<UserContent> for_next_session_;  // prompts that were sent while it opens
     std::string branch_;                         // of the folder, as git has it
     std::optional<Error> failure_;
-    bool dirty_ = true, ending_ = false, welcomed_ = false;
+    bool dirty_ = true, ending_ = false, had_menu_ = false, welcomed_ = false;
     bool fresh_wanted_ = false, opening_ = false;
     uint64_t painted_ = 0;
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;

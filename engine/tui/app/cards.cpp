@@ -19,10 +19,10 @@ void Cards::close() {
     drawn_ = shown_ = false;
 }
 
-bool Cards::held_back() const { return !passed(typed_at_, kTypingPauseMs); }
+bool Cards::held_back() const { return set_aside_ || !passed(typed_at_, kTypingPauseMs); }
 
 void Cards::begin() {
-    drawn_ = shown_ = chosen_ = full_screen_ = false;
+    drawn_ = shown_ = chosen_ = full_screen_ = set_aside_ = false;
     up_since_.reset();
 }
 
@@ -83,9 +83,11 @@ void Cards::shown() {
     if (shown_ && !up_since_) up_since_ = monotonic_ms();
 }
 
-void Cards::key_went_elsewhere() {
+std::optional<Key> Cards::key_went_elsewhere(const Key& key) {
     typed_at_ = monotonic_ms();
     chosen_ = false;
+    const auto digit = std::exchange(early_digit_, std::nullopt);
+    return key.kind == Key::Kind::text && *typed_at_ < early_at_ + kTypingPauseMs ? digit : std::nullopt;
 }
 
 bool Cards::key(const Key& key) {
@@ -95,8 +97,16 @@ bool Cards::key(const Key& key) {
         return chooses && settled() && (chosen_ = true);
     }
     if (attention == Attention::settling) {
+        const bool digit =
+            key.kind == Key::Kind::text && key.text.size() == 1 && key.text[0] > '0' && key.text[0] <= '9';
+        if (digit && drawn_ && !held_back() && (!early_digit_ || *early_digit_ == key)) {
+            early_digit_ = key;
+            early_at_ = monotonic_ms();
+            return true;
+        }
         // The key that answered the last card, still held down, means nothing more.
-        if (key != answered_with_ || passed(answered_at_, kTypingPauseMs)) return false;
+        const bool answers = key.kind == Key::Kind::text || key.kind == Key::Kind::enter;
+        if (!answers || key != answered_with_ || passed(answered_at_, kTypingPauseMs)) return false;
         answered_at_ = monotonic_ms();
         return true;
     }
@@ -130,6 +140,7 @@ bool Cards::key(const Key& key) {
             model_wish_ |= *action == WaitAction::change_model;
         }
     }
+    if (taken) early_digit_.reset();
     if (full) notice_ = "That edit exceeds the input limit and was not applied.";
     if (was_open && !open()) {
         answered_with_ = key;

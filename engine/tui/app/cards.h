@@ -30,7 +30,9 @@ public:
     AgentState state() const;  // of an agent that waits for an answer; else finished
 
     bool key(const Key& key);  // whether the card took it
-    void key_went_elsewhere();
+    // Anything else is typing. Answers a digit from just before that the card kept to itself: it was a text's
+    // first character.
+    std::optional<Key> key_went_elsewhere(const Key& key);
     // The change of another model was asked for, once.
     bool take_model_wish() { return std::exchange(model_wish_, false); }
     std::string take_notice() { return std::exchange(notice_, {}); }  // for the person; mostly empty
@@ -45,8 +47,10 @@ public:
 
     Deadline due() const;  // when the card may begin to listen
 
-    // Somebody typed a moment ago: what they typed into stays on top until they pause.
+    // Somebody typed a moment ago: what they typed into stays on top until they pause. A card that they set
+    // aside for something else waits until that is done.
     bool held_back() const;
+    void set_aside(bool aside) { set_aside_ = aside && open(); }
 
 private:
     Attention attention() const;
@@ -58,10 +62,13 @@ private:
     std::variant<std::monostate, ApprovalCard, QuestionCard, WaitCard> card_;
     uint64_t question_ = 0;  // that the card shows
     bool drawn_ = false, shown_ = false, full_screen_ = false;
+    bool set_aside_ = false;
     bool chosen_ = false;  // with the arrows, in spite of a text in the composer
     bool model_wish_ = false;
     std::optional<int64_t> up_since_, typed_at_, answered_at_;
     Key answered_with_;
+    std::optional<Key> early_digit_;  // for a card that had only just come up, or for the composer
+    int64_t early_at_ = 0;
     std::string notice_;
 };
 

@@ -31,7 +31,10 @@ void add_prompt(std::string_view prompt, size_t most, int columns, const Theme& 
 
 std::string working_text(const TurnStatus& status, int64_t now_ms) {
     constexpr std::string_view kPhases[] = {"Working", "Thinking", "Generating", "Running"};
-    if (!status.stopping && status.trouble) return "• " + printable(status.trouble->message);
+    if (!status.stopping && status.trouble) {
+        const std::string& message = status.trouble->message;  // which keys help is said beside it
+        return "• " + printable(message.substr(0, message.find(" · press Esc")));
+    }
     const uint64_t seconds = static_cast<uint64_t>(std::max<int64_t>(now_ms - status.started_ms, 0)) / 1000;
     std::string text =
         fmt::format("• {} ({})",
