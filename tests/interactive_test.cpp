@@ -95,9 +95,14 @@ TEST_F(Interactive, SaysWhyTheProviderRefusedAndAsksAgainWhenTold) {
     model.add({.status = 404, .body = R"({"error":{"message":"No model of that name","code":"gone"}})"});
     zelk->type("hello\r");
     EXPECT_TRUE(zelk->shows("No model of that name")) << zelk->screen();
-    model.add({.text = "There it is."});
+    model.add({.status = 404, .body = "{}"});
     answer(*zelk, "1");
+    EXPECT_TRUE(zelk->wait_for([&] { return model.requests().size() == 2; }));
+    ASSERT_TRUE(zelk->shows("Change model")) << zelk->screen();
+    model.add({.text = "There it is."});
+    zelk->type("/model another\r");  // the turn that waits goes on with it
     EXPECT_TRUE(zelk->shows("There it is.")) << zelk->screen();
+    EXPECT_EQ(model.requests().back().model, "another");
 }
 
 TEST_F(Interactive, BringsTheModelThePersonsAnswers) {

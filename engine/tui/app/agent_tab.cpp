@@ -196,6 +196,11 @@ std::vector<std::string> AgentTab::waiting_prompts() const {
     return texts;
 }
 
+void AgentTab::set_model(ModelChoice model) {
+    model_ = std::move(model);
+    if (between_tries()) worker_->retry(agent::ModelRoute{.model = model_, .credential = {}});
+}
+
 void AgentTab::set_mode(PermissionMode mode) {
     mode_ = mode;
     if (worker_) worker_->set_mode(mode);

@@ -62,9 +62,10 @@ public:
     }
     std::vector<std::string> waiting_prompts() const;
 
-    // From the next turn on; the mode at once.
+    // From the next turn on, or the next try of one that waits because of its model; the mode at once.
     const ModelChoice& model() const { return model_; }
-    void set_model(ModelChoice model) { model_ = std::move(model); }
+    void set_model(ModelChoice model);
+    bool between_tries() const { return running() && status_.trouble && !status_.stopping; }
     PermissionMode mode() const { return mode_; }
     void set_mode(PermissionMode mode);
     const policy::Permissions& permissions() const { return permissions_; }  // as far as known here

@@ -105,9 +105,10 @@ void TurnWorker::answer(uint64_t question, Answer answer) {
     changed_.notify_all();
 }
 
-void TurnWorker::retry() {
+void TurnWorker::retry(std::optional<agent::ModelRoute> route) {
     std::lock_guard lock(mutex_);
     retry_ = true;
+    if (route) route_ = std::move(route);
     changed_.notify_all();
 }
 
@@ -134,7 +135,10 @@ agent::SteeringDecision TurnWorker::next_input(agent::StepBoundary, Deadline unt
     std::unique_lock lock(mutex_);
     (void)wait_until(lock, changed_, until, cancel_, [&] { return retry_ || !steering_.empty(); });
     agent::SteeringDecision decision;
-    if (std::exchange(retry_, false)) decision.kind = agent::SteeringDecision::Kind::retry;
+    if (std::exchange(retry_, false)) {
+        decision.kind = agent::SteeringDecision::Kind::retry;
+        decision.route = std::exchange(route_, std::nullopt);
+    }
     if (cancel_.requested()) return decision;  // what is left begins a turn of its own
     for (; !steering_.empty() && steering_.front().images.empty(); steering_.pop_front()) {
         events_.push_back(

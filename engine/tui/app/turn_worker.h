@@ -41,7 +41,8 @@ public:
     uint64_t question() const;
     std::optional<Asked> asked(uint64_t question) const;
     void answer(uint64_t question, Answer answer);
-    void retry();  // at once, where the turn waits because of trouble with its model
+    // At once, where the turn waits because of trouble with its model; on another one from now on, if given.
+    void retry(std::optional<agent::ModelRoute> route = {});
 
     void set_mode(PermissionMode mode);
 
@@ -69,6 +70,7 @@ private:
     bool compacted_ = false;  // a compaction ended, which no event says
     std::deque<UserContent> steering_;
     bool retry_ = false;
+    std::optional<agent::ModelRoute> route_;
     std::optional<Asked> asked_;
     uint64_t question_ = 0;  // the number of the last one
     std::optional<Answer> answer_;

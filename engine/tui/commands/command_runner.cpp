@@ -47,10 +47,14 @@ std::string_view mode_label(PermissionMode mode) {
     return mode == PermissionMode::full_access ? "full access" : config::permission_mode_word(mode);
 }
 
+// A turn that runs keeps its model, unless it waits because of it.
+bool waits_for_turn(const AgentTab& tab) { return tab.running() && !tab.between_tries(); }
+
 void say_model(const ModelChoice& choice, AgentTab& tab) {
     say(tab, Tone::info, {},
-        fmt::format("{}{} (effort: {}, speed: {})", tab.running() ? "Next turn will use " : "Switched to ",
-                    choice.model, effort_label(choice.effort), speed_label(choice)));
+        fmt::format("{}{} (effort: {}, speed: {})",
+                    waits_for_turn(tab) ? "Next turn will use " : "Switched to ", choice.model,
+                    effort_label(choice.effort), speed_label(choice)));
 }
 
 bool lists_models(const ProviderRef& provider) {
@@ -201,7 +205,7 @@ void CommandRunner::effort(std::string_view word, AgentTab& tab) {
     change_model(choice, "effort", tab);
     say(tab, Tone::info, {},
         fmt::format("{}{} for {}",
-                    tab.running() ? "Next turn will use reasoning effort " : "Reasoning effort set to ",
+                    waits_for_turn(tab) ? "Next turn will use reasoning effort " : "Reasoning effort set to ",
                     effort_label(choice.effort), choice.model));
 }
 
