@@ -431,7 +431,8 @@ private:
         if (!whole_ && cards_.key(key)) {
             if (std::string notice = cards_.take_notice(); !notice.empty())
                 tab_.transcript().add_notice(std::move(notice));
-            if (cards_.take_model_wish()) choose_model();
+            if (cards_.take_model_wish())
+                runner_.models(tab_).size() ? choose_model() : prompt_.set_text("/model ");
             return;
         }
         if (auto digit = cards_.key_went_elsewhere(key)) prompt_.key(*digit);
