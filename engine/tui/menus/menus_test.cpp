@@ -189,6 +189,10 @@ TEST(SlashPalette, ClosesUntilTheTextChanges) {
     composer.insert("s");
     palette.update(composer);
     EXPECT_TRUE(palette.open());
+    palette.set_arguments("/model", {});
+    composer.set_text("");
+    palette.update(composer);
+    EXPECT_FALSE(palette.open());
 }
 
 TEST(CommandTable, ReadsLines) {

@@ -46,12 +46,13 @@ void SlashPalette::set_arguments(string_view command, std::vector<PaletteWord> w
     auto old = std::ranges::find(arguments_, command, &Arguments::command);
     if (old == arguments_.end()) old = arguments_.insert(old, {std::string(command), {}, by_enter});
     old->words = std::move(words);
-    text_.clear();
+    stale_ = true;
 }
 
 void SlashPalette::update(const Composer& composer) {
     const std::string& text = composer.shown();
-    if (text == text_) return;
+    if (text == text_ && !stale_) return;
+    stale_ = false;
     open_ = chosen_by_enter_ = false;
     before_.clear();
     going_on_.clear();
