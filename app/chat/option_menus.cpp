@@ -226,12 +226,14 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
                             .height(32)
                             .fill_rest()));
     card.add(std::move(list));
-    card.add(ui::menu_row("mi-providers", translate("Connect more providers…"), false, theme)
-                 .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                     in.open_menu.clear();
-                     open_settings_page(in.app, 0);
-                     now.notify();
-                 })));
+    Element more = ui::menu_row("mi-providers", translate("Connect more providers…"), false, theme)
+                       .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                           in.open_menu.clear();
+                           open_settings_page(in.app, kProvidersPage);
+                           now.notify();
+                       }));
+    more.children.insert(more.children.begin(), ui::icon("plug", 14, theme.text_muted));
+    card.add(std::move(more));
     if (effort) {
         ui::EffortSlider slider{
             .id = "model-effort", .current = effort->current_value, .marked = "medium", .width = 236};

@@ -160,7 +160,7 @@ Element request_card(MainWindow& window, Cx& cx, const PermissionRequest& reques
         .padding(16, 14)
         .radius(16)
         .fill(theme.surface_low)
-        .border(1, chosen ? theme.accent.faded(0.6f) : theme.tint_soft)
+        .border(1, chosen ? theme.accent.faded(0.45f) : theme.tint_soft)
         .focus(focus)
         .on_key(cx.listen(take_key))
         .child(request.is_question ? question(window, cx, request) : permission(cx, request, chosen));

@@ -125,6 +125,28 @@ TEST_F(MainWindowTest, AFirstStartAsksForAProviderAndGoesOnToAPrompt) {
     EXPECT_EQ(model.requests()[0].http.header("authorization"), "Bearer k-1");
 }
 
+TEST_F(MainWindowTest, PicturesShowInTheComposerTheMessageAndTheAnswer) {
+    connect_provider();
+    model.add({.text = "It is this one:\n\n![chart](chart.png)"});
+    const std::string pixels(64 * 48 * 4, '\x7f');
+    home.write("work/chart.png", ui::Image::from_bgra(64, 48, pixels).png());
+    open();
+    ASSERT_TRUE(window->wait_for([&] { return window->find("composer") != nullptr; }));
+    window->drop({700, 400}, {home / "work/chart.png"});
+    auto shows = [&](std::string_view id) {
+        return window->wait_for([&] {
+            const ui::Element* element = window->find(id);
+            return element && (element->shows<ui::Picture>() ||
+                               (!element->children.empty() && element->children[0].shows<ui::Picture>()));
+        });
+    };
+    EXPECT_TRUE(shows("att-img/0"));
+    say("what is this?");
+    EXPECT_TRUE(shows("uf-0/0"));
+    EXPECT_TRUE(shows("img-a1-1"));
+    EXPECT_EQ(window->find("att-img/0"), nullptr);
+}
+
 TEST_F(MainWindowTest, CommandsAndFilesAreOfferedWhileTheyAreTyped) {
     home.write("work/src/list.cpp", "");
     connect_provider();
