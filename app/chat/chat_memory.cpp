@@ -4,9 +4,9 @@
 
 namespace zelk::app {
 
-const std::vector<MarkdownBlock>& ChatMemory::read(std::string_view text) {
-    Read& kept = documents[std::hash<std::string_view>()(text)];
-    if (kept.used == 0 || kept.text != text) kept = {std::string(text), read_markdown(text)};
+const std::vector<MarkdownBlock>& ChatMemory::read(std::string_view text, bool keeps_lines) {
+    Read& kept = documents[std::hash<std::string_view>()(text) + keeps_lines];
+    if (kept.used == 0 || kept.text != text) kept = {std::string(text), read_markdown(text, keeps_lines)};
     kept.used = frame;
     return kept.blocks;
 }
@@ -15,7 +15,9 @@ void ChatMemory::begin_frame() {
     ++frame;
     pictures.begin_frame();
     // An answer that streams in is another document with each piece of it.
-    std::erase_if(documents, [&](const auto& entry) { return entry.second.used + 2 < frame; });
+    auto is_gone = [&](const auto& entry) { return entry.second.used + 2 < frame; };
+    std::erase_if(documents, is_gone);
+    std::erase_if(changes, is_gone);
 }
 
 }  // namespace zelk::app

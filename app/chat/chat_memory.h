@@ -23,6 +23,17 @@ struct RequestMemory {
     ui::Entity<ui::TextInput> words = ui::make_text_input({.placeholder = "Type another answer"});
 };
 
+// What a call changed: its added and removed lines, in order.
+struct ChangedLine {
+    bool added;
+    std::string text;
+};
+struct Changes {
+    size_t of = 0;  // the hash of the files they were found in
+    std::vector<ChangedLine> lines;
+    uint64_t used = 0;
+};
+
 // What the conversation's view remembers.
 struct ChatMemory {
     ui::Scroll scroll;
@@ -39,13 +50,14 @@ struct ChatMemory {
         uint64_t used = 0;
     };
     std::unordered_map<size_t, Read> documents;
+    std::unordered_map<std::string, Changes> changes;  // by the call's id
     uint64_t frame = 0;
 
     bool is_open(const std::string& key) const { return open.contains(key); }
     void toggle(const std::string& key) {
         if (!open.erase(key)) open.insert(key);
     }
-    const std::vector<MarkdownBlock>& read(std::string_view text);
+    const std::vector<MarkdownBlock>& read(std::string_view text, bool keeps_lines = false);
     void begin_frame();  // forgets documents that weren't shown for a while
 };
 

@@ -64,7 +64,7 @@ void attach_again(App& app, const SplitMessage& parts) {
 }
 
 Element document(MainWindow& window, Cx& cx, std::string_view text, std::string name,
-                 const std::string& folder) {
+                 const std::string& folder, bool by_person = false) {
     MarkdownLook look{.theme = cx.theme(), .size = kTextSize, .name = std::move(name), .folder = folder};
     // Twice the size they are shown at, for fine screens.
     look.picture = [&](const std::string& path) { return picture_of(window, cx, path, 600); };
@@ -76,7 +76,7 @@ Element document(MainWindow& window, Cx& cx, std::string_view text, std::string 
         open_link(in.app, address);
         now.notify();
     });
-    return show_markdown(window.chat.read(text), look);
+    return show_markdown(window.chat.read(text, by_person), look);
 }
 
 // Buttons under a message: always there, or coming into sight with the pointer, in the space between
@@ -154,7 +154,7 @@ Element user_message(MainWindow& window, Cx& cx, const UserMessage& message, siz
                     .padding(16, 10)
                     .radius(18)
                     .fill(theme.surface)
-                    .child(document(window, cx, parts.text, "u" + n, "")));
+                    .child(document(window, cx, parts.text, "u" + n, "", true)));
     all.add(actions("u-" + n, false, true)
                 .child(ui::icon_button("ue-" + n, "edit-msg", 14, theme)
                            .tooltip(translate("Edit"))

@@ -1,12 +1,12 @@
 #include "app/chat/tool_card.h"
 
 #include <algorithm>
-#include <cmath>
-#include <numbers>
+#include <functional>
 
 #include "app/chat/rows.h"
 #include "app/chat/tool_words.h"
 #include "app/config/language.h"
+#include "app/config/letters.h"
 #include "app/state/transcript.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
@@ -21,12 +21,7 @@ using ui::Colour, ui::Element, ui::Theme;
 
 constexpr size_t kMostChangedLines = 60, kMostOutputLines = 40;
 
-// Added and removed lines only, in order.
-struct ChangedLine {
-    bool added;
-    std::string text;
-};
-std::vector<ChangedLine> changed_lines(const std::vector<DiffItem>& diffs) {
+std::vector<ChangedLine> find_changes(const std::vector<DiffItem>& diffs) {
     std::vector<ChangedLine> lines;
     for (const DiffItem& diff : diffs) {
         std::string before = diff.old_text.value_or("");
@@ -38,6 +33,17 @@ std::vector<ChangedLine> changed_lines(const std::vector<DiffItem>& diffs) {
                 lines.push_back({false, std::string(old_lines[edit.old_index])});
     }
     return lines;
+}
+
+const std::vector<ChangedLine>& changed_lines(ChatMemory& chat, const ToolCallItem& call) {
+    const std::hash<std::string_view> hash_of;
+    size_t hash = 1;
+    for (const DiffItem& diff : call.diffs)
+        hash = (hash * 31 + hash_of(diff.new_text)) * 31 + (diff.old_text ? hash_of(*diff.old_text) : 0);
+    Changes& kept = chat.changes[call.id];
+    if (std::exchange(kept.of, hash) != hash) kept.lines = find_changes(call.diffs);
+    kept.used = chat.frame;
+    return kept.lines;
 }
 
 Element pulsing_icon(std::string_view name, std::string id, float seconds, const Theme& theme) {
@@ -62,10 +68,12 @@ std::string subject_of(const ToolCallItem& call, const Delegation& delegation) {
 }
 
 std::string preview_of(std::string_view output) {
-    for (std::string_view line : split(output, '\n')) {
-        std::string_view words = trim(line);
+    while (!output.empty()) {  // it may be long
+        const size_t end = std::min(output.find('\n'), output.size());
+        std::string_view words = trim(output.substr(0, end));
         if (!words.empty() && words[0] != '[' && words[0] != '{')
-            return truncate_with_dots(collapse_white_space(words), 48);
+            return truncate_with_dots(collapse_white_space(first_characters(words, 400)), 48);
+        output.remove_prefix(std::min(end + 1, output.size()));
     }
     return {};
 }
@@ -123,7 +131,7 @@ Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
         agent && !failed &&
         (call.output_text.contains("works on it now") || call.output_text.contains("Sent to "));
     const bool active = handed_on || is_live(call);
-    const std::vector<ChangedLine> lines = changed_lines(call.diffs);
+    const std::vector<ChangedLine>& lines = changed_lines(window.chat, call);
     const auto added = static_cast<size_t>(std::ranges::count_if(lines, &ChangedLine::added));
     const bool has_body = !trim(call.output_text).empty() || !call.diffs.empty() || delegation.has_message;
     const bool open = window.chat.is_open(call.id);

@@ -54,6 +54,7 @@ size_t address_size(std::string_view text) {
 class Reader {
 public:
     std::vector<Block> blocks;
+    bool keeps_lines = false;
 
     void enter(MD_BLOCKTYPE type, void* detail) {
         switch (type) {
@@ -148,7 +149,7 @@ public:
         switch (type) {
             case MD_TEXT_HTML: break;  // never shown, not even as text
             case MD_TEXT_BR: append("\n"); break;
-            case MD_TEXT_SOFTBR: append(" "); break;
+            case MD_TEXT_SOFTBR: append(keeps_lines ? "\n" : " "); break;
             case MD_TEXT_NULLCHAR: append("\ufffd"); break;
             case MD_TEXT_ENTITY: {
                 std::string known;
@@ -293,8 +294,9 @@ std::string shorten_url(std::string_view url) {
     return end < path.size() ? shown + "..." : shown;
 }
 
-std::vector<MarkdownBlock> read_markdown(std::string_view text) {
+std::vector<MarkdownBlock> read_markdown(std::string_view text, bool keeps_lines) {
     Reader reader;
+    reader.keeps_lines = keeps_lines;
     MD_PARSER parser{};
     parser.flags = MD_FLAG_TABLES | MD_FLAG_STRIKETHROUGH | MD_FLAG_TASKLISTS | MD_FLAG_LATEXMATHSPANS;
     parser.enter_block = [](MD_BLOCKTYPE type, void* detail, void* to) {

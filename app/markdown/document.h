@@ -33,7 +33,8 @@ struct MarkdownBlock {
 };
 
 // Reads a whole document. Raw HTML is left out; bare web addresses become links with a short text.
-std::vector<MarkdownBlock> read_markdown(std::string_view text);
+// `keeps_lines`: a line's end is one, as people mean it where they type.
+std::vector<MarkdownBlock> read_markdown(std::string_view text, bool keeps_lines = false);
 
 // "example.com/path" with long paths cut.
 std::string shorten_url(std::string_view url);

@@ -63,6 +63,7 @@ TEST(Markdown, ReadsDocuments) {
          }) {
         EXPECT_EQ(written(read_markdown(c.text)), c.read) << c.text;
     }
+    EXPECT_EQ(written(read_markdown("one\ntwo", true)), "p: one\ntwo");
 }
 
 TEST(Markdown, WritesFormulasAsText) {

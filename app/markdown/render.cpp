@@ -7,6 +7,7 @@
 #include "app/markdown/references.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
+#include "ui/text/direction.h"
 
 namespace zelk::app {
 namespace {
@@ -23,6 +24,25 @@ constexpr Alert kAlerts[] = {{"note", "Note", ui::rgb(0x8cbaff), ui::rgb(0x1758b
                              {"important", "Important", ui::rgb(0xa671dc), ui::rgb(0x7a3fc0)},
                              {"warning", "Warning", ui::rgb(0xeea42b), ui::rgb(0xa86400)},
                              {"caution", "Caution", ui::rgb(0xf87171), ui::rgb(0xdc2626)}};
+
+// How much of a table's width a cell asks for: room for its longest word, and more for a longer text.
+float share_of(std::string_view text) {
+    size_t longest = 0;
+    for (std::string_view word : split(text, ' ')) longest = std::max(longest, word.size());
+    constexpr size_t kEdges = 5;  // about as much as the room on both sides
+    return static_cast<float>(std::max(std::min<size_t>(longest, 28), std::min<size_t>(text.size(), 32)) +
+                              kEdges);
+}
+
+// Of a paragraph that begins in Arabic or Hebrew, say.
+bool runs_to_the_left(std::string_view text) {
+    auto may_be = [](char c) {
+        return static_cast<unsigned char>(c) >= 0xd6 && static_cast<unsigned char>(c) <= 0xdf;
+    };
+    if (std::ranges::none_of(text, may_be)) return false;
+    const std::vector<uint8_t> levels = ui::direction_levels(text.substr(0, text.find('\n')));
+    return !levels.empty() && std::ranges::find(levels, 0) == levels.end();
+}
 
 class Painter {
 public:
@@ -96,6 +116,7 @@ private:
 
     Element words(const InlineText& from, float size, float line, Weight weight = Weight::normal) {
         ui::Text text{.text = from.text};
+        if (runs_to_the_left(from.text)) text.align = Align::end;
         std::vector<std::string> targets;
         for (const InlineStyle& style : from.styles) {
             ui::TextRun run{.begin = style.begin, .end = style.end};
@@ -163,15 +184,21 @@ private:
     }
 
     Element table(const Block& block) {
-        size_t columns = 1;
-        for (const auto& row : block.rows) columns = std::max(columns, row.size());
+        // Wider columns for those that have more to say.
+        std::vector<float> shares(1, 8);
+        for (const auto& row : block.rows)
+            for (size_t k = 0; k < row.size(); ++k) {
+                if (shares.size() <= k) shares.push_back(8);
+                shares[k] = std::max(shares[k], share_of(row[k].text));
+            }
+        const size_t columns = shares.size();
         Element all = ui::column().width(ui::percent(100)).gap(1).radius(12).clip();
         float size = look_.size - 1;
         for (size_t i = 0; i < block.rows.size(); ++i) {
             Element line =
                 ui::row().width(ui::percent(100)).fill(i == 0 ? theme_.surface : theme_.surface_low);
             for (size_t k = 0; k < columns; ++k) {
-                Element cell = ui::column().fill_rest().padding(10, 7);
+                Element cell = ui::column().fill_rest().grow(shares[k]).padding(10, 7);
                 if (k < block.rows[i].size())
                     cell.add(words(block.rows[i][k], size, 1.5f * size,
                                    i == 0 ? Weight::semibold : Weight::normal));
