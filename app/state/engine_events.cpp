@@ -116,6 +116,21 @@ void handle_engine_event(App& app, uint64_t connection, EngineEvent event) {
         answer_request(app, connection, event.message);
 }
 
+void ask_engine(App& app, const ThreadState& thread, std::string_view method, std::string_view params,
+                ThreadReply done) {
+    thread.connection->request(
+        method, params,
+        [door = app.backstage->door, id = thread.id, connection = thread.connection->id(),
+         done = std::move(done)](EngineConnection::Reply reply) {
+            door->push([=, reply = std::move(reply)](App& state) mutable {
+                auto found = state.threads.find(id);
+                if (found == state.threads.end() || !found->second.connection) return;
+                if (found->second.connection->id() == connection)
+                    done(state, found->second, std::move(reply));
+            });
+        });
+}
+
 void bind_engine(App& app, ThreadState& thread, std::shared_ptr<EngineConnection> engine) {
     const uint64_t id = engine->id();
     thread.connection = std::move(engine);

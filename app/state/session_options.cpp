@@ -8,6 +8,7 @@
 #include "app/config/letters.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
+#include "app/state/engine_events.h"
 #include "app/state/option_values.h"
 #include "app/state/transcript.h"
 #include "base/text/cut.h"
@@ -77,19 +78,12 @@ void take_model_reply(App& app, ThreadState& thread, const Change& made, EngineC
     show_options(app, thread);
 }
 
-// The reply counts while the thread still lives on the same engine.
 void ask_for(App& app, const ThreadState& thread, Change change, decltype(take_reply)* take) {
     std::string params = set_option_params(thread.id, change.option_id, change.value);
-    thread.connection->request(
-        "session/set_config_option", params,
-        [door = app.backstage->door, id = thread.id, connection = thread.connection->id(),
-         change = std::move(change), take](EngineConnection::Reply reply) {
-            door->push([=, reply = std::move(reply)](App& state) mutable {
-                auto found = state.threads.find(id);
-                if (found == state.threads.end() || !found->second.connection) return;
-                if (found->second.connection->id() == connection)
-                    take(state, found->second, change, std::move(reply));
-            });
+    ask_engine(
+        app, thread, "session/set_config_option", params,
+        [change = std::move(change), take](App& state, ThreadState& asked, EngineConnection::Reply reply) {
+            take(state, asked, change, std::move(reply));
         });
 }
 

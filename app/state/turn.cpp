@@ -11,6 +11,7 @@
 #include "app/config/secret_text.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
+#include "app/state/engine_events.h"
 #include "app/state/project_list.h"
 #include "app/state/transcript.h"
 #include "base/json/edit.h"
@@ -79,22 +80,8 @@ void tell_the_person(App& app, const ThreadState& thread, bool completed, uint64
     if (completed && backstage.store.flag("sound", true)) play_completion_sound();
 }
 
-// `done(App&, ThreadState&, Reply)` while the thread still lives on the same engine.
-template <typename Done>
-void send_prompt(App& app, const ThreadState& thread, const QueuedPrompt& prompt, std::string_view more,
-                 Done done) {
-    thread.connection->request(
-        "session/prompt",
-        fmt::format(R"({{"sessionId":{},"prompt":{}{}}})", json::quoted(thread.id), prompt.content, more),
-        [door = app.backstage->door, id = thread.id, connection = thread.connection->id(),
-         done = std::move(done)](EngineConnection::Reply reply) {
-            door->push([=, reply = std::move(reply)](App& state) mutable {
-                auto found = state.threads.find(id);
-                if (found == state.threads.end() || !found->second.connection) return;
-                if (found->second.connection->id() == connection)
-                    done(state, found->second, std::move(reply));
-            });
-        });
+std::string prompt_params(const ThreadState& thread, const QueuedPrompt& prompt, std::string_view more = {}) {
+    return fmt::format(R"({{"sessionId":{},"prompt":{}{}}})", json::quoted(thread.id), prompt.content, more);
 }
 
 }  // namespace
@@ -106,9 +93,11 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     thread.turn_start_index = thread.items.size() - 1;
     thread.turn_started_ms = monotonic_ms();
     update_keep_awake(app);
-    send_prompt(app, thread, prompt, "", [](App& state, ThreadState& asked, EngineConnection::Reply reply) {
-        if (asked.running) end_turn(state, asked, std::move(reply));  // else its engine's end was the turn's
-    });
+    ask_engine(app, thread, "session/prompt", prompt_params(thread, prompt),
+               [](App& state, ThreadState& asked, EngineConnection::Reply reply) {
+                   // Else its engine's end was the turn's.
+                   if (asked.running) end_turn(state, asked, std::move(reply));
+               });
 }
 
 void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
@@ -155,14 +144,16 @@ void steer_with_queued(App& app, size_t place) {
     if (!thread || !thread->running || place >= thread->queued_prompts.size()) return;
     QueuedPrompt prompt = std::move(thread->queued_prompts[place]);
     remove_queued_prompt(app, place);
-    send_prompt(app, *thread, prompt, R"(,"_meta":{"zelk":{"steer":true}})",
-                [prompt](App& state, ThreadState& heard, EngineConnection::Reply reply) {
-                    if (reply && (*reply)["result"]["_meta"]["zelk"]["steering"].text() == "absorbed") return;
-                    if (heard.running)
-                        heard.queued_prompts.push_front(prompt);
-                    else
-                        begin_turn(state, heard, prompt);
-                });
+    ask_engine(app, *thread, "session/prompt",
+               prompt_params(*thread, prompt, R"(,"_meta":{"zelk":{"steer":true}})"),
+               [prompt](App& state, ThreadState& heard, EngineConnection::Reply reply) {
+                   if (reply && (*reply)["result"]["_meta"]["zelk"]["steering"].text() == "absorbed") return;
+                   // An engine that is gone gets no new turn: what waits goes with the next message.
+                   if (heard.running || !heard.connection->alive())
+                       heard.queued_prompts.push_front(prompt);
+                   else
+                       begin_turn(state, heard, prompt);
+               });
 }
 
 void remove_queued_prompt(App& app, size_t place) {
