@@ -6,6 +6,7 @@
 #include "base/json/writer.h"
 #include "tests/acp_client.h"
 #include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
 #include "tests/program.h"
 
 namespace zelk {
@@ -19,11 +20,7 @@ using test::ModelServer;
 class Acp : public testing::Test {
 protected:
     explicit Acp(std::vector<ModelAnswer> script = {}) : model(std::move(script)) {
-        zelk.home.write(
-            ".zelk/settings.json",
-            R"({"session_titles":false,"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
-            R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
-                model.url("/v1") + R"("}}})");
+        use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
     }
 
     std::string prompt_params(std::string_view session, std::string_view text, std::string_view more = "") {
@@ -240,10 +237,7 @@ TEST_F(Acp, GetsATitleFromAModel) {
         const bool title = request.system.starts_with("Generate a short title");
         return ModelAnswer{.text = title ? "**Milk and bread**" : "Bought."};
     });
-    zelk.home.write(".zelk/settings.json",
-                    R"({"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
-                    R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
-                        titles.url("/v1") + R"("}}})");
+    use_model(zelk.home, titles.url("/v1"));
     AcpClient client(zelk.command({"acp"}));
     const std::string session = client.open_session();
     (void)client.request("session/prompt", prompt_params(session, "please buy some milk and bread"));

@@ -2,6 +2,7 @@
 #include <sys/resource.h>
 
 #include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
 #include "tests/program.h"
 
 namespace zelk {
@@ -18,10 +19,7 @@ void ask(benchmark::State& state, const test::ModelAnswer& answer) {
         return answer;
     });
     test::Program zelk;
-    zelk.home.write(".zelk/settings.json",
-                    R"({"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
-                    R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
-                        model.url("/v1") + R"("}}})");
+    test::use_model(zelk.home, model.url("/v1"));
     Command command = zelk.command({"ask", "hello"});
     command.out = Command::Stream::null;
     double first = 0;

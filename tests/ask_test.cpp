@@ -9,6 +9,7 @@
 #include "base/process/pidfd.h"
 #include "base/text/cut.h"
 #include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
 #include "tests/program.h"
 #include "tests/terminal/terminal.h"
 
@@ -24,14 +25,8 @@ const Words kImpatient{"ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=100"};
 // The real program with a declared connection to a model of the test's own.
 class Ask : public testing::Test {
 protected:
-    Ask() { use(model.url("/v1")); }
+    Ask() { use_model(zelk.home, model.url("/v1")); }
 
-    void use(const std::string& url) const {
-        zelk.home.write(".zelk/settings.json",
-                        R"({"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
-                        R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
-                            url + R"("}}})");
-    }
     Command command(Words words) const {
         words.insert(words.begin(), "ask");
         return zelk.command(std::move(words), kImpatient);
@@ -210,7 +205,7 @@ TEST_F(Ask, SaysInOneLineWhatWentWrong) {
         model.add(c.answer);
         EXPECT_EQ(lines_of(ask({"--json", "hello"}).out).at(0)["error"].text(), c.error);
     }
-    use("http://127.0.0.1:1/v1");  // nobody listens
+    use_model(zelk.home, "http://127.0.0.1:1/v1");  // nobody listens
     RunResult dead = ask({"hello"});
     EXPECT_EQ(dead.end.value, 1);
     EXPECT_TRUE(dead.err.contains("zelk ask: ")) << dead.err;

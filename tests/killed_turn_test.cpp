@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
 #include "tests/program.h"
 
 namespace zelk {
@@ -39,10 +40,7 @@ protected:
 };
 
 TEST_P(KilledTurn, KeepsEachStepWhoseSuccessorHadBegun) {
-    zelk.home.write(".zelk/settings.json",
-                    R"({"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
-                    R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
-                        model.url("/v1") + R"("}}})");
+    use_model(zelk.home, model.url("/v1"));
     for (int step = 1; step <= kSteps; ++step) zelk.home.write(std::to_string(step) + ".txt", content(step));
 
     auto child = Child::start(zelk.command({"ask", "read them all"}));

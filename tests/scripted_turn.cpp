@@ -11,6 +11,13 @@ ModelStep call_tool(std::string name, std::string id, std::string arguments) {
     return step;
 }
 
+std::string text_of(const ModelMessage& message) {
+    if (const auto* user = std::get_if<UserMessage>(&message)) return user->content.text;
+    if (const auto* answer = std::get_if<AssistantMessage>(&message)) return answer->text;
+    if (const auto* result = std::get_if<ToolResult>(&message)) return result->output;
+    return {};
+}
+
 providers::ModelResult ScriptedProvider::send_chat(
     const providers::ModelRequest& request, const providers::ResolvedCredential&,
     const std::function<void(const providers::StreamEvent&)>& sink, const Cancel& cancel) {

@@ -20,6 +20,7 @@ struct ModelStep {
     UsageRecord usage{.input = 100, .output = 10};
 };
 ModelStep call_tool(std::string name, std::string id, std::string arguments = "{}");
+std::string text_of(const ModelMessage& message);  // of a request
 
 // A provider that answers from a list, and "end of script" after it.
 class ScriptedProvider : public providers::Provider {

@@ -3,7 +3,6 @@
 #include "app/state/project_list.h"
 #include "app/state/test_window.h"
 #include "app/state/threads.h"
-#include "engine/sessions/open_session.h"
 
 namespace zelk::app {
 namespace {
@@ -11,23 +10,8 @@ namespace {
 // A stored conversation, each turn with a call, from the click until all of it is there.
 void window_opens_thread(benchmark::State& state) {
     TestWindow window;
-    std::string id;
-    {
-        auto session = *sessions::OpenSession::create_or_open(
-            {.workspace = window.home / "work", .host = conversation::Surface::acp});
-        for (int i = 0; i < state.range(0); ++i) {
-            conversation::Turn turn{.user = {.text = "question " + std::to_string(i)},
-                                    .assistant = {.text = "An answer."}};
-            conversation::ToolCall call{.id = "call" + std::to_string(i), .name = "read_file"};
-            conversation::ToolResult result{
-                .call_id = call.id, .tool_name = call.name, .output = std::string(2000, 'x')};
-            turn.execution.tool_steps.push_back({{.tool_calls = {call}}, {std::move(result)}});
-            if (!session->begin_turn(turn.user, false) || !session->end_turn(turn))
-                return state.SkipWithError("the session can't be written");
-        }
-        id = session->id();
-        (void)session->close();
-    }
+    const std::string id =
+        test::write_long_session(window.home / "work", conversation::Surface::acp, state.range(0));
     window.open();
     window.until([&] { return window.until_ready() && find_sidebar_thread(*window.app, id); });
     for (auto _ : state) {

@@ -10,6 +10,7 @@
 #include "app/state/app.h"
 #include "app/state/backstage.h"
 #include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::app {
@@ -18,11 +19,7 @@ namespace zelk::app {
 class TestWindow {
 public:
     TestWindow() {
-        home.write(
-            ".zelk/settings.json",
-            R"({"session_titles":false,"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
-            R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
-                model.url("/v1") + R"("}}})");
+        test::use_model(home, model.url("/v1"), R"("session_titles":false,)");
         home.write("work/notes.txt", "milk\n");
     }
 

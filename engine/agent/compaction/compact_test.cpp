@@ -13,6 +13,7 @@ namespace {
 
 using test::call_tool;
 using test::ModelStep;
+using test::text_of;
 
 std::string words(size_t count, std::string_view word = "word") {
     std::string text;
@@ -63,11 +64,14 @@ protected:
         begun.prompt.text = std::move(prompt);
         return run_prompt(session, begun, host, cancel);
     }
-    static std::string text_of(const ModelMessage& message) {
-        if (const auto* user = std::get_if<UserMessage>(&message)) return user->content.text;
-        if (const auto* answer = std::get_if<AssistantMessage>(&message)) return answer->text;
-        if (const auto* result = std::get_if<ToolResult>(&message)) return result->output;
-        return {};
+    // The stored session as another process finds it. Ends this one.
+    Result<sessions::LoadedSession> load_anew() {
+        const std::string id = session.store->id();
+        TRY(session.store->close());
+        session.store.reset();
+        auto reopened = TRY(sessions::OpenSession::create_or_open(
+            {.kind = sessions::SessionSelector::Kind::by_id, .id = id, .workspace = home.path()}));
+        return reopened->load();
     }
     std::string request(size_t number) const {
         std::string all;
@@ -132,14 +136,8 @@ TEST_F(CompactionTest, NotesTakeThePlaceOfOldTurns) {
     EXPECT_TRUE(again.contains("In short:\nThe parser was read and is done.")) << again;
     EXPECT_TRUE(again.contains("R1 (M1)")) << "rules hold on";
     EXPECT_TRUE(again.contains("F2: a new fact")) << "numbers are never given twice";
-    ASSERT_TRUE(session.store->close());
-    auto reopened = sessions::OpenSession::create_or_open({.kind = sessions::SessionSelector::Kind::by_id,
-                                                           .id = session.store->id(),
-                                                           .workspace = home.path()});
-    session.store.reset();
-    ASSERT_TRUE(reopened) << reopened.error().name;
-    auto loaded = (*reopened)->load();
-    ASSERT_TRUE(loaded);
+    auto loaded = load_anew();
+    ASSERT_TRUE(loaded) << loaded.error().name;
     ASSERT_EQ(loaded->history.size(), session.history.size());
     EXPECT_EQ(std::get<CompactedSummary>(*loaded->history[0]).summary,
               std::get<CompactedSummary>(*session.history[0]).summary);
@@ -165,13 +163,7 @@ TEST_F(CompactionTest, ALongTurnGoesOnInTheMiddle) {
     EXPECT_TRUE(after.contains("</compacted_conversation>\n\nLook at everything.\n")) << after;
     EXPECT_FALSE(after.contains("seen a:"));
     EXPECT_TRUE(request(6).contains("seen e:"));
-    ASSERT_TRUE(session.store->close());
-    auto reopened = sessions::OpenSession::create_or_open({.kind = sessions::SessionSelector::Kind::by_id,
-                                                           .id = session.store->id(),
-                                                           .workspace = home.path()});
-    session.store.reset();
-    ASSERT_TRUE(reopened) << reopened.error().name;
-    auto loaded = (*reopened)->load();
+    auto loaded = load_anew();
     ASSERT_TRUE(loaded) << loaded.error().name;
     EXPECT_EQ(loaded->history.size(), session.history.size());
     EXPECT_EQ(std::get<conversation::Turn>(*loaded->history.back()).execution.tool_steps.size(),

@@ -16,13 +16,7 @@ using providers::ModelReply;
 using test::call_tool;
 using test::ModelStep;
 using test::steer;
-
-std::string text_of(const ModelMessage& message) {
-    if (const auto* user = std::get_if<UserMessage>(&message)) return user->content.text;
-    if (const auto* answer = std::get_if<AssistantMessage>(&message)) return answer->text;
-    if (const auto* result = std::get_if<ToolResult>(&message)) return result->output;
-    return {};
-}
+using test::text_of;
 
 // A session with a scripted model and two tools: "note" works, "shell" fails.
 class TurnTest : public testing::Test {

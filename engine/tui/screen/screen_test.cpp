@@ -196,14 +196,18 @@ struct BlockRows : TestRows {
     }
 };
 
-// What lies below stays at the bottom, and no row goes to the scrollback twice.
-TEST_F(ScreenTest, FillsItselfWhenABlockFoldsThatHasPartlyLeft) {
+struct BlocksOnScreen : ScreenTest {
     BlockRows blocks;
-    auto show = [&](size_t height) {
+
+    std::string show(size_t height) {
         blocks.lay_out(height);
         screen->paint({.conversation = &blocks, .bottom = lines({">"}), .cursor = Cursor{}});
         return shown();
-    };
+    }
+};
+
+// What lies below stays at the bottom, and no row goes to the scrollback twice.
+TEST_F(BlocksOnScreen, FillsItselfWhenABlockFoldsThatHasPartlyLeft) {
     show(20);
     const std::string scrollback = terminal.scrollback();
     EXPECT_EQ(show(1), rows_from(1, 5) + "output 1\n" + rows_from(6, 8) + ">");
@@ -218,13 +222,7 @@ TEST_F(ScreenTest, FillsItselfWhenABlockFoldsThatHasPartlyLeft) {
     EXPECT_EQ(shown(), rows_from(6, 13) + "\n");
 }
 
-TEST_F(ScreenTest, LosesNoRowWhenTheWidthChangesWhileABlockGrows) {
-    BlockRows blocks;
-    auto show = [&](size_t height) {
-        blocks.lay_out(height);
-        screen->paint({.conversation = &blocks, .bottom = lines({">"}), .cursor = Cursor{}});
-        return shown();
-    };
+TEST_F(BlocksOnScreen, LosesNoRowWhenTheWidthChangesWhileABlockGrows) {
     show(20);
     terminal.resize(30, 10);
     raise(SIGWINCH);

@@ -1,0 +1,34 @@
+#include "tests/prepared_home.h"
+
+#include <fmt/format.h>
+
+#include <stdexcept>
+
+#include "engine/sessions/open_session.h"
+
+namespace zelk::test {
+
+void use_model(const TempFolder& home, std::string_view base_url, std::string_view more) {
+    home.write(".zelk/settings.json",
+               fmt::format(R"({{{}"provider":"local","models":{{"local":"tiny"}},"providers":{{"local":{{)"
+                           R"("protocol":"openai-chat-completions","auth":{{"type":"none"}},)"
+                           R"("base_url":"{}"}}}}}})",
+                           more, base_url));
+}
+
+std::string write_long_session(const std::string& workspace, Surface host, int64_t turns) {
+    auto session = *sessions::OpenSession::create_or_open({.workspace = workspace, .host = host});
+    for (int64_t i = 1; i <= turns; ++i) {
+        Turn turn{.user = {.text = "question " + std::to_string(i)}, .assistant = {.text = "An answer."}};
+        ToolCall call{.id = "call" + std::to_string(i), .name = "read_file"};
+        ToolResult result{.call_id = call.id, .tool_name = call.name, .output = std::string(2000, 'x')};
+        turn.execution.tool_steps.push_back({{.tool_calls = {call}}, {std::move(result)}});
+        if (!session->begin_turn(turn.user, false) || !session->end_turn(turn))
+            throw std::runtime_error("the session can't be written");
+    }
+    const std::string id = session->id();
+    if (!session->close()) throw std::runtime_error("the session can't be closed");
+    return id;
+}
+
+}  // namespace zelk::test

@@ -1,0 +1,18 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "engine/conversation/choices.h"
+#include "tests/temp_folder.h"
+
+// What a test finds in a home folder before the program starts.
+namespace zelk::test {
+
+// Settings with which every turn asks the model server at that address ("http://127.0.0.1:8091/v1"). `more`
+// settings go before, each with its comma.
+void use_model(const TempFolder& home, std::string_view base_url, std::string_view more = {});
+
+// A stored conversation, "question 1" to the last one, each with a call and its answer. The session's id.
+std::string write_long_session(const std::string& workspace, Surface host, int64_t turns);
+
+}  // namespace zelk::test
