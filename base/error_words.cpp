@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/text/ascii.h"
+
 namespace zelk {
 namespace {
 
@@ -87,10 +89,6 @@ constexpr Words kWords[] = {
     {"InvalidAutoCompactPercentOverride", "ZELK_AUTO_COMPACT_PERCENT accepts a whole number from 10 to 80", {}},
 };
 // clang-format on
-
-bool is_upper(char c) { return c >= 'A' && c <= 'Z'; }
-bool is_lower(char c) { return c >= 'a' && c <= 'z'; }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 // A run of capitals stays one word up to the capital that starts the next one: `InvalidDnsAAAARecord`.
 std::string words_of(std::string_view name) {

@@ -53,9 +53,9 @@ struct RowList {
 };
 using Content = std::variant<std::monostate, Text, Icon, Picture, Drawing, RowList>;
 
-// Changes an element's look over time, without views or layout. It begins when an element with this name is
-// first drawn, and goes on while elements are built anew under it. Under reduced motion the end shows at
-// once.
+// Changes an element's look over time, without views or layout. It begins when an element with
+// this name is first drawn, and goes on while elements are built anew under it. Under reduced
+// motion the end shows at once.
 struct Animation {
     std::string name;
     float seconds = 0.18f;

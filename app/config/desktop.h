@@ -4,8 +4,8 @@
 
 #include "base/process/child.h"
 
-// What the desktop does for us, by its own helper programs. One that is missing does nothing; none is waited
-// for.
+// What the desktop does for us, by its own helper programs. One that is missing does
+// nothing; none is waited for.
 namespace zelk::app {
 
 void show_notification(std::string_view title, std::string_view body);

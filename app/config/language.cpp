@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <unordered_map>
 
 #include "base/json/json.h"
+#include "base/process/environment.h"
 #include "base/sync/published.h"
 #include "base/text/cut.h"
 
@@ -59,11 +59,6 @@ void replace_all(std::string& text, std::string_view from, std::string_view to) 
         text.replace(at, from.size(), to);
 }
 
-std::string_view variable(const char* name) {
-    const char* value = std::getenv(name);
-    return value ? value : std::string_view();
-}
-
 }  // namespace
 
 std::span<const InterfaceLanguage> interface_languages() { return kLanguages; }
@@ -105,9 +100,9 @@ std::string_view normalize_locale_tag(std::string_view tag) {
 std::string_view detect_interface_language(std::string_view preferred) {
     if (!preferred.empty() && preferred != "system")
         if (std::string_view code = find_code(preferred); !code.empty()) return code;
-    std::string_view list = variable("LANGUAGE");
-    for (std::string_view tag :
-         {list.substr(0, list.find(':')), variable("LC_ALL"), variable("LC_MESSAGES"), variable("LANG")})
+    std::string_view list = environment_variable("LANGUAGE");
+    for (std::string_view tag : {list.substr(0, list.find(':')), environment_variable("LC_ALL"),
+                                 environment_variable("LC_MESSAGES"), environment_variable("LANG")})
         if (std::string_view code = normalize_locale_tag(tag); !code.empty()) return code;
     return "en";
 }

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <utility>
 
-// The language of the interface. Every text stands in the code in English, which is the key to its
-// translation.
+// The language of the interface. Every text stands in the code in English, which is the
+// key to its translation.
 namespace zelk::app {
 
 struct InterfaceLanguage {
@@ -27,8 +27,8 @@ std::string_view interface_language();  // its code
 std::string_view detect_interface_language(std::string_view preferred);
 std::string_view normalize_locale_tag(std::string_view tag);  // "de_DE.UTF-8" is "de"; empty: not one of ours
 
-// `table`: an object of English texts and their translations. What can't be read leaves the interface
-// English.
+// `table`: an object of English texts and their translations. What can't be read leaves
+// the interface English.
 void set_interface_language(std::string_view code, std::string_view table);
 
 }  // namespace zelk::app

@@ -14,8 +14,8 @@ public:
     Engines();
     ~Engines();  // stop_all
 
-    // Starts an engine and introduces the window to it. Blocks: not for the UI thread. Cancelled after
-    // stop_all.
+    // Starts an engine and introduces the window to it. Blocks: not for the UI thread.
+    // Cancelled after stop_all.
     Result<std::shared_ptr<EngineConnection>> start(const AppStore& store, EngineConnection::Events events,
                                                     const Cancel& cancel);
     // Until those that were let go of are gone: only then are their sessions free for another engine.

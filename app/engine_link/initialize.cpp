@@ -9,27 +9,19 @@ namespace zelk::app {
 namespace {
 
 constexpr std::string_view kInstructions =
-    "Answer directly. "
-    "For implementation, inspect only relevant files, batch independent reads and edits, then run one "
-    "focused "
-    "check. "
-    "For a standalone static page use plain HTML and CSS unless asked otherwise. "
-    "Skip scaffolding, dependency installs and planning for trivial work. "
-    "If the same failure repeats, change approach or report the blocker. "
-    "Never poll or wait indefinitely on a hanging command or long build: check status once, diagnose stalls "
-    "or "
-    "timeouts, and if a long-running task is still running in the background, leave it running and tell the "
-    "user clearly what is running and where its logs are so you can finish cleanly. "
-    "Stop when verified. "
-    "Ask before sensitive or irreversible actions including purchases, deletion, login and sending messages. "
-    "Use concise Markdown.";
+    "Answer directly. For implementation, inspect only relevant files, batch independent reads and edits, "
+    "then run one focused check. For a standalone static page use plain HTML and CSS unless asked "
+    "otherwise. Skip scaffolding, dependency installs and planning for trivial work. If the same failure "
+    "repeats, change approach or report the blocker. Never poll or wait indefinitely on a hanging command "
+    "or long build: check status once, diagnose stalls or timeouts, and if a long-running task is still "
+    "running in the background, leave it running and tell the user clearly what is running and where its "
+    "logs are so you can finish cleanly. Stop when verified. Ask before sensitive or irreversible actions "
+    "including purchases, deletion, login and sending messages. Use concise Markdown.";
 
 constexpr std::string_view kPersistentMode =
-    " Persistent mode is ON: work autonomously end-to-end without stopping for routine check-ins, diagnose "
-    "and "
-    "fix build or test failures yourself, and only stop when the task is verified complete or truly blocked "
-    "on "
-    "user input.";
+    " Persistent mode is ON: work autonomously end-to-end without stopping for routine check-ins, "
+    "diagnose and fix build or test failures yourself, and only stop when the task is verified complete "
+    "or truly blocked on user input.";
 
 // The tools that the window runs itself (app/state/engine_requests.cpp).
 constexpr std::string_view kTools =

@@ -10,16 +10,12 @@
 #include "app/config/language.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
+#include "base/process/environment.h"
 
 extern char** environ;
 
 namespace zelk::app {
 namespace {
-
-std::string variable(const char* name) {
-    const char* value = std::getenv(name);
-    return value ? value : "";
-}
 
 class Environment {
 public:
@@ -68,8 +64,8 @@ void add_proxy(Environment& environment) {
 }
 
 std::string engine_program() {
-    std::string chosen = variable("ZELK_BIN");
-    return chosen.empty() ? "/proc/self/exe" : chosen;
+    std::string_view chosen = environment_variable("ZELK_BIN");
+    return std::string(chosen.empty() ? "/proc/self/exe" : chosen);
 }
 
 }  // namespace
@@ -79,7 +75,7 @@ Command engine_command(const AppStore& store, const std::vector<std::string>& wo
     Environment environment;
     add_run_budget(environment, store.text("run_budget"));
     environment.set("ZELK_LANG", interface_language());
-    std::string path = variable("PATH");
+    std::string_view path = environment_variable("PATH");
     environment.set("PATH", fmt::format("/opt/homebrew/bin:/usr/local/bin:{}/.local/bin:{}", home_folder(),
                                         path.empty() ? "/usr/bin:/bin" : path));
     add_provider_keys(environment, settings);

@@ -24,8 +24,8 @@ struct InlineText {
 struct MarkdownBlock {
     enum Kind : uint8_t { paragraph, heading, quote, alert, list, item, code, table, math, rule, image } kind;
     int level = 0;  // of a heading
-    std::string
-        name;  // an alert's kind ("note"), an item's marker ("1."), a code's language, an image's place
+    // An alert's kind ("note"), an item's marker ("1."), a code's language, an image's place.
+    std::string name;
     InlineText
         words;  // of a paragraph, a heading, an image's description; code and math stand in `words.text`
     std::vector<MarkdownBlock> children;        // of a quote, an alert, a list, an item

@@ -7,20 +7,13 @@
 #include <memory>
 
 #include "base/files/path.h"
+#include "base/net/url.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 
 namespace zelk::app {
 namespace {
-
-int hex(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    c = static_cast<char>(c | 0x20);
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-bool is_letter_or_digit(char c) { return is_letter(c) || (c >= '0' && c <= '9'); }
 
 // With links followed; empty if it isn't there.
 std::string real_path(const std::string& path) {
@@ -30,29 +23,14 @@ std::string real_path(const std::string& path) {
 
 }  // namespace
 
-std::optional<std::string> percent_decode(std::string_view text) {
-    std::string out;
-    for (size_t i = 0; i < text.size(); ++i) {
-        if (text[i] != '%') {
-            out += text[i];
-            continue;
-        }
-        if (i + 2 >= text.size() || hex(text[i + 1]) < 0 || hex(text[i + 2]) < 0) return std::nullopt;
-        out += static_cast<char>(hex(text[i + 1]) * 16 + hex(text[i + 2]));
-        i += 2;
-    }
-    if (!is_utf8(out)) return std::nullopt;
-    return out;
-}
-
 std::optional<std::string> file_url_to_path(std::string_view url) {
     constexpr std::string_view kStart = "file://", kThisMachine = "localhost/";
     if (!url.starts_with(kStart)) return std::nullopt;
     url.remove_prefix(kStart.size());
     if (url.starts_with(kThisMachine)) url.remove_prefix(kThisMachine.size() - 1);
     auto path = percent_decode(url);
-    if (!path || path->contains('\0') || !path->starts_with('/')) return std::nullopt;
-    return path;
+    if (!path || !is_utf8(*path) || !path->starts_with('/')) return std::nullopt;
+    return *std::move(path);
 }
 
 bool names_a_file(std::string_view text) {
@@ -79,12 +57,9 @@ std::optional<std::string> picture_file(std::string_view text, std::string_view 
         inside = !path.starts_with('/');
         if (inside) path = join_path(folder, path);
     }
-    std::string_view name = file_name(path);
-    size_t dot = name.rfind('.');
-    if (dot == std::string_view::npos || dot == 0) return std::nullopt;
     constexpr std::string_view kEndings[] = {"png", "jpg", "jpeg", "gif", "webp"};
-    std::string ending = lower_ascii(name.substr(dot + 1));
-    if (std::ranges::find(kEndings, ending) == std::end(kEndings)) return std::nullopt;
+    if (std::ranges::find(kEndings, lower_ascii(file_ending(path))) == std::end(kEndings))
+        return std::nullopt;
     struct stat status{};
     if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_size == 0)
         return std::nullopt;

@@ -8,9 +8,6 @@ namespace zelk::app {
 // The path of "file:///home/a%20b", none for anything else.
 std::optional<std::string> file_url_to_path(std::string_view url);
 
-// "%20" and the like as the bytes they name; none if that breaks the text.
-std::optional<std::string> percent_decode(std::string_view text);
-
 // Whether a lone word in code marks looks like a file: "report.md", "src/main.cpp".
 bool names_a_file(std::string_view text);
 

@@ -16,6 +16,7 @@
 #include "base/files/fd.h"
 #include "base/files/home.h"
 #include "base/json/json.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/line_diff.h"
 #include "base/text/utf8.h"
@@ -133,20 +134,15 @@ std::string command_title(std::string_view line) {
     if (!line.starts_with('/')) return {};
     const size_t end = std::min(line.find_first_of(" \t"), line.size());
     std::string_view command = line.substr(1, end - 1), rest = trim(line.substr(end));
-    auto is_word = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
-               c == '_';
-    };
+    auto is_word = [](char c) { return is_letter_or_digit(c) || c == '-' || c == '_'; };
     if (command.empty() || !std::ranges::all_of(command, is_word)) return {};
     std::string title = rest.empty() ? std::string() : title_of_line(rest, mode_title_prefix(command));
     return title.empty() ? command_only_title(command) : title;
 }
 
 bool is_file_name(std::string_view id) {
-    return !id.empty() && std::ranges::all_of(id, [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
-               c == '_';
-    });
+    return !id.empty() &&
+           std::ranges::all_of(id, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '_'; });
 }
 
 // From the first messages of the session's log.

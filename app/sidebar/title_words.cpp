@@ -5,6 +5,7 @@
 #include <span>
 
 #include "app/config/letters.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 
@@ -59,9 +60,6 @@ bool drop_end(std::string_view& text, std::span<const std::string_view> marks) {
         if (text.ends_with(mark)) return text.remove_suffix(mark.size()), true;
     return false;
 }
-
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
 std::string capitalised(std::string text) {
     size_t first = first_characters(text, 1).size();

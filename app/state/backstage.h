@@ -24,8 +24,8 @@ public:
 
     StageDoor(App& app, const WindowHost& host) : app_(&app), post_(host.post), redraw_(host.redraw) {}
     void push(Act act);
-    // On the UI thread. What waits or still comes is let go: it may hold an engine, and that engine this
-    // door.
+    // On the UI thread. What waits or still comes is let go: it may hold an engine, and
+    // that engine this door.
     void close();
 
 private:

@@ -7,6 +7,7 @@
 #include "app/config/language.h"
 #include "app/config/opener.h"
 #include "app/state/composer.h"
+#include "base/files/path.h"
 #include "base/net/url.h"
 #include "base/text/cut.h"
 
@@ -22,10 +23,9 @@ constexpr std::string_view kPrograms[] = {"js",  "sh",  "exe",  "com",     "bat"
                                           "pkg", "dmg", "psm1", "command", "desktop", "appimage"};
 
 bool is_program(std::string_view path, const struct stat& status) {
-    std::string_view name = path.substr(path.rfind('/') + 1);
-    const size_t dot = name.rfind('.');
-    if (dot == name.npos || dot == 0) return S_ISREG(status.st_mode) && (status.st_mode & 0111) != 0;
-    return std::ranges::find(kPrograms, lower_ascii(name.substr(dot + 1))) != std::end(kPrograms);
+    const std::string ending = lower_ascii(file_ending(path));
+    if (ending.empty()) return S_ISREG(status.st_mode) && (status.st_mode & 0111) != 0;
+    return std::ranges::find(kPrograms, ending) != std::end(kPrograms);
 }
 
 void open_path(App& app, std::string path, std::string_view written) {

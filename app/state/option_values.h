@@ -4,12 +4,12 @@
 
 #include "app/state/thread_state.h"
 
-// From what people type, or chose once, to a value that an option has. Empty: none.
+// From what people type, or chose once, to a value that an option has. Empty: none. The loose way finds
+// "anthropic/sonnet-5" for "sonnet".
 namespace zelk::app {
 
 std::string match_exactly(const ConfigOption& option, std::string_view wish);  // but for the case of letters
-std::string match_loosely(const ConfigOption& option,
-                          std::string_view wish);  // "sonnet": "anthropic/sonnet-5"
+std::string match_loosely(const ConfigOption& option, std::string_view wish);
 const ConfigOption* find_fast_option(const std::vector<ConfigOption>& options);
 
 std::string set_option_params(std::string_view session, std::string_view option, std::string_view value);

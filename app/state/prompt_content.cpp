@@ -10,6 +10,7 @@
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/files/image_type.h"
+#include "base/files/path.h"
 #include "base/json/writer.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
@@ -31,20 +32,14 @@ constexpr std::array<Mode, 4> kModes{{
      "helpful), then execute each step cleanly and verify."},
     {"/goal",
      "Mode: /goal — Work autonomously until the stated goal is completely achieved and verified. Diagnose "
-     "and "
-     "fix failures directly without unnecessary stops."},
+     "and fix failures directly without unnecessary stops."},
     {"/sites",
-     "Mode: /sites — Design, build, live-preview in the built-in Browser Preview, verify visually with zero "
-     "console errors, and prepare the site for publishing."},
+     "Mode: /sites — Design, build, live-preview in the built-in Browser Preview, verify visually with "
+     "zero console errors, and prepare the site for publishing."},
     {"/forge",
      "Mode: /forge — Full SDLC execution: architecture, implementation, tests, edge cases, and verified "
      "results."},
 }};
-
-std::string_view file_name(std::string_view path) {
-    std::string_view name = path.substr(path.rfind('/') + 1);
-    return name.empty() ? path : name;
-}
 
 struct ImageBytes {
     std::string_view type;
@@ -115,10 +110,7 @@ private:
 }  // namespace
 
 MediaKind media_kind(std::string_view path) {
-    std::string_view name = file_name(path);
-    const size_t dot = name.rfind('.');
-    if (dot == name.npos || dot == 0) return MediaKind::other;
-    const std::string ending = lower_ascii(name.substr(dot + 1));
+    const std::string ending = lower_ascii(file_ending(path));
     for (std::string_view image : {"png", "jpg", "jpeg", "gif", "bmp", "webp"})
         if (ending == image) return MediaKind::image;
     for (std::string_view video : {"webm", "mp4", "m4v", "mov", "mkv", "avi", "ogv"})

@@ -19,8 +19,8 @@ void create_project_folder(App& app, std::string folder);  // with all that is m
 
 // Starts the engine for the next new task in the working folder, unless there is one.
 void prepare_new_task(App& app);
-// The same, after throwing away those that had no prompt yet: settings that an engine reads at its start
-// changed.
+// The same, after throwing away those that had no prompt yet: settings that an engine
+// reads at its start changed.
 void renew_new_task(App& app);
 
 void use_thread(App& app, const std::string& id);    // as the last one; others long unused leave the memory

@@ -10,8 +10,8 @@
 // counts as not said.
 namespace zelk::app {
 
-// One `update` of a session/update. The title and what else the window keeps beside the thread is the
-// caller's.
+// One `update` of a session/update. The title and what else the window keeps beside the
+// thread is the caller's.
 void apply_update(ThreadState& thread, json::Value update);
 
 // Chunks of one message grow together; a chunk of another one begins a new item.
@@ -19,8 +19,8 @@ enum class Speaker { user, agent, thought };
 void append_chunk(ThreadState& thread, Speaker speaker, std::string_view text,
                   std::string_view message_id = {});
 
-void set_plan(ThreadState& thread,
-              std::vector<PlanEntry> entries);  // the checklist, and the turn's item of it
+// The checklist, and the turn's item of it.
+void set_plan(ThreadState& thread, std::vector<PlanEntry> entries);
 void finish_thoughts(ThreadState& thread);
 void add_item(ThreadState& thread, TranscriptItem item);
 

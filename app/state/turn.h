@@ -10,8 +10,8 @@ namespace zelk::app {
 
 void stop_current_task(App& app);  // the turn, what waits behind it, and every open question
 void remove_queued_prompt(App& app, size_t place);
-// Tells the running turn now what waits there. Comes back into the queue when the turn can't hear it any
-// more.
+// Tells the running turn now what waits there. Comes back into the queue when the turn
+// can't hear it any more.
 void steer_with_queued(App& app, size_t place);
 
 // The answer to the question that is shown; an empty id refuses without a choice.

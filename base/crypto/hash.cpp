@@ -1,7 +1,7 @@
 #include "base/crypto/hash.h"
 
-// The old functions, since the new ones set up all of OpenSSL for the first hash: milliseconds at every
-// start.
+// The old functions, since the new ones set up all of OpenSSL for the first hash:
+// milliseconds at every start.
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include <openssl/sha.h>
 

@@ -5,26 +5,21 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdlib>
 
 #include "base/files/file.h"
 #include "base/files/path.h"
+#include "base/process/environment.h"
 
 namespace zelk {
 namespace {
 
-std::string_view environment(const char* name) {
-    const char* value = std::getenv(name);
-    return value ? value : "";
-}
-
 // The environment's wish without its trailing slashes; empty when there is none.
-std::string_view chosen_state_folder() { return without_trailing_slashes(environment("ZELK_HOME")); }
+std::string_view chosen_state_folder() { return without_trailing_slashes(environment_variable("ZELK_HOME")); }
 
 }  // namespace
 
 std::string home_folder() {
-    std::string_view home = environment("HOME");
+    std::string_view home = environment_variable("HOME");
     if (home.starts_with('/')) return std::string(home);
     return std::string(parent_path(chosen_state_folder()));
 }
@@ -47,7 +42,7 @@ Result<void> check_state_folder() {
     if (chosen.empty()) return {};
     if (chosen == "/") return fail("InvalidHome", "ZELK_HOME can't be the root folder");
     if (chosen.front() != '/') return fail("InvalidHome", "ZELK_HOME must be an absolute path");
-    if (chosen == without_trailing_slashes(environment("HOME")))
+    if (chosen == without_trailing_slashes(environment_variable("HOME")))
         return fail("InvalidHome", "ZELK_HOME can't be your home folder; zelk keeps its folder private");
     if (::access((std::string(chosen) + "/").c_str(), F_OK) != 0 && errno == ENOTDIR)
         return fail("InvalidHome", "ZELK_HOME must name a folder, but it or a folder above it is a file");

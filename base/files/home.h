@@ -6,8 +6,8 @@
 
 namespace zelk {
 
-// Where the user's things are. HOME when it is an absolute path, else the folder above ZELK_HOME, else
-// nothing.
+// Where the user's things are. HOME when it is an absolute path, else the folder above
+// ZELK_HOME, else nothing.
 std::string home_folder();
 
 // Zelk's own folder: ZELK_HOME without its trailing slashes, else ~/.zelk; empty when neither is known.

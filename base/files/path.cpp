@@ -30,4 +30,10 @@ std::string_view file_name(std::string_view path) {
     return path.substr(path.rfind('/') + 1);  // npos + 1 is 0
 }
 
+std::string_view file_ending(std::string_view path) {
+    std::string_view name = file_name(path);
+    const size_t dot = name.rfind('.');
+    return dot == name.npos || dot == 0 ? std::string_view() : name.substr(dot + 1);
+}
+
 }  // namespace zelk

@@ -12,5 +12,6 @@ std::string_view without_trailing_slashes(std::string_view path);  // the root s
 // "/a/b/" is "/a" and "b"; "b" has the empty parent, "/b" the parent "/".
 std::string_view parent_path(std::string_view path);
 std::string_view file_name(std::string_view path);
+std::string_view file_ending(std::string_view path);  // "png"; "notes" and ".bashrc" have none
 
 }  // namespace zelk

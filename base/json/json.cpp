@@ -13,6 +13,7 @@
 
 #include "base/crypto/secret.h"
 #include "base/json/plain_part.h"
+#include "base/text/ascii.h"
 #include "base/text/utf8.h"
 
 namespace zelk::json {
@@ -101,8 +102,6 @@ struct Tree {
 };
 
 namespace {
-
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 // Reads the text of a tree into its nodes. The NUL behind the text ends every loop.
 class Parser {

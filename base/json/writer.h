@@ -9,9 +9,9 @@ namespace zelk::json {
 // Writes compact JSON, in the order of the calls, at the end of a string. Commas are its own business:
 //     Writer w(out);
 //     w.begin_object().member("id", 7).key("tags").begin_array().value("a").end_array().end_object();
-// Bytes that are not UTF-8 become U+FFFD; other control characters than \n \r \t are written as \u00XX, but
-// for
-// \b and \f in the `protocol` style.
+// Bytes that are not UTF-8 become U+FFFD; other control
+// characters than \n \r \t are written as \u00XX, but for \b and
+// \f in the `protocol` style.
 class Writer {
 public:
     enum class Style { protocol, store };

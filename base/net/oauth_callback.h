@@ -14,8 +14,8 @@ namespace zelk::oauth {
 // Which requests may carry a result. With neither origin: any GET.
 struct CallbackRules {
     std::string allowed_origin;  // of a web page that may call by script, after asking first
-    std::string
-        form_origin;  // of a web page that posts a form to `form_path`, with its Host and Origin right
+    // Of a web page that posts a form to `form_path`, with its Host and Origin right.
+    std::string form_origin;
     std::string form_path;
     uint16_t port = 0;  // where we listen; for the form's Host
 };
@@ -30,9 +30,9 @@ struct CallbackRequest {
     std::string echo_origin;  // goes into the reply, so that the page may read it
 };
 
-// Reads one request within 250 ms. Nothing when none came: close the connection and go on. Go on as well
-// after InvalidOAuthCallbackRequest and OAuthCallbackRequestTooLarge, which get not_found. Else Cancelled,
-// ReadFailed.
+// Reads one request within 250 ms. Nothing when none came: close the connection and go on. Go on as
+// well after InvalidOAuthCallbackRequest and OAuthCallbackRequestTooLarge, which get not_found.
+// Else Cancelled, ReadFailed.
 Result<std::optional<CallbackRequest>> read_callback(Connection& connection, const CallbackRules& rules,
                                                      const Cancel& cancel);
 

@@ -25,9 +25,9 @@ Result<std::vector<SocketAddress>> resolve_host(const std::string& host, uint16_
 
 using AddressFilter = std::function<bool(const sockaddr&)>;
 
-// A connected, non-blocking socket that notices a dead peer. Where a host has several addresses, the next one
-// is tried beside the last as soon as that fails or is slow. AddressRefused when the filter lets none
-// through.
+// A connected, non-blocking socket that notices a dead peer. Where a host has several addresses,
+// the next one is tried beside the last as soon as that fails or is slow. AddressRefused when the
+// filter lets none through.
 Result<Fd> connect_tcp(const std::string& host, uint16_t port, const AddressFilter& filter, Deadline deadline,
                        const Cancel& cancel);
 

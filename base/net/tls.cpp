@@ -102,9 +102,9 @@ struct TlsContext::State {
     Result<void> trust_system(bool needed);
     Result<void> trust_file(const char* path);
 
-    // Reading a whole bundle takes 25 ms, finding one certificate in a hashed folder nothing. The bundle is
-    // read only when the folder didn't do, since some systems have authorities that stand in the bundle
-    // alone.
+    // Reading a whole bundle takes 25 ms, finding one certificate in a hashed folder nothing. The
+    // bundle is read only when the folder didn't do, since some systems have authorities that
+    // stand in the bundle alone.
     static int verify(X509_STORE_CTX* check, void* self) {
         if (X509_verify_cert(check) == 1) return 1;
         if (!static_cast<State*>(self)->read_bundle()) return 0;

@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 
 namespace zelk {
 namespace {
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool is_alnum(char c) { return is_digit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); }
 
 int hex_value(char c) {

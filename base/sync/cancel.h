@@ -47,8 +47,8 @@ private:
     std::shared_ptr<State> state_;  // null: never
 };
 
-// Waits for the condition. `Cancelled` or `Timeout` when that comes first; the lock is held again in any
-// case.
+// Waits for the condition. `Cancelled` or `Timeout` when that comes first; the lock is
+// held again in any case.
 Result<void> wait_until(std::unique_lock<std::mutex>& lock, std::condition_variable& changed,
                         Deadline deadline, const Cancel& cancel, const std::function<bool()>& condition);
 

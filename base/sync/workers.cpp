@@ -20,8 +20,8 @@ void run_workers(unsigned count, const std::function<void(unsigned)>& work) {
     std::vector<Thread> threads;
     for (unsigned number = 1; number < count; ++number) {
         auto thread = Thread::start("worker", [&work, number] {
-            // Nothing is closed: the copied table never had it, so that locks and pipes of others stay
-            // theirs.
+            // Nothing is closed: the copied table never had it, so that locks and pipes
+            // of others stay theirs.
             (void)::close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_UNSHARE);
             work(number);
         });

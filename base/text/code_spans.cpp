@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/text/ascii.h"
+
 namespace zelk {
 namespace {
 
@@ -9,13 +11,9 @@ constexpr std::string_view kOperators = "&|;<>*";
 constexpr std::string_view kPunctuation = "(),.:;[]{}";
 constexpr std::string_view kBeforeCommand = "if then elif else while until do";
 
-bool is_upper(char c) { return c >= 'A' && c <= 'Z'; }
-bool is_lower(char c) { return c >= 'a' && c <= 'z'; }
-bool is_letter(char c) { return is_upper(c) || is_lower(c); }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool in_word(char c) { return is_letter(c) || is_digit(c) || c == '$' || c == '_'; }
-bool in_number(char c) { return is_letter(c) || is_digit(c) || c == '.' || c == '_'; }
-bool in_option(char c) { return is_letter(c) || is_digit(c) || c == '-'; }
+bool in_word(char c) { return is_letter_or_digit(c) || c == '$' || c == '_'; }
+bool in_number(char c) { return is_letter_or_digit(c) || c == '.' || c == '_'; }
+bool in_option(char c) { return is_letter_or_digit(c) || c == '-'; }
 bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 bool is_operator(char c) { return kOperators.contains(c); }
 

@@ -7,9 +7,9 @@
 namespace zelk {
 namespace {
 
-// The coloured parts, each with the first letter of its kind: "k" for keyword, "s" string, "n" number, "c"
-// comment,
-// "!" command, "$" variable, "|" operator, "=" constant, "t" type, "." punctuation, "(" call.
+// The coloured parts, each with the first letter of its kind: "k" for keyword, "s" string, "n"
+// number, "c" comment, "!" command, "$" variable, "|" operator, "=" constant, "t" type, "."
+// punctuation, "(" call.
 std::string shown(std::string_view language, std::string_view code) {
     std::string out;
     for (const CodeSpan& span : code_spans(code, *find_code_language(language))) {

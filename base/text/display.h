@@ -19,8 +19,8 @@ std::string one_line(std::string_view text, int columns);
 // printable(), in at most `bytes` bytes: the last three are "..." where it was cut, never inside an escape.
 std::string cut_printable(std::string_view text, size_t bytes, bool* was_cut = nullptr);
 
-// A line of a file as a tool shows it: printable but for its tabs, "..." after `bytes` bytes when it is
-// longer.
+// A line of a file as a tool shows it: printable but for its tabs, "..." after `bytes`
+// bytes when it is longer.
 std::string capped_line(std::string_view line, size_t bytes);
 
 // One character as printable() shows it, for those who lay text out themselves.

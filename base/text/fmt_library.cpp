@@ -1,5 +1,5 @@
-// Debian has fmt only as a shared library, but a copy of the program must run without it: here are its
-// functions.
+// Debian has fmt only as a shared library, but a copy of the program must run without it:
+// here are its functions.
 #include <fmt/format-inl.h>
 
 FMT_BEGIN_NAMESPACE

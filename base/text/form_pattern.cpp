@@ -9,8 +9,8 @@ namespace zelk {
 namespace {
 
 constexpr int kDeepestGroup = 64;
-constexpr size_t kMostItems =
-    2048;  // of the parts of a pattern, the ranges of a class, and what repeats come to
+// Of the parts of a pattern, the ranges of a class, and what repeats come to.
+constexpr size_t kMostItems = 2048;
 constexpr size_t kMostRepeats = 1024;
 constexpr size_t kLongestSyntax = 16 << 20;
 

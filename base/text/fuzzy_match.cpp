@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 
 namespace zelk {
@@ -10,7 +11,6 @@ namespace {
 constexpr size_t kMostCharacters = 64;
 
 char folded(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 // Every byte of a character beyond ASCII counts as a letter, so that no such character is taken apart.
 bool is_alphanumeric(char c) {
     return static_cast<unsigned char>(c) >= 0x80 || is_digit(c) || (folded(c) >= 'a' && folded(c) <= 'z');
@@ -59,8 +59,8 @@ bool starts_word(std::string_view field, size_t at) {
     return !is_alphanumeric(field[at - 1]) || is_digit(field[at]) != is_digit(field[at - 1]);
 }
 
-// Whether the word begins like a word of the field, and the rest of it follows somewhere after that, in
-// order.
+// Whether the word begins like a word of the field, and the rest of it follows
+// somewhere after that, in order.
 bool has_initials(std::string_view field, std::string_view word) {
     size_t w = next_alphanumeric(word, 0);
     bool started = false;

@@ -10,9 +10,9 @@ namespace zelk {
 // The lines of a text, without their ends (LF or CR LF). They point into it; an empty text has none.
 std::vector<std::string_view> split_lines(std::string_view text);
 
-// How one list of lines becomes another: every old line occurs once, as same or deleted, every new one once,
-// as same or inserted, both in order. Where a line exists on one side only, the other index is that of the
-// next.
+// How one list of lines becomes another: every old line occurs once, as same or deleted, every new
+// one once, as same or inserted, both in order. Where a line exists on one side only, the other
+// index is that of the next.
 struct LineEdit {
     enum Kind : uint8_t { same, deleted, inserted };
     uint32_t old_index{};
@@ -26,8 +26,8 @@ struct LineEdit {
 std::vector<LineEdit> diff_lines(const std::vector<std::string_view>& old_lines,
                                  const std::vector<std::string_view>& new_lines);
 
-// Changes that lie close together, with up to `context` unchanged lines around them: edits[first] to
-// edits[end].
+// Changes that lie close together, with up to `context` unchanged lines around them:
+// edits[first] to edits[end].
 struct Hunk {
     size_t first{}, end{};
     bool operator==(const Hunk&) const = default;

@@ -76,8 +76,8 @@ TEST(LineDiff, GivesUpOnTextsWithLittleInCommon) {
     std::vector<std::string> texts;
     for (int i = 0; i < 2002; i++) texts.push_back(std::to_string(i));
     auto changes = [&](size_t removed, size_t added) {
-        // A line that both share lies in the middle of the old lines, and is found only while they are
-        // aligned.
+        // A line that both share lies in the middle of the old lines, and is found only
+        // while they are aligned.
         Lines old_lines(texts.begin(), texts.begin() + removed), new_lines(added, "new");
         old_lines.push_back("shared");
         old_lines.push_back("old");

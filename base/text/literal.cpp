@@ -9,12 +9,11 @@
 #include <cstdint>
 #include <cstring>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 
 namespace zelk {
 namespace {
-
-bool is_lower_letter(char c) { return c >= 'a' && c <= 'z'; }
 
 // How often a byte stands in source code and prose, roughly: 0 is hardly ever.
 size_t commonness(char c) {
@@ -41,7 +40,7 @@ Literal::Literal(std::string text, bool ignore_case)
 
 Literal::Probe Literal::probe(size_t offset) const {
     char byte = text_[offset];
-    return {offset, byte, static_cast<char>(ignore_case_ && is_lower_letter(byte) ? 0x20 : 0)};
+    return {offset, byte, static_cast<char>(ignore_case_ && is_lower(byte) ? 0x20 : 0)};
 }
 
 bool Literal::is_at(const char* place) const {

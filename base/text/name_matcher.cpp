@@ -2,14 +2,13 @@
 
 #include <algorithm>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 
 namespace zelk {
 namespace {
 
-bool in_name(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-}
+bool in_name(char c) { return is_letter_or_digit(c) || c == '_'; }
 
 // The pattern has been accepted, so brackets are balanced here.
 std::vector<std::string> spelled_out(std::string_view pattern) {

@@ -8,8 +8,8 @@
 
 namespace zelk {
 
-// Chooses names: "" and "*" all of them, "Bash|Edit" those two, anything else is a pattern to be found in
-// them.
+// Chooses names: "" and "*" all of them, "Bash|Edit" those two, anything else is a
+// pattern to be found in them.
 class NameMatcher {
 public:
     // Fails with InvalidMatcher, or with MatcherTooLong above 1024 bytes.

@@ -31,9 +31,9 @@ public:
     // Whether any part of the text matches. Bytes that aren't UTF-8 count as one character each.
     bool found_in(std::string_view text) const;
 
-    // Where the next line starts, at or after the line that starts at `from`, of which a part matches; npos
-    // when there is none. For patterns by line, over text that is UTF-8. Much faster than asking line by
-    // line.
+    // Where the next line starts, at or after the line that starts at `from`, of which a part
+    // matches; npos when there is none. For patterns by line, over text that is UTF-8. Much faster
+    // than asking line by line.
     size_t next_line(std::string_view text, size_t from) const;
 
 private:

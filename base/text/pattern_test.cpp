@@ -121,11 +121,9 @@ TEST(Pattern, SaysWhatToWriteInstead) {
         "supported; pass case_insensitive=true instead. Supported: literals, . ^ $ ( ) (?:) | * + ? and lazy "
         "forms, [...] classes, \\d \\w \\s \\D \\W \\S.");
     EXPECT_EQ(until("*a"),
-              "monitor field \"until\" is not a valid regex: \"*\" at byte 0 has nothing to repeat. Escape "
-              "it as \\* to "
-              "match a literal *. Supported: literals, . [...] [^...] ^ $ ( ) (?:...) | * + ? \\d \\w \\s "
-              "and escapes "
-              "such as \\. \\(.");
+              "monitor field \"until\" is not a valid regex: \"*\" at byte 0 has nothing to repeat. "
+              "Escape it as \\* to match a literal *. Supported: literals, . [...] [^...] ^ $ ( ) "
+              "(?:...) | * + ? \\d \\w \\s and escapes such as \\. \\(.");
     EXPECT_TRUE(until("a(?very_long_flags)").contains("\"(?ve\" at byte 1 is not supported."));
     EXPECT_TRUE(explain_until_refusal("a", {}).contains("the pattern is not valid at byte 0."));
 }

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <iterator>
 
+#include "base/text/ascii.h"
+
 namespace zelk {
 namespace {
 
@@ -21,7 +23,7 @@ bool is_blank(char32_t c) {
 
 bool ends_word(char32_t c) {
     if (c < 0x80) {
-        return !((c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_');
+        return !(is_letter_or_digit(c) || c == '_');
     }
     if (c < 0xa0 || is_blank(c)) return true;
     const CharacterRange* range = std::ranges::lower_bound(kPunctuation, c, {}, &CharacterRange::last);

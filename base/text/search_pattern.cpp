@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/pattern_syntax.h"
@@ -13,8 +14,6 @@ namespace {
 
 constexpr int kDeepestGroup = 32;
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 bool is_quantifier(char c) { return c == '*' || c == '+' || c == '?'; }
 
 // What stands for the escape between brackets. \s holds the vertical tab, which RE2's doesn't.
@@ -254,8 +253,7 @@ std::string explain_search_refusal(std::string_view pattern, const PatternRefusa
     quoted.length = std::max<size_t>(refusal.length, 1);
     return fmt::format(
         "regex_search field \"pattern\" is not a supported regex at byte {} (\"{}\"). {} Supported: "
-        "literals, . ^ $ ( ) "
-        "(?:) | * + ? and lazy forms, [...] classes, \\d \\w \\s \\D \\W \\S.",
+        "literals, . ^ $ ( ) (?:) | * + ? and lazy forms, [...] classes, \\d \\w \\s \\D \\W \\S.",
         refusal.offset, printable(quoted_part(pattern, quoted)), search_reason(refusal.kind));
 }
 

@@ -2,12 +2,11 @@
 
 #include <algorithm>
 
+#include "base/text/ascii.h"
+
 namespace zelk {
 
-static bool is_plain(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '.' ||
-           c == '_' || c == '-' || c == '/';
-}
+static bool is_plain(char c) { return is_letter_or_digit(c) || c == '.' || c == '_' || c == '-' || c == '/'; }
 
 std::string shell_quote(std::string_view text) {
     if (!text.empty() && std::ranges::all_of(text, is_plain)) return std::string(text);

@@ -36,8 +36,8 @@ struct PreparedSession {
 // Makes a session ready for its first prompt: settings (as loaded for the workspace), model, credential,
 // store, history, permissions and tools. The connection to the provider is under way when it returns.
 //
-// MissingCredentials, with what the user can do as its text; the errors of choosing a model and of
-// credentials.
+// MissingCredentials, with what the user can do as its text; the errors of choosing a
+// model and of credentials.
 Result<PreparedSession> prepare_session(const config::LoadedSettings& settings, SessionRequest request,
                                         const Cancel& cancel);
 

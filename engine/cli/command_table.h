@@ -48,8 +48,8 @@ struct CommandSpec {
 
 std::span<const CommandSpec> commands();
 
-// By name or alias; blanks and tabs at the end of the word don't count. `mod` only while mods are switched
-// on.
+// By name or alias; blanks and tabs at the end of the word don't count. `mod` only
+// while mods are switched on.
 const CommandSpec* find_command(std::string_view word);
 
 // The command word that was probably meant, or nothing.

@@ -211,8 +211,7 @@ Result<int> read(const Request& request) {
             : error == "NotDir" ? "can't be read: a folder in its path is a file"
             : error == "DurablePathUnsafe" || error == "SymLinkLoop"
                 ? "can't be read: zelk keeps settings only in a regular file in a folder it owns, not "
-                  "through a "
-                  "symlink or a hard link"
+                  "through a symlink or a hard link"
             : error == "FileTooBig" || error == "StreamTooLong"                   ? "is larger than 64 KiB"
             : error.name.starts_with("Invalid") || error.name.starts_with("Json") ? "isn't valid JSON"
                                                                                   : "can't be read";

@@ -20,6 +20,7 @@
 #include "base/process/live_children.h"
 #include "base/process/parent.h"
 #include "base/sync/thread.h"
+#include "base/text/ascii.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
@@ -92,8 +93,7 @@ Secret take_korv_token() {
         if (!text.starts_with(kName)) continue;
         text.remove_prefix(kName.size());
         bool good = text.size() >= 22 && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
-                        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-                               c == '-' || c == '_';
+                        return is_letter_or_digit(c) || c == '-' || c == '_';
                     });
         if (good && token.empty()) token = Secret(text);
     }

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/version.h"
@@ -79,9 +80,8 @@ constexpr Row kFlags[] = {
      "Start n zelk instances in one interactive session, each with its own conversation; Down on an empty "
      "composer, Ctrl+X, or /agents lists them to switch"},
     {"--control-dir <path>",
-     "Directory for opt-in external control files (wait.json, inbox/, acks/) in an interactive session; "
-     "needs "
-     "--control-key-fd"},
+     "Directory for opt-in external control files (wait.json, inbox/, acks/) in an interactive "
+     "session; needs --control-key-fd"},
     {"--control-key-fd <n>",
      "Inherited Unix socket fd that zelk reads the control dir's signing key from once at startup: 64 hex "
      "digits"},
@@ -253,9 +253,7 @@ std::string usage_line(const CommandSpec& command) {
 }
 
 bool wants_colour(int fd) {
-    const char* no_colour = std::getenv("NO_COLOR");
-    const char* terminal = std::getenv("TERM");
-    return (!no_colour || !*no_colour) && !(terminal && std::string_view(terminal) == "dumb") &&
+    return environment_variable("NO_COLOR").empty() && environment_variable("TERM") != "dumb" &&
            is_terminal(fd);
 }
 

@@ -52,12 +52,10 @@ constexpr std::span<const FlagSpec> kLaunchFlags = std::span(kFlags).first(23);
 
 constexpr std::string_view kUsage =
     "usage: zelk [--context-limit <spec>] [--add-dir <path>] [--no-additional-dirs] [--tool-placement "
-    "<spec>] "
-    "[--provider <name>] [--provider-order <a,b,...>] [--provider-strict|--no-provider-strict] [--model "
-    "<id>] "
-    "[--effort <level>] [--fast|--no-fast] [--ultrafast|--no-ultrafast] [--permission-mode <mode>] [--ask] "
-    "[--auto] [--full-access] [--yolo] [--profile <name>] [--instances <n>] [--control-dir <path>] "
-    "[--control-key-fd <n>] <command>\n";
+    "<spec>] [--provider <name>] [--provider-order <a,b,...>] [--provider-strict|--no-provider-strict] "
+    "[--model <id>] [--effort <level>] [--fast|--no-fast] [--ultrafast|--no-ultrafast] "
+    "[--permission-mode <mode>] [--ask] [--auto] [--full-access] [--yolo] [--profile <name>] "
+    "[--instances <n>] [--control-dir <path>] [--control-key-fd <n>] <command>\n";
 
 std::unexpected<Error> mistake(std::string_view name, std::string_view text) {
     return fail(name, "zelk: " + std::string(text) + "\n");

@@ -68,8 +68,7 @@ TEST(CommandLine, IsASessionOrACommand) {
              {{"resume", "abc", "--upgrade-relaunch", "0123abc"}, "launch id abc relaunch 0123abc"},
              {{"resume", "abc", "--upgrade-relaunch", "0123ab"},
               "usage: zelk session resume [last|<id>|<folder>] | -r, --resume [last|<id>|<folder>] | "
-              "--continue "
-              "| -c"},
+              "--continue | -c"},
              // What was probably meant
              {{"sesions"}, "zelk: unknown command sesions (did you mean sessions?)"},
              {{"--modle", "m"}, "zelk: unknown flag --modle (did you mean --model?) +usage"},

@@ -1,12 +1,12 @@
 #include "engine/cli/window.h"
 
 #include <dlfcn.h>
-#include <limits.h>
 #include <unistd.h>
 
 #include <string>
 
 #include "base/files/path.h"
+#include "base/process/environment.h"
 #include "engine/cli/console.h"
 
 namespace zelk::cli {
@@ -22,10 +22,8 @@ int refuse(std::string_view why) {
 }  // namespace
 
 int run_window(int argc, char** argv) {
-    char program[PATH_MAX];
-    const ssize_t length = ::readlink("/proc/self/exe", program, sizeof program);
-    if (length <= 0) return refuse("the program's own folder can't be found");
-    const std::string path = join_path(parent_path({program, static_cast<size_t>(length)}), kModule);
+    if (own_program().empty()) return refuse("the program's own folder can't be found");
+    const std::string path = join_path(parent_path(own_program()), kModule);
     if (::access(path.c_str(), F_OK) != 0)
         return refuse("this copy has no window: " + std::string(kModule) + " isn't beside the program");
     void* module = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);

@@ -1,35 +1,22 @@
 #include "engine/config/agent_environment.h"
 
-#include <unistd.h>
-
 #include <algorithm>
-#include <climits>
-#include <cstdlib>
 #include <string_view>
+
+#include "base/process/environment.h"
+#include "base/text/ascii.h"
 
 extern char** environ;
 
 namespace zelk::config {
 namespace {
 
-const std::string& own_program() {
-    static const std::string path = [] {
-        char buffer[PATH_MAX];
-        ssize_t size = readlink("/proc/self/exe", buffer, sizeof buffer);
-        return std::string(buffer, size > 0 ? static_cast<size_t>(size) : 0);
-    }();
-    return path;
-}
-
 // The session that started this program as one of its commands.
 std::string parent_session() {
-    const char* value = std::getenv("ZELK_SESSION_ID");
-    std::string id = value ? value : "";
+    std::string id(environment_variable("ZELK_SESSION_ID"));
     bool usable = id.size() <= 255 && id != "." && id != ".." && id != "v2" && id != "V2" &&
-                  std::ranges::all_of(id, [](char c) {
-                      return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-                             c == '-' || c == '.' || c == '_';
-                  });
+                  std::ranges::all_of(
+                      id, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_'; });
     return usable ? id : "";
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 
@@ -49,8 +50,6 @@ constexpr Explanation kExplanations[]{
     {"InvalidConnectionOption", "this is true or false"},
 };
 
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool is_plain(char c) { return is_letter(c) || is_digit(c) || c == '_' || c == '-'; }
 
 }  // namespace

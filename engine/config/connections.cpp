@@ -4,6 +4,7 @@
 
 #include "base/json/json.h"
 #include "base/net/url.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "engine/config/connection_checks.h"
 
@@ -13,10 +14,6 @@ namespace {
 
 constexpr std::string_view kProtocols[]{"openai-chat-completions", "openai-responses", "anthropic-messages"};
 constexpr size_t kMostConnections = 32;
-
-bool is_letter_or_digit(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
-}
 
 bool is_label(std::string_view label) {
     return !label.empty() && label.size() <= 63 && label.front() != '-' && label.back() != '-' &&
@@ -112,8 +109,8 @@ Result<std::vector<std::string>> parse_command(const json::Value& value, const C
         auto word = item.string();
         if (!word || word->empty()) return fail_at(path, "InvalidAuth");
         if (word->size() > 1024) return fail_at(path, "LimitExceeded");
-        // A program is found on the search path or stands under its absolute path, never beside the
-        // workspace.
+        // A program is found on the search path or stands under its absolute path,
+        // never beside the workspace.
         bool relative = words.empty() && word->front() != '/' && word->find('/') != word->npos;
         if (relative || word->find('\0') != word->npos) return fail_at(path, "InvalidAuth");
         words.emplace_back(*word);

@@ -13,8 +13,8 @@ enum class Layer { project, user, workspace };
 
 void set_source(LoadedSettings& loaded, std::string_view key, Source source);
 
-// Lays the object over the settings. The first value that can't be used is the error, and then nothing
-// changes.
+// Lays the object over the settings. The first value that can't be used is the error,
+// and then nothing changes.
 Result<void> read_layer(const json::Value& object, Layer layer, LoadedSettings& loaded);
 
 // The same, but a layer that can't be used becomes a problem. Which provider the user chose still counts, as

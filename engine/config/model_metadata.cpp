@@ -4,6 +4,7 @@
 
 #include "base/json/json.h"
 #include "base/json/values.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "engine/config/connection_checks.h"
 
@@ -72,8 +73,7 @@ Result<std::vector<EffortLevel>> parse_efforts(const json::Value& value, Protoco
         ConfigPath at{&path, name};
         if (name.size() > 64) return fail_at(at, "LimitExceeded");
         bool plain = !name.empty() && std::ranges::all_of(name, [](char c) {
-            return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
-                   c == '_' || c == '.';
+            return is_letter_or_digit(c) || c == '-' || c == '_' || c == '.';
         });
         for (std::string_view word : {"auto", "adaptive", "default"})
             plain = plain && !equal_ignoring_case(name, word);

@@ -24,8 +24,7 @@ std::string_view variable_text(Code code) {
         case Code::env_ultrafast: return "ZELK_ULTRAFAST accepts 1, true, on, yes, 0, false, off, or no";
         case Code::env_provider_order:
             return "ZELK_PROVIDER_ORDER accepts comma-separated provider slugs (letters, digits, '-'), at "
-                   "most 8, "
-                   "with no repeats";
+                   "most 8, with no repeats";
         case Code::env_provider_strict:
             return "ZELK_PROVIDER_STRICT accepts 1, true, on, yes, 0, false, off, or no";
         case Code::env_review_model:
@@ -54,8 +53,7 @@ std::string reason(const SettingsProblem& problem) {
         case Code::backup_available: return "a copy of your last good settings is at " + problem.text;
         case Code::retired_key:
             return "it sets skill_match_fuzzy, which zelk no longer reads; remove it, since zelk now loads a "
-                   "skill "
-                   "only when it is asked for by name";
+                   "skill only when it is asked for by name";
         case Code::invalid_context_limits:
             return "each context_limits key must be one of " +
                    listed([](size_t i) { return context_limit_word(ContextLimitName(i)); },

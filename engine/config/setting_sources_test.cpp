@@ -28,8 +28,7 @@ TEST(SettingSources, EachPlaceOfAValueIsListedAndTheLastCounts) {
     };
     EXPECT_EQ(listed(SettingScope::all),
               "max_agent_steps=40@1 max_agent_steps=60@2 sound.max=true@2 experimental.hooks=true@2 "
-              "context=false@3 "
-              "provider=\"google\"@4 models.google=\"m\"@4 max_agent_steps=80@4 "
+              "context=false@3 provider=\"google\"@4 models.google=\"m\"@4 max_agent_steps=80@4 "
               "/themme?theme experimental/color? /effrt?effort ");
     EXPECT_EQ(listed(SettingScope::workspace), "context=false@3 /effrt?effort ");
 

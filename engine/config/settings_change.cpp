@@ -115,8 +115,8 @@ Result<void> rename_older_keys(Section section) {
     return {};
 }
 
-// The preferences that a workspace loses when they are set for all, and the names their old values are kept
-// under.
+// The preferences that a workspace loses when they are set for all, and the names their old
+// values are kept under.
 struct Preference {
     std::string_view key, kept_as;
 };

@@ -47,8 +47,8 @@ struct DirectoryChange {
     std::string workspace;
     enum class Action { add, remove, clear } action{};
     std::string directory;
-    std::vector<std::pair<std::string, std::string>>
-        resolved;                   // saved text, and the folder that it stands for
+    // Saved text, and the folder that it stands for.
+    std::vector<std::pair<std::string, std::string>> resolved;
     std::vector<std::string> also;  // more folders to save with an added one
 };
 

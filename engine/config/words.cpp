@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 #include "engine/config/connection_checks.h"
@@ -11,8 +12,6 @@ namespace zelk::config {
 
 namespace {
 
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool is_word(std::string_view text, size_t longest, std::string_view also) {
     return !text.empty() && text.size() <= longest && std::ranges::all_of(text, [&](char c) {
         return is_letter(c) || is_digit(c) || also.find(c) != also.npos;

@@ -57,9 +57,8 @@ Result<ImageAttachment> attach_image(uint64_t id, std::string path, std::string 
     if (png && note && (bytes.size() > kMostSent || std::max(size.width, size.height) > kLongestSide)) {
         if (auto smaller = shrink_png(bytes, kLongestSide, kMostSent)) {
             *note = fmt::format(
-                "{} is a {}×{} PNG of {}, more than a model takes (5 MiB encoded and 8000 pixels per side), "
-                "so "
-                "zelk attached a {}×{} JPEG copy of {}.",
+                "{} is a {}×{} PNG of {}, more than a model takes (5 MiB encoded and 8000 pixels per "
+                "side), so zelk attached a {}×{} JPEG copy of {}.",
                 name_of(path), size.width, size.height, byte_size(bytes.size()), smaller->size.width,
                 smaller->size.height, byte_size(smaller->jpeg.size()));
             bytes = std::move(smaller->jpeg);

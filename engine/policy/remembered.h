@@ -41,8 +41,8 @@ private:
     uint64_t next_ = 1;  // above every id and generation
 };
 
-// Everything that a decision about the action depends on, as one text; empty when that is too long to be
-// remembered.
+// Everything that a decision about the action depends on, as one text; empty when that is too
+// long to be remembered.
 std::string canonical_action(const Action& action);
 
 }  // namespace zelk::policy

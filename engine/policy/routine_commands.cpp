@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "engine/policy/shell_tokens.h"
 
@@ -48,15 +49,12 @@ bool is_session_command(Words words) {
     return true;
 }
 
-bool is_alphanumeric(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
-}
-
 // A remote's name or its address. "ext::…" is a command line.
 bool is_remote(std::string_view word) {
     static constexpr std::string_view kSchemes[]{"file", "git", "ssh", "git+ssh", "ssh+git", "http", "https"};
     size_t end = 0;
-    while (end < word.size() && (is_alphanumeric(word[end]) || std::string_view("+-.").contains(word[end])))
+    while (end < word.size() &&
+           (is_letter_or_digit(word[end]) || std::string_view("+-.").contains(word[end])))
         ++end;
     std::string_view rest = word.substr(end);
     if (rest.starts_with("::")) return false;
@@ -104,7 +102,7 @@ bool is_fetch_word(std::string_view word, bool options_ended) {
     if (word[0] == '-' && !options_ended)
         return is_in(kOptions, word) ||
                std::ranges::any_of(kWithValue, [&](auto start) { return word.starts_with(start); });
-    return !is_alphanumeric(word[0]) || is_remote(word);
+    return !is_letter_or_digit(word[0]) || is_remote(word);
 }
 
 bool is_git_command(Words words) {

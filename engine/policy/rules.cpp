@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files/resolve_path.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/glob.h"
 #include "base/text/utf8.h"
@@ -132,7 +133,7 @@ bool is_plain_command(std::string_view text, bool is_pattern) {
             i = end;
             continue;
         }
-        bool is_letter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
+        bool is_letter = is_letter_or_digit(c);
         if (!is_letter && !std::string_view("%+,-./:=@_ \t").contains(c) &&
             !(is_pattern && (c == '*' || c == '?')))
             return false;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files/path.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 
 namespace zelk::policy {
@@ -246,9 +247,7 @@ std::string_view program_name(std::string_view word) { return file_name(word); }
 bool is_assignment(std::string_view word) {
     size_t end = word.find('=');
     if (end == std::string_view::npos || end == 0 || (word[0] >= '0' && word[0] <= '9')) return false;
-    return std::ranges::all_of(word.substr(0, end), [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-    });
+    return std::ranges::all_of(word.substr(0, end), [](char c) { return is_letter_or_digit(c) || c == '_'; });
 }
 
 }  // namespace zelk::policy

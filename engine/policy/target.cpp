@@ -4,6 +4,7 @@
 
 #include "base/files/resolve_path.h"
 #include "base/net/url.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 
 namespace zelk::policy {
@@ -17,9 +18,7 @@ Action describe(const ToolCall& call, std::string kind, std::string target) {
             .targets = {std::move(target)}};
 }
 
-bool is_name_byte(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
-}
+bool is_name_byte(char c) { return is_letter_or_digit(c) || c == '-' || c == '_'; }
 
 std::string name_part(std::string_view text, std::string_view otherwise) {
     std::string part(text.empty() ? otherwise : text);

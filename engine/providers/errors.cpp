@@ -217,8 +217,7 @@ std::string plan_hint(std::string_view message) {
     std::string lower = lower_ascii(message);
     if (lower.contains("quillet credits are used up"))
         return "This API key spends only Quillet credit, so it does not fall back to Sorvane credits. Wait "
-               "for "
-               "the next billing period, or use a standard API key or zelk login.";
+               "for the next billing period, or use a standard API key or zelk login.";
     if (lower.contains("scoped to brantel quillet"))
         return "This API key works only with Quillet models at standard speed. Choose one under Quillet in "
                "/models, or use a standard API key.";

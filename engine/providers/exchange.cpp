@@ -49,8 +49,8 @@ private:
         return true;
     }
 
-    // A web page in place of a model's answer comes from a wrong address, or from a network that wants a
-    // sign-in.
+    // A web page in place of a model's answer comes from a wrong address, or from a
+    // network that wants a sign-in.
     void explain(Error& error) const {
         const std::string_view begins = trim(start_);
         constexpr std::string_view kFields[] = {"data:", "event:", "id:", "retry:", ":"};

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 
 namespace zelk::providers {
 namespace {
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool is_word(char c) { return is_digit(c) || (c >= 'a' && c <= 'z'); }
 
 std::optional<uint32_t> take_number(std::string_view& text) {

@@ -109,9 +109,9 @@ struct ResolvedCredential {
     std::optional<int64_t> expires_at_ms;
 };
 enum class RefreshPolicy { if_needed, force, reload, stored };  // stored: no network
-// What requests to the provider authenticate with now. Nothing when there is no such credential:
-// missing_credential_text (auth/credential_texts.h) says what the user can do. `pinned` allows only that
-// source.
+// What requests to the provider authenticate with now. Nothing when there is no such
+// credential: missing_credential_text (auth/credential_texts.h) says what the user can do.
+// `pinned` allows only that source.
 Result<std::optional<ResolvedCredential>> resolve_provider_credential(const ProviderRef&,
                                                                       std::optional<CredentialSource> pinned,
                                                                       RefreshPolicy,

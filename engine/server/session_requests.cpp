@@ -95,8 +95,8 @@ private:
     std::string lines_;
 };
 
-// The whole conversation, also what compactions have taken from the agent. Answers whether the log is
-// damaged.
+// The whole conversation, also what compactions have taken from the agent. Answers
+// whether the log is damaged.
 bool replay_all(ServerState& server) {
     ActiveSession& session = *server.session;
     const History& history = session.agent.history;

@@ -1,7 +1,6 @@
 #include "ui/desktop/path_window.h"
 
-#include <cstdlib>
-
+#include "base/files/home.h"
 #include "base/files/path.h"
 #include "ui/input/text_input.h"
 #include "ui/widgets/widgets.h"
@@ -19,8 +18,7 @@ struct PathQuestion {
     void finish(bool chosen) {
         if (!answer) return;
         std::string text(path->text());
-        const char* home = std::getenv("HOME");
-        if (home && (text == "~" || text.starts_with("~/"))) text.replace(0, 1, home);
+        if (text == "~" || text.starts_with("~/")) text.replace(0, 1, home_folder());
         std::vector<std::string> files;
         if (chosen && !text.empty()) files.push_back(std::move(text));
         std::exchange(answer, {})(std::move(files));
@@ -55,8 +53,7 @@ void ask_for_path(const FileQuestion& question, std::function<void(std::vector<s
         self.title = question.title;
         self.button = question.button.empty() ? "OK" : question.button;
         self.answer = std::move(answer);
-        const char* home = std::getenv("HOME");
-        const std::string folder = !question.folder.empty() ? question.folder : home ? home : "/";
+        const std::string folder = question.folder.empty() ? home_folder() : question.folder;
         self.path.update(
             [&](TextInput& input, Cx<TextInput>&) { input.set_text(join_path(folder, question.name)); });
         self.submitted =

@@ -7,8 +7,8 @@
 
 namespace zelk::ui {
 
-// A window in which a path is typed, for desktops without any dialog for files. `answer` comes when it
-// closes.
+// A window in which a path is typed, for desktops without any dialog for files.
+// `answer` comes when it closes.
 void ask_for_path(const FileQuestion& question, std::function<void(std::vector<std::string>)> answer);
 
 }  // namespace zelk::ui

@@ -45,8 +45,8 @@ public:
 
     // Tab: two blanks at the caret, or before each selected line; outdented lines lose as much.
     void indent(bool outdent);
-    // Enter: the new line is indented as the one before, and goes on with its list. An empty item ends the
-    // list.
+    // Enter: the new line is indented as the one before, and goes on with its list. An
+    // empty item ends the list.
     void break_line();
 
 private:

@@ -81,8 +81,8 @@ private:
 Entity<TextInput> make_text_input(TextInputOptions options);
 Element text_input(const Entity<TextInput>& input, const Context& cx);
 
-// The keys of every text input, and of one inside a list to pick from ("Picker"). Bound once, by the
-// application.
+// The keys of every text input, and of one inside a list to pick from ("Picker"). Bound
+// once, by the application.
 std::span<const Binding> text_input_keys();
 
 // Where pasted pictures are stored; none: they are not taken.

@@ -5,13 +5,13 @@
 
 namespace zelk::ui {
 
-// Paints with OpenGL what the raster painter paints with the processor: the same plan, the same look. Belongs
-// to the context that was current when it was made; that must be current again wherever it is used or
-// dropped.
+// Paints with OpenGL what the raster painter paints with the processor: the same plan, the same
+// look. Belongs to the context that was current when it was made; that must be current again
+// wherever it is used or dropped.
 class GpuPainter {
 public:
-    // Null where OpenGL is too old, or done by the processor: then the raster painter is several times
-    // faster.
+    // Null where OpenGL is too old, or done by the processor: then the raster painter
+    // is several times faster.
     static std::unique_ptr<GpuPainter> make(bool even_in_software = false);
     virtual ~GpuPainter() = default;
 

@@ -68,8 +68,8 @@ Mask draw_icon(std::string_view file, int width, int height, float turned) {
     return mask;
 }
 
-// Three even blurs one after another are a soft one, to the eye. Each adds up whole rows: columns are
-// blurred.
+// Three even blurs one after another are a soft one, to the eye. Each adds up whole
+// rows: columns are blurred.
 void blur_columns(std::vector<float>& values, int width, int height, int radius) {
     std::vector<float> out(values.size()), sum(static_cast<size_t>(width));
     const float share = 1 / static_cast<float>(2 * radius + 1);

@@ -283,8 +283,8 @@ void paint(const Canvas& canvas, QImage& target, float scale, const std::vector<
         const auto* ground = plan.steps.empty() ? nullptr : std::get_if<Plan::Fill>(&plan.steps.front());
         const bool clear = !ground || ground->colour >> 24 != 255 || !ground->shape.square() ||
                            ground->shape.box.cut(area) != area;
-        // A large area in bands, by several threads: on a fine screen one alone would be late for its next
-        // picture.
+        // A large area in bands, by several threads: on a fine screen one alone would be
+        // late for its next picture.
         constexpr int kWorthAThread = 1'000'000;
         const int bands = std::clamp(area.width() * area.height() / kWorthAThread, 1,
                                      static_cast<int>(std::min(processor_count(), 8u)));

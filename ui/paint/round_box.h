@@ -22,8 +22,8 @@ struct PixelBox {
     bool operator==(const PixelBox&) const = default;
 };
 
-// Edges on whole pixels; what has a size keeps at least one, and thin things keep their thickness while they
-// move.
+// Edges on whole pixels; what has a size keeps at least one, and thin things keep their
+// thickness while they move.
 PixelBox to_pixels(const Box& box, float scale);
 float border_pixels(float width, float scale);
 

@@ -47,8 +47,8 @@ struct Library {
     std::vector<std::string> families = names;                               // as their files call them
     std::map<std::tuple<Font, int, bool>, const Face*> chosen;
     std::map<std::tuple<char32_t, int, bool>, const Face*> fallbacks;
-    std::map<std::tuple<std::string, int, bool, bool>, const Face*>
-        installed;  // path, index, what is drawn anew
+    // Path, index, what is drawn anew.
+    std::map<std::tuple<std::string, int, bool, bool>, const Face*> installed;
     std::vector<std::unique_ptr<Face>> faces;
 
     Library() { FT_Init_FreeType(&freetype); }

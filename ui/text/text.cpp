@@ -12,8 +12,8 @@
 namespace zelk::ui {
 namespace {
 
-constexpr float kSlack =
-    0.05f;  // what a text was measured to need is enough for it, whatever was rounded since
+// What a text was measured to need is enough for it, whatever was rounded since.
+constexpr float kSlack = 0.05f;
 
 float line_height_of(const TextStyle& style) {
     return style.line_height > 0 ? style.line_height : style.size * 1.5f;
@@ -276,8 +276,8 @@ size_t Shaped::offset_at(Point place) const {
         float x = lines[line].left + part.shift + part.paragraph->caret(*part.stretch, byte);
         if (std::abs(x - place.x) < distance) distance = std::abs(x - place.x), best = row.text_begin + byte;
     }
-    // The end of a line that goes on below is the start of the next one: the caret stays before its last
-    // space.
+    // The end of a line that goes on below is the start of the next one: the caret stays
+    // before its last space.
     if (line + 1 < lines.size() && best == lines[line + 1].begin && best > lines[line].begin) {
         best--;
         while (best > lines[line].begin &&

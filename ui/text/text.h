@@ -43,8 +43,8 @@ public:
     float width = 0, height = 0;
     std::vector<Line> lines;  // never empty
 
-    // The top of the caret before this offset. An offset at a soft break belongs to the line that begins
-    // there.
+    // The top of the caret before this offset. An offset at a soft break belongs to the
+    // line that begins there.
     virtual Point place_of(size_t offset) const = 0;
     // The offset nearest to the point: between two letters, never inside one.
     virtual size_t offset_at(Point place) const = 0;
@@ -66,8 +66,8 @@ TextStyle inherit(const TextStyle& outer, const TextStyle& inner);
 // The number of a family, for `TextStyle::font`. kSans, kMono and kSerif can be given another family.
 Font font_named(std::string_view family);
 void set_font_family(Font font, std::string_view family);
-// Adds a font file's content, which must stay where it is; answers the family's name, empty if it isn't a
-// font.
+// Adds a font file's content, which must stay where it is; answers the family's name,
+// empty if it isn't a font.
 std::string add_font(std::string_view file_content);
 
 }  // namespace zelk::ui

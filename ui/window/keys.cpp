@@ -3,14 +3,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text/cut.h"
+
 namespace zelk::ui {
 namespace {
-
-std::string_view trim(std::string_view text) {
-    while (text.starts_with(' ')) text.remove_prefix(1);
-    while (text.ends_with(' ')) text.remove_suffix(1);
-    return text;
-}
 
 // How deep the contexts reach that "Picker > TextInput" asks for: each must lie somewhere inside the one
 // before it. 0: anywhere at all; -1: they aren't all there.

@@ -126,8 +126,8 @@ private:
     static Answer measure(const Element& element, const Question& question) {
         const Style& style = element.style;
         Axes padding = both(style.padding), border = both(style.border), size = question.fixed;
-        // A hair more than the room: sums of fractions must not wrap a text that was given just its own
-        // width.
+        // A hair more than the room: sums of fractions must not wrap a text that was
+        // given just its own width.
         Measured content = element.measure(std::max(question.room - padding[0] - border[0], 0.f) + 0.01f);
         if (!is_set(size[0])) size[0] = content.width + padding[0] + border[0];
         if (!is_set(size[1])) size[1] = content.height + padding[1] + border[1];

@@ -71,8 +71,8 @@ public:
 
     Focus focused() const;
     void focus(Focus focus);
-    // The focused field, for input methods; null where there is none. What they change shows in the next
-    // frame.
+    // The focused field, for input methods; null where there is none. What they change
+    // shows in the next frame.
     std::shared_ptr<TextClient> text_client() const;
 
     // The last frame's tree; those with a name are found by it.

@@ -7,8 +7,8 @@
 
 namespace zelk::ui {
 
-// Where a scrolling element stands. Copies share the place: the state keeps one, each frame's element
-// another.
+// Where a scrolling element stands. Copies share the place: the state keeps one, each
+// frame's element another.
 class Scroll {
 public:
     Scroll();

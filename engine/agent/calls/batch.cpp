@@ -23,8 +23,8 @@ using Group = tools::Tool::Group;
 constexpr size_t kMaxHostGroup = 50;
 constexpr size_t kReaders = 8;
 
-// The calls of one answer on their way to their results. They stay where they are: what runs them points at
-// them.
+// The calls of one answer on their way to their results. They stay where they are: what
+// runs them points at them.
 class Batch {
 public:
     Batch(RunningTurn& turn, const std::vector<ToolCall>& calls) : turn_(turn), calls_(calls.size()) {

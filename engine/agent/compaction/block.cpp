@@ -50,10 +50,8 @@ public:
         text_ =
             "<compacted_conversation>\n"
             "This is the earlier part of this conversation, compacted. The user's messages and the "
-            "assistant's "
-            "final replies shown here are exact. What the assistant did in between is summarized, and each "
-            "tool "
-            "call has a line saying what it was and what it showed.\n\n";
+            "assistant's final replies shown here are exact. What the assistant did in between is "
+            "summarized, and each tool call has a line saying what it was and what it showed.\n\n";
         earlier();
         for (const CompactedTurn& turn : state_.turns) add(turn);
         if (state_.open) add(*state_.open);
@@ -61,9 +59,8 @@ public:
         used();
         if (has_check_marks())
             text_ +=
-                "A note or entry marked [check: ...] says something code could not confirm in the saved "
-                "turns "
-                "and tool calls; confirm it there before relying on it.\n";
+                "A note or entry marked [check: ...] says something code could not confirm in the "
+                "saved turns and tool calls; confirm it there before relying on it.\n";
         saved_records();
         return std::move(text_) + "</compacted_conversation>\n";
     }
@@ -200,15 +197,13 @@ std::string summary_for_model(std::string_view summary) {
         summary.remove_prefix(kCompactorMarker.size());
         if (!trim(summary).starts_with('{')) return std::string(summary);
         return "The summary of the earlier part of this conversation can't be read any more. Ask the user "
-               "for "
-               "what you need of it.";
+               "for what you need of it.";
     }
     return "This session is being continued from earlier compacted context. The summary below covers the "
            "earlier portion of the conversation.\n\n" +
            std::string(summary) +
-           "\n\nRecent conversation turns are preserved verbatim.\nContinue the conversation from where it "
-           "left "
-           "off without asking the user to repeat context. Resume directly.";
+           "\n\nRecent conversation turns are preserved verbatim.\nContinue the conversation from "
+           "where it left off without asking the user to repeat context. Resume directly.";
 }
 
 }  // namespace zelk::agent

@@ -108,8 +108,8 @@ private:
         return std::nullopt;
     }
 
-    // The conversation that earlier compactions made is saved as a whole, and a few sentences stand for it
-    // now.
+    // The conversation that earlier compactions made is saved as a whole, and a few
+    // sentences stand for it now.
     Result<std::string> save_earlier() {
         if (!session_.store || (state_.turns.empty() && state_.earlier.empty())) return std::string();
         std::string block = compacted_conversation(state_);
@@ -364,8 +364,8 @@ Result<std::optional<CompactionCut>> run_and_tell(RunningTurn& turn, const Compa
 Result<bool> compact_turn(RunningTurn& turn, const CompactionOrder& order) {
     const auto cut = TRY(run_and_tell(turn, order));
     if (!cut) return false;
-    // The turn's own messages anew: its prompt, what stays of its steps, and what came since the last of
-    // them.
+    // The turn's own messages anew: its prompt, what stays of its steps, and what came
+    // since the last of them.
     std::vector<ModelMessage> since(
         std::make_move_iterator(turn.messages.begin() + static_cast<ptrdiff_t>(turn.recorded)),
         std::make_move_iterator(turn.messages.end()));

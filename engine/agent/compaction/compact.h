@@ -16,8 +16,8 @@ struct CompactionOrder {
         overflow
     } why{};                   // overflow: the provider refused the request as too long
     std::string instructions;  // for the notes, besides the usual ones
-    std::optional<uint64_t> request_tokens,
-        fixed_tokens;  // of the next request; of its part that always goes along
+    // Of the next request; of its part that always goes along.
+    std::optional<uint64_t> request_tokens, fixed_tokens;
 };
 
 // Between two requests of a turn. Whether there was anything to take out: then the request is a new one. Its

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
@@ -15,8 +16,6 @@ namespace {
 constexpr std::string_view kLetters = "RFDSO";
 constexpr size_t kTurnNote = 1200, kCallNote = 300, kWholeAnswer = 8192, kEarlier = 2400;
 constexpr uint64_t kFarAhead = 1000;  // an entry number beyond the highest by more is a slip
-
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 // The number at the start of the text, which loses it. 0: there is none.
 uint64_t take_number(std::string_view& text) {
@@ -297,9 +296,7 @@ private:
 
 // The turns and calls that a note names: 'M' or 'T', and the number.
 std::vector<std::pair<char, uint64_t>> references(std::string_view text) {
-    auto in_word = [](char c) {
-        return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
-    };
+    auto in_word = [](char c) { return is_letter_or_digit(c) || c == '_'; };
     std::vector<std::pair<char, uint64_t>> found;
     for (size_t i = 0; i + 1 < text.size(); ++i) {
         if ((text[i] != 'M' && text[i] != 'T') || !is_digit(text[i + 1]) || (i > 0 && in_word(text[i - 1])))

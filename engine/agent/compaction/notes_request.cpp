@@ -83,73 +83,56 @@ private:
         const CompactionState& state = request_.state;
         const bool open = request_.turns.back().number == 0;
         text_ +=
-            "Write the compaction notes for the new turns above. The user's messages and the assistant's "
-            "final "
-            "replies stay in the conversation word for word, so do not repeat them.";
+            "Write the compaction notes for the new turns above. The user's messages and the "
+            "assistant's final replies stay in the conversation word for word, so do not repeat them.";
         text_ += state.saved ? " Every tool call stays saved whole under its ID; your notes tell the "
-                               "assistant that continues "
-                               "this work which ones are worth opening."
+                               "assistant that continues this work which ones are worth opening."
                              : " The tool calls will not be available later, so keep in your notes the "
-                               "details from them that "
-                               "the work still needs.";
+                               "details from them that the work still needs.";
         text_ +=
             "\n\nWrite these headings, in this order and without skipping any, each followed by its "
             "notes:\n\n";
         for (const WorkTurn& turn : request_.turns) heading(turn);
         text_ +=
-            "\nUnder each heading:\nIn between: one to three sentences on what the assistant did before its "
-            "final "
-            "reply: what it looked at, what it found, what it changed or decided. Leave out what the final "
-            "reply "
-            "already says. Write \"none\" when there was nothing.\nThen one line for every tool call of the "
-            "turn, "
-            "starting with its ID like `T<number>:`, at most 15 words: why it was used and what it showed "
-            "that "
-            "matters. Calls with one purpose may share a line that starts `T<first>–T<last>:`.\n";
+            "\nUnder each heading:\nIn between: one to three sentences on what the assistant did "
+            "before its final reply: what it looked at, what it found, what it changed or decided. "
+            "Leave out what the final reply already says. Write \"none\" when there was nothing.\nThen "
+            "one line for every tool call of the turn, starting with its ID like `T<number>:`, at most "
+            "15 words: why it was used and what it showed that matters. Calls with one purpose may "
+            "share a line that starts `T<first>–T<last>:`.\n";
         if (open) text_ += "For the turn in progress, give its notes so far.\n";
         text_ +=
-            "\nThen only the new entries of these sections, each starting with its ID and the turn or tool "
-            "call it "
-            "comes from, like `F<number> (T<number>):`:\n\nRules:\nR1, R2, ...: each new instruction, rule "
-            "or "
-            "preference from the user, quoted word for word in double quotes, with ";
+            "\nThen only the new entries of these sections, each starting with its ID and the turn or "
+            "tool call it comes from, like `F<number> (T<number>):`:\n\nRules:\nR1, R2, ...: each new "
+            "instruction, rule or preference from the user, quoted word for word in double quotes, "
+            "with ";
         text_ += state.saved ? "the ID of its turn, like M<number>" : "its turn, like `(turn <number>)`";
         if (open) text_ += ", or `(turn in progress)` for the turn still in progress";
         text_ +=
-            ".\n\nFacts:\nF1, F2, ...: facts the work depends on, from these turns: names, paths, values, "
-            "results, "
-            "causes.\n\nDecisions:\nD1, D2, ...: each decision and why. When it changes an earlier entry, "
-            "end with "
-            "\"replaces\" and that entry's ID.\n\nStatus:\nS1, S2, ...: where each part of the work stands "
-            "now. When "
-            "it updates an earlier entry, or answers or finishes an earlier open entry, end with "
-            "\"replaces\" and "
-            "that entry's ID.\n\nOpen:\nO1, O2, ...: questions waiting on the user, and next steps the user "
-            "asked "
+            ".\n\nFacts:\nF1, F2, ...: facts the work depends on, from these turns: names, paths, "
+            "values, results, causes.\n\nDecisions:\nD1, D2, ...: each decision and why. When it "
+            "changes an earlier entry, end with \"replaces\" and that entry's ID.\n\nStatus:\nS1, S2, "
+            "...: where each part of the work stands now. When it updates an earlier entry, or answers "
+            "or finishes an earlier open entry, end with \"replaces\" and that entry's "
+            "ID.\n\nOpen:\nO1, O2, ...: questions waiting on the user, and next steps the user asked "
             "for.\n\n";
         if (!request_.earlier.empty())
             text_ += fmt::format(
-                "Earlier:\nthree to five sentences that stand in for the earlier compacted conversation "
-                "shown above, "
-                "which is saved whole as L{} and leaves what the next assistant sees: what the user wanted, "
-                "what was "
-                "done and found, the decisions still in force, and where the work stood when it ended. Cover "
-                "only that "
-                "conversation; the turns after it and any turn in progress stay in view with the user's "
-                "messages word "
-                "for word, so leave them out. Its rules, status and open entries stay as they are, so do not "
-                "repeat "
-                "them.\n\n",
+                "Earlier:\nthree to five sentences that stand in for the earlier compacted "
+                "conversation shown above, which is saved whole as L{} and leaves what the next "
+                "assistant sees: what the user wanted, what was done and found, the decisions still in "
+                "force, and where the work stood when it ended. Cover only that conversation; the "
+                "turns after it and any turn in progress stay in view with the user's messages word "
+                "for word, so leave them out. Its rules, status and open entries stay as they are, so "
+                "do not repeat them.\n\n",
                 state.ledger_count);
         text_ +=
-            "Never repeat or rewrite an entry that already exists; add a new one that replaces it. Write "
-            "\"none\" "
-            "under a section with nothing new.";
+            "Never repeat or rewrite an entry that already exists; add a new one that replaces it. "
+            "Write \"none\" under a section with nothing new.";
         numbering();
         text_ +=
-            " Be exact: say what was verified, and mark anything only planned, assumed or not checked. Write "
-            "only "
-            "these notes.";
+            " Be exact: say what was verified, and mark anything only planned, assumed or not checked. "
+            "Write only these notes.";
         rules();
     }
 
@@ -177,11 +160,9 @@ private:
         const auto candidates = find_rule_candidates(request_.turns, request_.state.entries);
         if (candidates.empty()) return;
         text_ +=
-            "\n\nSentences from the user's messages that may set rules, found by code. File each one that "
-            "still "
-            "applies under Rules, quoted exactly with its turn ID; leave out complaints, reports and "
-            "requests "
-            "meant only for that moment:\n";
+            "\n\nSentences from the user's messages that may set rules, found by code. File each one "
+            "that still applies under Rules, quoted exactly with its turn ID; leave out complaints, "
+            "reports and requests meant only for that moment:\n";
         for (const RuleCandidate& candidate : candidates) {
             const std::string turn = candidate.turn == 0    ? "turn in progress"
                                      : request_.state.saved ? fmt::format("M{}", candidate.turn)

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 
@@ -60,9 +61,8 @@ bool is_prose(std::string_view line) {
     if (line.empty() || line.size() > kLongestLine || line[0] == '>' || line[0] == '|' ||
         line.starts_with("┃") || line.starts_with("│"))
         return false;
-    const auto plain = std::ranges::count_if(line, [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == ' ' || c == '\'' || c == ',';
-    });
+    const auto plain =
+        std::ranges::count_if(line, [](char c) { return is_letter(c) || c == ' ' || c == '\'' || c == ','; });
     return plain * 10 >= static_cast<ptrdiff_t>(line.size()) * 7;
 }
 

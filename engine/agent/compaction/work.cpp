@@ -113,9 +113,8 @@ std::string turn_record(const WorkTurn& turn) {
                     cut_end(collapse_white_space(turn.prompt), kDigest, ""), turn.number, turn.prompt);
     if (turn.before)
         text +=
-            "[This saved turn is partial: its earlier part was compacted while it ran. Each of its tool "
-            "calls "
-            "is saved as its own T record.]\n\n";
+            "[This saved turn is partial: its earlier part was compacted while it ran. Each of its "
+            "tool calls is saved as its own T record.]\n\n";
     for (const WorkPiece& piece : turn.pieces) {
         switch (piece.kind) {
             case WorkPiece::Kind::user:

@@ -61,11 +61,9 @@ std::string count_of(size_t images) { return images == 1 ? "1 image" : fmt::form
 
 std::string host_source_note(std::string_view reference, uint32_t most_pixels) {
     return fmt::format(
-        "Host source reference: {}. Use an available host-provided tool that accepts this reference to make "
-        "a new "
-        "copy at most {} pixels per side and 5 MiB encoded, then return the copy as image data. If no "
-        "suitable "
-        "host tool or source is available, ask the user for a smaller image.]\n",
+        "Host source reference: {}. Use an available host-provided tool that accepts this reference to "
+        "make a new copy at most {} pixels per side and 5 MiB encoded, then return the copy as image "
+        "data. If no suitable host tool or source is available, ask the user for a smaller image.]\n",
         json::quoted(reference), most_pixels);
 }
 
@@ -140,13 +138,11 @@ public:
         const bool blind = vision == false;
         std::string_view reason =
             blind ? "this model does not accept inline images and no vision fallback is available. Ask the "
-                    "user to "
-                    "describe it or switch to a vision-capable model if you need it."
+                    "user to describe it or switch to a vision-capable model if you need it."
                   : "zelk could not confirm image input support for this model (the model is not listed in "
-                    "the model "
-                    "catalog, or the catalog is unavailable). It stays in this session and can be sent again "
-                    "once "
-                    "support is confirmed; until then, ask the user to describe it if you need it.";
+                    "the model catalog, or the catalog is unavailable). It stays in this session and "
+                    "can be sent again once support is confirmed; until then, ask the user to describe "
+                    "it if you need it.";
         for (UserMessage* user : users_)
             drop(*user, [&](const ImageAttachment& image) {
                 return fmt::format("[Image #{} was not sent with this request: {}]\n", image.id, reason);
@@ -211,11 +207,9 @@ public:
                                     image.media_type, size->width, size->height, most)
                               : "its dimensions could not be verified. ";
                 notes +=
-                    "If this tool result names a local file, use an available image tool to save a smaller "
-                    "copy, then "
-                    "read_file the copy. If no tool or path is available, ask the user; ask before "
-                    "installing "
-                    "software.]\n";
+                    "If this tool result names a local file, use an available image tool to save a "
+                    "smaller copy, then read_file the copy. If no tool or path is available, ask the "
+                    "user; ask before installing software.]\n";
                 return true;
             });
             put_before(*result, notes);
@@ -335,8 +329,8 @@ private:
         std::string_view ending = file_ending(image.media_type);
         return fmt::format(
             "The original is saved at {}. Use an available image tool to save a smaller copy to a new "
-            "file{}{}, then "
-            "read_file the copy. If no image tool is available, ask the user before installing one.]\n",
+            "file{}{}, then read_file the copy. If no image tool is available, ask the user before "
+            "installing one.]\n",
             saved_path(image), ending.empty() ? "" : " ending in ", ending);
     }
 

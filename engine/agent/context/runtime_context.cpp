@@ -28,29 +28,26 @@ constexpr std::string_view kNobodyAnswers =
     "\nRuntime context: this is a noninteractive run with no question UI. When a user-owned decision remains "
     "after inspection, stop and state the blocker and the options in plain text, without recommending one.";
 constexpr std::string_view kMoreFolders =
-    "Runtime context: the following additional directories are access-authorized for this run. Relative "
-    "paths "
-    "still resolve from the primary workspace. These directories do not contribute AGENTS.md or other "
-    "project "
-    "instructions.\n";
+    "Runtime context: the following additional directories are access-authorized for this run. "
+    "Relative paths still resolve from the primary workspace. These directories do not contribute "
+    "AGENTS.md or other project instructions.\n";
 
 std::string_view permission_note(PermissionMode mode) {
     switch (mode) {
         case PermissionMode::ask:
             return "Runtime context: permission mode is ask. Sensitive tool calls may need user approval "
-                   "unless "
-                   "configured rules or session grants decide them.";
+                   "unless configured rules or session grants decide them.";
         case PermissionMode::full_access:
             return "Runtime context: permission mode is full access; zelk permission policy is off. Argument "
                    "validation, limits, and operating-system permissions still apply.";
         case PermissionMode::auto_: break;
     }
     return "Runtime context: permission mode is auto. zelk sends each action that rules and grants leave "
-           "unresolved to a safety reviewer. A clear result allows only that exact action. A caution or "
-           "unavailable review holds only that action and returns advice without ending the turn. Cautions "
-           "are "
-           "reused for this turn, so choose a materially different safe action or explain why no safe path "
-           "remains. After an unavailable review, wait, then try the same action again.";
+           "unresolved to a safety reviewer. A clear result allows only that exact action. A caution "
+           "or unavailable review holds only that action and returns advice without ending the turn. "
+           "Cautions are reused for this turn, so choose a materially different safe action or explain "
+           "why no safe path remains. After an unavailable review, wait, then try the same action "
+           "again.";
 }
 
 std::string operating_system() {
@@ -110,8 +107,7 @@ std::string update_block(const Texts& texts) {
     std::string block(kUpdateOpening);
     block +=
         "\nThe runtime context changed during this session. These blocks replace the turn context and "
-        "runtime "
-        "notes in the instructions above, and any earlier update:\n";
+        "runtime notes in the instructions above, and any earlier update:\n";
     for (const std::string& text : texts) block.append("\n").append(text).append("\n");
     return block + "</zelk-context-update>";
 }

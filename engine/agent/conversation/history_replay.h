@@ -10,11 +10,9 @@ namespace zelk::agent {
 // what the model reads instead depends on how far that turn had come.
 inline constexpr std::string_view kUnfinishedTurn =
     "<session_resumed>\n"
-    "zelk stopped before the previous turn finished, because it crashed or its window was closed. A tool "
-    "that "
-    "was running may have partly run. Check what finished, rerun only what is safe to repeat, and continue "
-    "the "
-    "previous request.\n"
+    "zelk stopped before the previous turn finished, because it crashed or its window was closed. A "
+    "tool that was running may have partly run. Check what finished, rerun only what is safe to "
+    "repeat, and continue the previous request.\n"
     "</session_resumed>";
 
 // The session's earlier turns as messages for the model: what it said and did, with a note where a turn was

@@ -37,8 +37,8 @@ Turn stopped(std::string prompt, std::string reply = {}) {
 }
 const std::string kAborted =
     "user: <turn_aborted>\nThe previous turn ended before completion. Any tools or commands may have "
-    "partially "
-    "executed. Do not continue this request unless the user explicitly asks to continue.\n</turn_aborted>\n";
+    "partially executed. Do not continue this request unless the user explicitly asks to "
+    "continue.\n</turn_aborted>\n";
 
 TEST(HistoryReplay, SaysWhereTurnsWereCutOff) {
     Turn in_call = stopped("Build it.");

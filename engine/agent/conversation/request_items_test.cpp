@@ -133,10 +133,9 @@ TEST_F(RequestItems, ImagesThatCannotGoGiveWayToANote) {
     ASSERT_TRUE(prepare_request_items(turn));
     auto note = [&](size_t i) { return text_of(turn.request.messages[i]); };
     EXPECT_TRUE(note(1).starts_with(
-        "[Image #1 not sent: image/png is 9000x10 pixels. This request permits at most 8000 per side and 5 "
-        "MiB "
-        "encoded per image. The original is saved at /pictures/1.png. Use an available image tool to save a "
-        "smaller copy to a new file ending in .png, then read_file the copy."));
+        "[Image #1 not sent: image/png is 9000x10 pixels. This request permits at most 8000 per side "
+        "and 5 MiB encoded per image. The original is saved at /pictures/1.png. Use an available image "
+        "tool to save a smaller copy to a new file ending in .png, then read_file the copy."));
     EXPECT_EQ(note(2), "[Image #2 (image/png) is saved at \"/pictures/2.png\".]\n");
     EXPECT_TRUE(note(3).starts_with("[Image #3 not sent: image/png is 10x10"));
     EXPECT_TRUE(note(4).starts_with("[Image #4 not sent: its dimensions could not be verified."));

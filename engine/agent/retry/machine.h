@@ -9,8 +9,8 @@
 
 namespace zelk::agent {
 
-// Enough of a RetryMachine to go on after the process is gone: versioned and checked, so that it may be
-// stored.
+// Enough of a RetryMachine to go on after the process is gone: versioned and checked, so
+// that it may be stored.
 using RetryCheckpoint = std::array<uint8_t, 32>;
 
 struct RetryOptions {  // what the next try does otherwise

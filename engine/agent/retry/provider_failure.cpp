@@ -102,12 +102,10 @@ std::string plan_hint(std::string_view message) {
     const std::string text = lower_ascii(message);
     if (text.contains("quillet credits are used up"))
         return "\n└ This API key spends only Quillet credit. Wait for the next billing period, or use a "
-               "standard "
-               "API key or /login.";
+               "standard API key or /login.";
     if (text.contains("scoped to brantel quillet"))
         return "\n└ This API key works only with Quillet models at standard speed. Choose one under Quillet "
-               "in "
-               "/models, or use a standard API key.";
+               "in /models, or use a standard API key.";
     if (text.contains("requires an active brantel quillet"))
         return "\n├ Subscribe to Quillet\n└ Or switch to the team that has Quillet: /login";
     return {};

@@ -38,14 +38,11 @@ std::string_view recovery_note(Recovery recovery) {
         case Recovery::retry_request: break;
         case Recovery::regenerate_tool:
             return "The previous response ended during an incomplete tool call. zelk did not execute that "
-                   "call. "
-                   "Recreate it only if it is still needed.";
+                   "call. Recreate it only if it is still needed.";
         case Recovery::repeat_read_only_tool:
             return "The previous response ended while a search was running at the provider, and zelk did not "
-                   "run "
-                   "any other call from it. Use a search result shown above, or search again if you still "
-                   "need "
-                   "one.";
+                   "run any other call from it. Use a search result shown above, or search again if "
+                   "you still need one.";
     }
     return {};
 }

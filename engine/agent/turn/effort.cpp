@@ -43,25 +43,22 @@ std::optional<Effort> closest_effort(std::span<const Effort> offered, const Effo
 
 std::string_view effort_instruction(std::string_view effort) {
     constexpr std::string_view kTexts[] = {
-        "[Effort: Low] Execute at top speed with minimal thinking and minimum turns: emit all independent "
-        "file "
-        "writes/edits/reads in one turn, skip slow interactive wizards, never re-read files you just wrote, "
-        "and "
-        "finish immediately once working.",
-        "[Effort: High] Execute decisively with minimal round trips: batch reads/writes/edits together, "
-        "avoid "
-        "circular thinking or redundant re-reads, and verify with one focused build or test run.",
+        "[Effort: Low] Execute at top speed with minimal thinking and minimum turns: emit all "
+        "independent file writes/edits/reads in one turn, skip slow interactive wizards, never re-read "
+        "files you just wrote, and finish immediately once working.",
+        "[Effort: High] Execute decisively with minimal round trips: batch reads/writes/edits "
+        "together, avoid circular thinking or redundant re-reads, and verify with one focused build or "
+        "test run.",
         "[Effort: Extra] Plan once into clean phases proportional to task size, parallelize independent "
         "reads/searches, write clean edits without churning the same files repeatedly, and verify with "
         "builds/tests before finishing.",
         "[Effort: Max] Plan cleanly once, execute end-to-end with high momentum, avoid redundant probe "
-        "scripts "
-        "or re-reading unchanged files, recover automatically from errors, and verify before finishing.",
-        "[Effort: Ultracode] Autonomous engineering mode: decompose large work once, parallelize independent "
-        "exploration and implementation via subagents or crew_delegate without duplicating work, keep "
-        "reasoning "
-        "tight and action-focused, avoid unnecessary boilerplate, and verify builds and tests before "
-        "completing."};
+        "scripts or re-reading unchanged files, recover automatically from errors, and verify before "
+        "finishing.",
+        "[Effort: Ultracode] Autonomous engineering mode: decompose large work once, parallelize "
+        "independent exploration and implementation via subagents or crew_delegate without duplicating "
+        "work, keep reasoning tight and action-focused, avoid unnecessary boilerplate, and verify "
+        "builds and tests before completing."};
     constexpr Named kLevels[] = {{"none", 0},       {"minimal", 0}, {"low", 0},       {"instant", 0},
                                  {"high", 1},       {"extra", 2},   {"xhigh", 2},     {"extra_high", 2},
                                  {"extra-high", 2}, {"max", 3},     {"ultracode", 4}, {"ultra", 4},

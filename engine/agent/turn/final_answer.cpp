@@ -97,8 +97,8 @@ Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& 
         turn.host.report(SessionText{SessionText::Kind::answer, text, {}, {}});
         turn.host.report(SessionText{SessionText::Kind::answer_ended, {}, {}, {}});
     }
-    // As it came, with what the provider wants to see again; a text put together from several can't have
-    // that.
+    // As it came, with what the provider wants to see again; a text put together from
+    // several can't have that.
     if (!joined && !blank) turn.record.assistant = std::move(reply.message);
     turn.final_text = std::move(text);
     return Ending{.outcome = TurnEnd::Outcome::completed, .finish_reason = "assistant"};

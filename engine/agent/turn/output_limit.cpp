@@ -80,13 +80,11 @@ std::string cut_message(const OutputCut& cut) {
         case Recovery::continue_text:
             return reached +
                    " and was cut off. Its text is above. Continue exactly where it stopped, without "
-                   "repeating it. "
-                   "If you planned to use tools, call them now, one small step at a time.";
+                   "repeating it. If you planned to use tools, call them now, one small step at a time.";
         case Recovery::act_now:
             return reached +
-                   " before any text or tool call, likely while thinking. Think less and take one small step "
-                   "now: "
-                   "one or two tool calls, or a short answer.";
+                   " before any text or tool call, likely while thinking. Think less and take one "
+                   "small step now: one or two tool calls, or a short answer.";
         case Recovery::stop: break;
     }
     return {};
@@ -101,9 +99,8 @@ std::string cut_notice(const OutputCut& cut) {
     switch (cut.recovery) {
         case Recovery::run_complete_calls:
             return fmt::format(
-                "{} and was cut off. zelk ran its {} complete tool {} and asked the model to continue in "
-                "smaller "
-                "steps.{}",
+                "{} and was cut off. zelk ran its {} complete tool {} and asked the model to continue "
+                "in smaller steps.{}",
                 reached, cut.complete_calls, calls_word(cut.complete_calls), raised);
         case Recovery::ask_smaller_steps:
             return fmt::format(

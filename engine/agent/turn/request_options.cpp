@@ -36,8 +36,7 @@ void tell_fast_mode_is_off(RunningTurn& turn, bool catalogue_reached) {
         const bool gateway = turn.session.model.provider.kind == ProviderKind::gateway;
         text = std::string("zelk couldn't connect to ") + (gateway ? "Sorvane" : "the model provider") +
                " to load the model catalog, so fast mode is off until it loads. Check your network "
-               "connection or "
-               "firewall.";
+               "connection or firewall.";
     }
     turn.host.report(SessionText{SessionText::Kind::notice, std::move(text), {}, {}});
 }

@@ -35,8 +35,8 @@ struct RunningTurn {
     providers::ModelRequest request;
     size_t in_request{};
 
-    // The last turn, when this one goes on with it: it is no longer in the history, but its messages are
-    // read.
+    // The last turn, when this one goes on with it: it is no longer in the history, but
+    // its messages are read.
     std::shared_ptr<const HistoryEntry> resumed;
     bool small_talk{};  // asked without tools, in a few words
 

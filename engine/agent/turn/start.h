@@ -3,8 +3,8 @@
 
 namespace zelk::agent {
 
-// Gathers all that the first request needs, and stores the prompt. An ending when the turn is over before it
-// began.
+// Gathers all that the first request needs, and stores the prompt. An ending when the turn
+// is over before it began.
 //
 // ProviderNotConfigured, MissingCredentials, InvalidImageId, DuplicateImageId, MissingImageSnapshot (of a
 // turn that goes on), the errors of credentials and of the store.

@@ -8,10 +8,10 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <cstdlib>
 #include <optional>
 #include <utility>
 
+#include "base/process/environment.h"
 #include "base/sync/deadline.h"
 #include "engine/cli/console.h"
 #include "engine/tui/render/code_rows.h"
@@ -51,7 +51,7 @@ void on_stop(int signal) {
 }  // namespace
 
 std::unique_ptr<LiveView> LiveView::open(std::string_view theme, bool colour, const std::string& workspace) {
-    std::string_view terminal = std::getenv("TERM") ?: "";
+    std::string_view terminal = environment_variable("TERM");
     auto size = is_terminal(STDOUT_FILENO) ? size_now() : std::nullopt;
     if (!size || terminal.empty() || terminal == "dumb") return nullptr;
     // Without a wish, the terminal's own colours: they can be read on any background.

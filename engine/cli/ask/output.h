@@ -14,8 +14,8 @@ namespace zelk::cli {
 
 class LiveView;
 
-// Where what a run says goes: as text, nowhere, as one JSON object at the end, or as lines of JSON while it
-// happens.
+// Where what a run says goes: as text, nowhere, as one JSON object at the end, or as lines of
+// JSON while it happens.
 enum class AskMode { text, quiet, json, events };
 inline bool is_json(AskMode mode) { return mode == AskMode::json || mode == AskMode::events; }
 

@@ -3,12 +3,12 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
+#include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
@@ -100,7 +100,7 @@ private:
         TRY(config::apply_launch_flags(flags_, workspace_, settings));
         for (const AskOptions::Setting& setting : options_.settings)
             TRY(config::apply_setting(setting.key, setting.json, settings_));
-        if (std::string_view(std::getenv("ZELK_READ_ONLY") ?: "") == "1")
+        if (environment_variable("ZELK_READ_ONLY") == "1")
             for (std::string_view tool : {"edit", "bash", "shell", "terminal", "monitor", "subagent",
                                           "install_skill", "ask_user_question", "mcp_*"})
                 settings.permission_rules.push_back(

@@ -45,8 +45,8 @@ private:
     const std::string workspace_;
     std::mutex mutex_;
     std::vector<Open> open_;
-    std::vector<std::string>
-        shown_;  // lines of calls that were put off: their next try doesn't show them again
+    // Lines of calls that were put off: their next try doesn't show them again.
+    std::vector<std::string> shown_;
     std::vector<CallSummary> finished_;
     std::string blocked_;  // the call that ended the turn
 };

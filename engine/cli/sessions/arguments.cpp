@@ -7,6 +7,7 @@
 
 #include "base/files/folder.h"
 #include "base/files/path.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "engine/sessions/store/store.h"
 
@@ -21,10 +22,7 @@ std::optional<std::string> real_path(const std::string& path) {
 
 // Folders of other layouts stand beside those of the current one: their names count too.
 bool is_folder_id(std::string_view name) {
-    auto fits = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
-               c == '.' || c == '_';
-    };
+    auto fits = [](char c) { return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_'; };
     return !name.empty() && name.size() <= 255 && name != "." && name != ".." &&
            !equal_ignoring_case(name, "v2") && std::ranges::all_of(name, fits);
 }

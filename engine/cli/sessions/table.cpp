@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/files/home.h"
 #include "base/sync/date.h"
@@ -13,6 +12,7 @@
 #include "base/text/display.h"
 #include "base/text/width.h"
 #include "engine/cli/console.h"
+#include "engine/cli/help.h"
 
 namespace zelk::cli {
 namespace {
@@ -54,10 +54,7 @@ std::string row_line(const ListingTerminal& terminal, const std::vector<TableCol
 
 ListingTerminal listing_terminal() {
     ListingTerminal terminal{.now_ms = wall_ms(), .home = home_folder()};
-    const char *no_colour = std::getenv("NO_COLOR"), *kind = std::getenv("TERM");
-    if (!is_terminal(STDOUT_FILENO) || (no_colour && *no_colour) ||
-        (kind && std::string_view(kind) == "dumb"))
-        return terminal;
+    if (!wants_colour(STDOUT_FILENO)) return terminal;
     terminal.colour = true;
     winsize size{};
     if (::ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col) terminal.width = size.ws_col;

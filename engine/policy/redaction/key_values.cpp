@@ -5,6 +5,7 @@
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 
 namespace zelk::policy {
@@ -13,10 +14,7 @@ namespace {
 constexpr std::string_view kMask = "[redacted]";
 constexpr size_t kMostKeyBytes = 64, kMostStringBytes = 4096;
 
-bool is_key_byte(unsigned char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '.' ||
-           c == '-' || c == '_';
-}
+bool is_key_byte(unsigned char c) { return is_letter_or_digit(c) || c == '.' || c == '-' || c == '_'; }
 
 // The quote that stands there: ", ' or, as inside a JSON string, \".
 std::string_view quote_at(std::string_view text, size_t at) {

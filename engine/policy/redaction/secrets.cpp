@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/policy/redaction/key_values.h"
@@ -31,9 +32,6 @@ constexpr Prefix kPrefixes[]{{"sk-"},
                              {"AROA", "key_id", 12},
                              {"ANPA", "key_id", 12}};
 
-bool is_letter_or_digit(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
-}
 bool is_word_byte(char c) { return is_letter_or_digit(c) || c == '_'; }
 
 // What a token may be made of: no white space, quote, bracket or separator.

@@ -12,6 +12,7 @@
 #include "base/process/child.h"
 #include "base/sync/deadline.h"
 #include "base/sync/thread.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
@@ -37,9 +38,8 @@ Result<http::Headers> read_headers(json::Value members) {
     if (!members) return headers;
     if (!members.is(json::Kind::object) || members.size() > 16) return fail("BadHeaders");
     for (auto [name, value] : members.members()) {
-        bool plain = !name.empty() && name.size() <= 64 && std::ranges::all_of(name, [](char c) {
-            return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
-        });
+        bool plain = !name.empty() && name.size() <= 64 &&
+                     std::ranges::all_of(name, [](char c) { return is_letter_or_digit(c) || c == '-'; });
         auto text = value.string();
         bool twice = std::ranges::any_of(
             headers, [&](const auto& one) { return equal_ignoring_case(one.name, name); });

@@ -1,10 +1,10 @@
 #include "engine/providers/direct/connection_request.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <set>
 
 #include "base/json/json.h"
+#include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/config/connection_checks.h"
@@ -15,8 +15,7 @@ namespace zelk::providers {
 namespace {
 
 Result<std::string> header_value(const std::string& variable) {
-    const char* value = std::getenv(variable.c_str());
-    std::string text = value ? value : "";
+    std::string text(environment_variable(variable.c_str()));
     if (text.empty()) return fail("MissingConfiguredProviderHeader", variable);
     if (text.size() > 16384 || std::ranges::any_of(text, [](unsigned char c) { return c < 32 || c == 127; }))
         return fail("InvalidConfiguredProviderHeader", variable);

@@ -13,9 +13,9 @@ namespace zelk::providers {
 // ids of texts and calls. This keeps the parts in their order while an answer streams.
 class AnswerParts {
 public:
-    // One event. `ref` is the part's id as it is known here, `text_bytes` the length of the answer's text
-    // before the event, `separated` whether an empty line was just put into it. InvalidProviderState,
-    // ProviderStateTooLarge.
+    // One event. `ref` is the part's id as it is known here, `text_bytes` the length of the
+    // answer's text before the event, `separated` whether an empty line was just put into
+    // it. InvalidProviderState, ProviderStateTooLarge.
     Result<void> take(std::string_view type, json::Value event, std::string_view ref, size_t text_bytes,
                       bool separated);
 

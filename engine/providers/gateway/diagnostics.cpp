@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/json.h"
+#include "base/text/ascii.h"
 
 namespace zelk::providers {
 namespace {
@@ -18,15 +19,11 @@ std::string_view kind_word(json::Value value) {
     }
 }
 
-bool is_alphanumeric(char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
-
 // What may be shown of a text that could be anyone's words.
 std::string token(std::string_view text, bool with_slash = false) {
     std::string out;
     for (char c : text) {
-        if (is_alphanumeric(c) || std::string_view("-.[]_").contains(c) || (with_slash && c == '/'))
+        if (is_letter_or_digit(c) || std::string_view("-.[]_").contains(c) || (with_slash && c == '/'))
             out += c;
         else if (!out.ends_with('_') && !out.ends_with('/'))
             out += '_';
@@ -61,8 +58,8 @@ std::string_view word_after(std::string_view message, std::string_view marker) {
     if (at == message.npos) return {};
     message.remove_prefix(at + marker.size());
     message.remove_prefix(std::min(message.find_first_not_of(" \"'`"), message.size()));
-    auto end =
-        std::ranges::find_if_not(message, [](char c) { return is_alphanumeric(c) || c == '_' || c == '-'; });
+    auto end = std::ranges::find_if_not(message,
+                                        [](char c) { return is_letter_or_digit(c) || c == '_' || c == '-'; });
     return message.substr(0, static_cast<size_t>(end - message.begin()));
 }
 

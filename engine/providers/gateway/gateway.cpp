@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/ascii.h"
 #include "engine/providers/active_settings.h"
 #include "engine/providers/errors.h"
 #include "engine/providers/exchange.h"
@@ -42,8 +43,7 @@ Result<void> check_source(CredentialSource source) {
 
 bool is_trace_id(std::string_view id) {
     return !id.empty() && id.size() <= 128 && std::ranges::all_of(id, [](char c) {
-        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-               std::string_view("-.:_").contains(c);
+        return is_letter_or_digit(c) || std::string_view("-.:_").contains(c);
     });
 }
 

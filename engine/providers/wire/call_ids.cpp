@@ -4,6 +4,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/json/values.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 
@@ -13,8 +14,7 @@ namespace {
 
 bool is_sendable(std::string_view id) {
     return !id.empty() && id.size() <= 64 && std::all_of(id.begin(), id.end(), [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||
-               c == '-';
+        return is_letter_or_digit(c) || c == '_' || c == '-';
     });
 }
 

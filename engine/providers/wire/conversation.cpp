@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/json.h"
+#include "base/text/ascii.h"
 #include "base/trace/trace.h"
 #include "engine/config/connection_checks.h"
 #include "engine/conversation/route.h"
@@ -84,8 +85,7 @@ Result<void> check_request(const ModelRequest& request, bool knows_effort) {
 
 bool is_tool_name(std::string_view name) {
     return !name.empty() && name.size() <= 128 && std::all_of(name.begin(), name.end(), [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||
-               c == '-' || c == '.';
+        return is_letter_or_digit(c) || c == '_' || c == '-' || c == '.';
     });
 }
 

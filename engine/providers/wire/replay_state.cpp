@@ -96,8 +96,8 @@ Replay keep_reasoning_fields(const ProviderReplay& stored, const Kept& kept) {
 
 namespace {
 
-// The record with those elements of its list that `keeps` wants. `keeps` fails for an element that it doesn't
-// know.
+// The record with those elements of its list that `keeps` wants. `keeps` fails for an
+// element that it doesn't know.
 template <typename Keeps>
 Replay keep_elements(const ProviderReplay& stored, const Keeps& keeps) {
     json::Document document = TRY(read(stored.parts_json, "ProviderStateTooLarge"));

@@ -35,8 +35,8 @@ struct SessionListPage {
 Result<SessionListPage> list_sessions_page(SessionStore& store, const std::optional<std::string>& workspace,
                                            const std::optional<SessionListCursor>& cursor, size_t limit);
 
-Result<std::string> latest_session(SessionStore& store,
-                                   std::string_view workspace);  // its id; NoSavedSessions…
+// The id; NoSavedSessions where there is none.
+Result<std::string> latest_session(SessionStore& store, std::string_view workspace);
 // The one that this workspace had last in that front end; NoRememberedSession.
 Result<std::string> session_to_continue(SessionStore& store, std::string_view workspace, SessionHost host);
 
@@ -45,7 +45,7 @@ struct LiveProbe {
     bool live{};
     std::optional<int64_t> pid;
 };
-Result<LiveProbe> probe_live_session(SessionStore& store,
-                                     std::string_view id);  // InvalidArgument, NotFound, Io
+// Fails with InvalidArgument, NotFound or Io.
+Result<LiveProbe> probe_live_session(SessionStore& store, std::string_view id);
 
 }  // namespace zelk::sessions

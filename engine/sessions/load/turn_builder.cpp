@@ -10,9 +10,8 @@ namespace zelk::sessions {
 namespace {
 
 constexpr std::string_view kStoppedWhileRunning =
-    "zelk stopped while this tool was running, so it may have partly run. Check its effects before running "
-    "it "
-    "again.";
+    "zelk stopped while this tool was running, so it may have partly run. Check its effects before "
+    "running it again.";
 
 std::unexpected<Error> misplaced(std::string_view what) {
     return fail("InvalidConversationFrame", std::string(what));

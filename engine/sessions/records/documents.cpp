@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/crypto/hash.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "engine/sessions/records/item_check.h"
 
@@ -14,10 +15,7 @@ constexpr std::string_view kNoModel = "(no model selected)";
 std::optional<Effort> read_effort(std::string_view word) {
     for (std::string_view automatic : {"auto", "adaptive", "default"})
         if (equal_ignoring_case(word, automatic)) return "auto";
-    auto fits = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
-               c == '.' || c == '_';
-    };
+    auto fits = [](char c) { return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_'; };
     if (word.empty() || word.size() > 64 || !std::ranges::all_of(word, fits)) return {};
     return Effort(word);
 }

@@ -16,8 +16,8 @@ struct WrittenBlob {
     std::string digest;
     Fd to_sync;  // empty when it was there already
 };
-// Whole for every process when this returns. It survives a power failure once the file and the folder are
-// synced.
+// Whole for every process when this returns. It survives a power failure once the file and
+// the folder are synced.
 Result<WrittenBlob> write_blob(const Folder& blobs, std::string_view bytes);
 
 Result<std::string> read_blob(const Folder& blobs, std::string_view digest);  // NotFound, Corrupt

@@ -33,10 +33,10 @@ using ReadBlob = std::function<Result<std::string>(std::string_view digest)>;
 // A session that this process writes: it holds the session's lock, appends records to the log and knows what
 // they add up to. Any thread may call.
 //
-// What append() returned from survives the death of the process. It also survives a power failure when the
-// batch ended or cancelled a turn, told of a child or changed a setting (but permissions, usage and moved
-// files); a turn's start is on its way to the disk by then, and steps go there with the turn's end at the
-// latest.
+// What append() returned from survives the death of the process. It also survives a power failure when
+// the batch ended or cancelled a turn, told of a child or changed a setting (but permissions, usage
+// and moved files); a turn's start is on its way to the disk by then, and steps go there with the
+// turn's end at the latest.
 class DurableSession {
 public:
     // Touches no disk: the folder is made with the first turn. Until then inputs and settings are kept in

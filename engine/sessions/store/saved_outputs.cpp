@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/json/writer.h"
+#include "base/text/ascii.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
@@ -47,10 +48,8 @@ Result<std::string> save_output(DurableSession& session, std::string_view text) 
 
 Result<std::string_view> output_digest(std::string_view handle) {
     bool name = !handle.empty() && handle.size() <= 160 && handle.find("..") == handle.npos &&
-                std::ranges::all_of(handle, [](char c) {
-                    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-                           c == '-' || c == '.' || c == '_';
-                });
+                std::ranges::all_of(
+                    handle, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_'; });
     if (!name) return fail("InvalidHandle");
     std::string_view digest = handle.substr(handle.rfind('-') + 1);
     digest = digest.substr(0, digest.find('.'));

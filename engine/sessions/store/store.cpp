@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/files/home.h"
+#include "base/text/ascii.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/store/index.h"
@@ -67,8 +68,7 @@ void SessionStore::remove_live_folders(std::string_view id) {
 bool is_session_id(std::string_view text) {
     return !text.empty() && text.size() <= 255 && text.front() != '.' && text != "index.jsonl" &&
            text != "index.lock" && std::ranges::all_of(text, [](char c) {
-               return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-                      c == '-' || c == '.' || c == '_';
+               return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_';
            });
 }
 

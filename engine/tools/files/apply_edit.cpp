@@ -96,8 +96,8 @@ std::vector<std::string_view> lines_of(std::string_view text) {
 
 std::string_view trimmed(std::string_view line) { return trim(line, " \t\r"); }
 
-// The file's line at which the old lines seem to start: where most of them stand, else by the one that says
-// most.
+// The file's line at which the old lines seem to start: where most of them stand, else by
+// the one that says most.
 std::optional<size_t> closest_start(const std::vector<std::string_view>& lines,
                                     const std::vector<std::string_view>& old_lines) {
     std::vector<uint32_t> votes(lines.size() + old_lines.size());
@@ -162,8 +162,7 @@ EditMiss not_found(std::string_view text, std::string_view old_string) {
                             : fmt::format("lines {}-{}.\nThey currently read:", *start + 1, end);
     miss.quoting = fmt::format(
         "edit_file failed: old_string not found in file; the closest match is {}\n{}\nIf the change is "
-        "already "
-        "applied, do not retry this edit.",
+        "already applied, do not retry this edit.",
         where, quoted);
     return miss;
 }

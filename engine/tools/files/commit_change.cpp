@@ -151,8 +151,8 @@ private:
         if (!staged_ || ::fstat(staged_.get(), &status) != 0) return system_failure("making the new file");
         staged_identity_ = identity_of(status);
         if (change_.before) {
-            // Who runs as root should not take the user's files away from them. Others may not give files
-            // away.
+            // Who runs as root should not take the user's files away from them. Others
+            // may not give files away.
             if (status.st_uid != old_.st_uid || status.st_gid != old_.st_gid)
                 (void)!::fchown(staged_.get(), old_.st_uid, old_.st_gid);
             if (::fchmod(staged_.get(), mode) != 0) return system_failure("setting the new file's mode");
@@ -231,9 +231,8 @@ std::string describe(const CommitFailure& failure) {
             break;
         case Kind::stale_preimage:
             text =
-                "file mutation rejected because the file changed after preview; make a new tool call for a "
-                "fresh "
-                "preview";
+                "file mutation rejected because the file changed after preview; make a new tool call "
+                "for a fresh preview";
             break;
         case Kind::cancelled: text = "file mutation cancelled before commit"; break;
         case Kind::traversal_changed:

@@ -192,8 +192,7 @@ TEST(EditTools, RefuseInWordsThatHelp) {
                   R"(edit_file field "edits" must be a non-empty array)"},
              Case{true, edit("file", change + R"(,"edits":[{}])"),
                   "edit_file takes either old_string and new_string, or edits, not both. Put every "
-                  "replacement in "
-                  "edits."},
+                  "replacement in edits."},
              Case{true, edit("file", R"("old_string":"","edits":[{"old_string":"a"}])"),
                   R"(edit_file requires string field "new_string")"},
              Case{true, edit("file", change + R"(,"replace_all":null)"),
@@ -205,8 +204,7 @@ TEST(EditTools, RefuseInWordsThatHelp) {
                   "some text here\nIf the change is already applied, do not retry this edit."},
              Case{true, edit(elsewhere / "file", change),
                   "edit_file failed: old_string not found in file. Re-read the file to see its current "
-                  "contents; if "
-                  "the change is already applied, do not retry this edit."},
+                  "contents; if the change is already applied, do not retry this edit."},
          }) {
         ToolOutput output =
             test::run_tool(c.edit ? edit_file_tool() : write_file_tool(), folder.path(), c.arguments);

@@ -156,9 +156,8 @@ std::string show_image(const Content& content, std::string_view type, ToolOutput
     std::string what = fmt::format("{} ({} bytes)", type, content.size);
     if (frame.animated && frame.image.empty())
         return fmt::format(
-            "image not attached: {}; the image is animated and its first frame could not be read. Use an "
-            "available "
-            "image tool to save its first frame as a PNG file, {}",
+            "image not attached: {}; the image is animated and its first frame could not be read. Use "
+            "an available image tool to save its first frame as a PNG file, {}",
             what, kAskFirst);
 
     std::string_view image = frame.animated ? std::string_view(frame.image) : content.bytes;
@@ -214,8 +213,8 @@ Result<Prepared> prepare(const ToolCall& call, const ToolContext& context) {
     if (request.path.empty()) arguments.refuse_field("path", "must not be empty");
     if (arguments.refusal()) return *arguments.refusal();
 
-    // Rules judge the place where a missing file would be, too: whether it is there is not for everyone to
-    // know.
+    // Rules judge the place where a missing file would be, too: whether it is there is
+    // not for everyone to know.
     auto path = resolve_path(context.workspace_root, request.path, {.reach = Reach::by_name});
     auto target = path ? path
                        : resolve_path(context.workspace_root, request.path,

@@ -202,10 +202,9 @@ Result<ToolOutput> run(const Request& request, const ToolContext& context) {
         auto images = read_saved_images(request.handle, *context.session);
         if (!images) return handle_failure(request.handle, images.error());
         ToolOutput output = answer(
-            "Stored tool images attached to this result. They are sent to the model with your next request "
-            "when this "
-            "model accepts image input; when they cannot be sent, that request notes why and what to do "
-            "instead.");
+            "Stored tool images attached to this result. They are sent to the model with your next "
+            "request when this model accepts image input; when they cannot be sent, that request notes "
+            "why and what to do instead.");
         output.result.images = *std::move(images);
         return output;
     }

@@ -101,21 +101,18 @@ TEST_F(ReadResult, SaysWhatToDoInstead) {
              std::pair{R"({"search":["a","b","c","d"]})",
                        R"(read_tool_result field "search" must be 1 to 3 non-empty strings)"},
              std::pair{R"({"search":"a","handle":""})",
-                       "read_tool_result: search finds saved turns and takes no handle; to find text in this "
-                       "handle's "
-                       "output, pass query instead"},
+                       "read_tool_result: search finds saved turns and takes no handle; to find text "
+                       "in this handle's output, pass query instead"},
              std::pair{R"({"handle":"../<x>"})",
                        "read_tool_result failed for handle ../&lt;x&gt;: InvalidHandle"},
-             std::pair{
-                 R"({"handle":"t1_2"})",
-                 "read_tool_result failed for handle compacted-T12.txt: ResultHandleNotFound. No exact match "
-                 "exists in the active tool-result store; handles are session-scoped and must be copied "
-                 "exactly "
-                 "from the tool result preview."},
+             std::pair{R"({"handle":"t1_2"})",
+                       "read_tool_result failed for handle compacted-T12.txt: ResultHandleNotFound. No exact "
+                       "match exists in the active tool-result store; handles are session-scoped and must be "
+                       "copied exactly from the tool result preview."},
              std::pair{R"({"search":"old thing"})",
-                       "<saved_search query=[\"old thing\"] matches=\"0\">\nEvery word of \"old thing\" is "
-                       "in no saved "
-                       "record.\n(no saved turns or tool calls match)\n</saved_search>\n"},
+                       "<saved_search query=[\"old thing\"] matches=\"0\">\nEvery word of \"old "
+                       "thing\" is in no saved record.\n(no saved turns or tool calls "
+                       "match)\n</saved_search>\n"},
          })
         EXPECT_EQ(run(arguments), answer);
     session_ = nullptr;

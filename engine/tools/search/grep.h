@@ -30,8 +30,8 @@ struct GrepFound {
     workspace::WalkResult candidates;
 };
 
-// The lines that hold the text, in the files of the project below a folder. The same whatever the number of
-// processors.
+// The lines that hold the text, in the files of the project below a folder. The same whatever
+// the number of processors.
 Result<GrepFound> grep_folder(const GrepQuery& query, const Cancel& cancel);
 Result<GrepFound> grep_file(const GrepQuery& query);
 

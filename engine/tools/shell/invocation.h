@@ -19,8 +19,8 @@ std::string login_shell();
 // MissingLoginShell, RelativeShellPath.
 Result<std::string> command_shell(std::string_view login_shell);
 
-// What starts the shell for one command: without start-up files, or with the user's. RelativeShellPath,
-// UnsupportedShell.
+// What starts the shell for one command: without start-up files, or with the
+// user's. RelativeShellPath, UnsupportedShell.
 Result<std::vector<std::string>> clean_shell(const std::string& path, std::string_view command);
 Result<std::vector<std::string>> user_shell(const std::string& path, std::string_view command);
 

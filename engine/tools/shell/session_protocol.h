@@ -22,8 +22,8 @@ inline constexpr int kNotRun = 125;
 inline constexpr std::string_view kFailureMark{"\0ZELK_FOREGROUND_EXEC_FAILED:", 29};
 inline constexpr int kStandardGrace = 700;
 
-// The order: a token of 32 hexadecimal digits, a 6, the script's length in eight bytes (the least first), the
-// script.
+// The order: a token of 32 hexadecimal digits, a 6, the script's length in eight bytes (the
+// least first), the script.
 inline constexpr size_t kTokenSize = 32, kOrderSize = 41;
 inline constexpr char kOrderKind = 6;
 

@@ -12,8 +12,8 @@ namespace zelk::tools::shell {
 struct SnapshotCommand {
     std::vector<std::string> argv;
     std::string script;
-    std::string
-        failure_mark;  // on standard error, with the status 125: restoring failed, the command didn't run
+    // On standard error, with the status 125: restoring failed, the command didn't run.
+    std::string failure_mark;
 };
 SnapshotCommand snapshot_command(const ShellSnapshot& snapshot, std::string_view command);
 

@@ -8,6 +8,7 @@
 #include "base/error_words.h"
 #include "base/files/path.h"
 #include "base/json/json.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/policy/shell_reading.h"
@@ -17,10 +18,7 @@ namespace {
 
 constexpr size_t kMostBytes = 160;
 
-bool in_word(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-}
-bool is_upper(char c) { return c >= 'A' && c <= 'Z'; }
+bool in_word(char c) { return is_letter_or_digit(c) || c == '_'; }
 
 // How much a line speaks of an error: 2 when it begins so or says "error: …", 1 when it has the word.
 int error_weight(std::string_view line) {

@@ -5,19 +5,16 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdlib>
 
 #include "base/process/child.h"
+#include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 
 namespace zelk::tui {
 namespace {
 
-bool is_set(const char* name) {
-    const char* value = std::getenv(name);
-    return value && *value;
-}
+bool is_set(const char* name) { return !environment_variable(name).empty(); }
 
 }  // namespace
 

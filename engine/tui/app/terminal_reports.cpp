@@ -2,11 +2,11 @@
 
 #include <array>
 #include <charconv>
-#include <cstdlib>
 #include <string_view>
 #include <tuple>
 #include <utility>
 
+#include "base/process/environment.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -16,11 +16,6 @@ namespace {
 
 constexpr int64_t kStillAliveMs = 5000;
 constexpr size_t kLongestMessage = 2048;
-
-std::string_view variable(const char* name) {
-    const char* value = std::getenv(name);
-    return value ? value : "";
-}
 
 // "1.2" or "1.2.3", and whatever follows.
 bool is_at_least(std::string_view version, std::array<int, 3> wanted) {
@@ -63,24 +58,27 @@ std::string state_sequence(const AgentState& state) {
 }  // namespace
 
 bool terminal_shows_progress() {
-    const std::string_view term = variable("TERM"), version = variable("TERM_PROGRAM_VERSION");
-    const std::string program = lower_ascii(variable("TERM_PROGRAM"));
+    const std::string_view term = environment_variable("TERM"),
+                           version = environment_variable("TERM_PROGRAM_VERSION");
+    const std::string program = lower_ascii(environment_variable("TERM_PROGRAM"));
     if (term == "dumb" || term.starts_with("tmux") || term.starts_with("screen")) return false;
     for (const char* inside : {"TMUX", "STY", "ZELLIJ"})
-        if (!variable(inside).empty()) return false;
-    if (program == "kitty" || (program.empty() && (!variable("KITTY_WINDOW_ID").empty() ||
+        if (!environment_variable(inside).empty()) return false;
+    if (program == "kitty" || (program.empty() && (!environment_variable("KITTY_WINDOW_ID").empty() ||
                                                    equal_ignoring_case(term, "xterm-kitty"))))
         return is_at_least(version, {0, 38, 0});
-    if (program == "wezterm" || (program.empty() && !variable("WEZTERM_EXECUTABLE").empty()))
+    if (program == "wezterm" || (program.empty() && !environment_variable("WEZTERM_EXECUTABLE").empty()))
         return is_dated_from(version, 20250210);
     if (program == "ghostty")
         return version.empty() || version[0] < '0' || version[0] > '9' || is_at_least(version, {1, 2, 0});
     if (program == "iterm.app")
-        return is_at_least(version.empty() ? variable("LC_TERMINAL_VERSION") : version, {3, 6, 6});
+        return is_at_least(version.empty() ? environment_variable("LC_TERMINAL_VERSION") : version,
+                           {3, 6, 6});
     if (!program.empty()) return program == "vscode";
-    if (variable("LC_TERMINAL") == "iTerm2") return is_at_least(variable("LC_TERMINAL_VERSION"), {3, 6, 6});
+    if (environment_variable("LC_TERMINAL") == "iTerm2")
+        return is_at_least(environment_variable("LC_TERMINAL_VERSION"), {3, 6, 6});
     int vte = 0;
-    const std::string_view vte_version = variable("VTE_VERSION");
+    const std::string_view vte_version = environment_variable("VTE_VERSION");
     std::from_chars(vte_version.data(), vte_version.data() + vte_version.size(), vte);
     return term == "xterm-ghostty" || vte >= 7900;
 }

@@ -8,9 +8,9 @@ namespace zelk::tui {
 
 class AgentTab;
 
-// "/permissions remember allow shell {…}" and "/permissions revoke 3": what the session does about exactly
-// that action from now on. Answers the question that must be confirmed first; nothing when a notice said why
-// not.
+// "/permissions remember allow shell {…}" and "/permissions revoke 3": what the session does about
+// exactly that action from now on. Answers the question that must be confirmed first; nothing when
+// a notice said why not.
 bool is_rule_command(std::string_view argument);
 std::optional<Menu> rule_question(std::string_view argument, AgentTab& tab);
 

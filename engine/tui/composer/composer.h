@@ -13,8 +13,8 @@ namespace zelk::tui {
 
 struct Theme;
 
-// The text that a person writes: many lines, images and long pastes behind labels, undo, kill and yank,
-// history.
+// The text that a person writes: many lines, images and long pastes behind labels, undo,
+// kill and yank, history.
 class Composer {
 public:
     explicit Composer(std::string workspace = {});

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/text/ascii.h"
+
 namespace zelk::tui {
 namespace {
 
@@ -72,10 +74,7 @@ std::optional<MentionQuery> mention_at(string_view text, size_t cursor) {
 }
 
 std::string mention_text(string_view path, bool open_folder) {
-    auto is_plain = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-               string_view("-./_~").contains(c);
-    };
+    auto is_plain = [](char c) { return is_letter_or_digit(c) || string_view("-./_~").contains(c); };
     // A full stop at the end would be taken for the sentence's.
     if (std::ranges::all_of(path, is_plain) && !path.ends_with('.')) return "@" + std::string(path);
     std::string text = "@\"";

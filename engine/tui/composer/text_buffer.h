@@ -32,8 +32,8 @@ struct Passage {
     std::vector<Placeholder> placeholders;
 };
 
-// Text while it is written: a cursor, a selection, labels, undo. Positions are bytes, always between
-// characters.
+// Text while it is written: a cursor, a selection, labels, undo. Positions are bytes,
+// always between characters.
 class TextBuffer {
 public:
     static constexpr size_t kLimit = 8 << 20;  // with the pastes in full

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/named_character.h"
@@ -32,9 +33,6 @@ struct Token {
     int marks[3] = {};  // how many of each begin (or end, below 0) with this token
 };
 
-bool letter_or_digit(char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
 bool is_space(char32_t c) {
     return c == ' ' || (c >= '\t' && c <= '\r') || c == 0xa0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200a) ||
            c == 0x202f || c == 0x205f || c == 0x3000;
@@ -107,13 +105,14 @@ std::string angle_link(std::string_view inside) {
     const size_t colon = inside.find(':');
     if (inside.find_first_of(" \t<") != kNone) return {};
     if (colon != kNone && colon >= 2 && colon <= 32 &&
-        std::ranges::all_of(inside.substr(0, colon),
-                            [](char c) { return letter_or_digit(c) || std::string_view("+-.").contains(c); }))
+        std::ranges::all_of(inside.substr(0, colon), [](char c) {
+            return is_letter_or_digit(c) || std::string_view("+-.").contains(c);
+        }))
         return std::string(inside);
     const size_t sign = inside.find('@');
     if (colon != kNone || sign == kNone || sign == 0 || inside.find('@', sign + 1) != kNone ||
         !std::ranges::all_of(inside.substr(sign + 1),
-                             [](char c) { return letter_or_digit(c) || c == '-' || c == '.'; }) ||
+                             [](char c) { return is_letter_or_digit(c) || c == '-' || c == '.'; }) ||
         sign + 1 == inside.size())
         return {};
     return "mailto:" + std::string(inside);
@@ -238,7 +237,7 @@ private:
         return true;
     }
     bool address() {
-        if (at_ > 0 && (letter_or_digit(text_[at_ - 1]) || text_[at_ - 1] == '<' || text_[at_ - 1] == '_'))
+        if (at_ > 0 && (is_letter_or_digit(text_[at_ - 1]) || text_[at_ - 1] == '<' || text_[at_ - 1] == '_'))
             return false;
         const size_t size = web_address_size(text_, at_);
         if (!size || !is_safe_link(text_.substr(at_, size))) return false;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 
 namespace zelk::tui {
@@ -9,7 +10,6 @@ namespace {
 
 constexpr std::string_view kBlanks = " \t";
 bool blank(char c) { return c == ' ' || c == '\t'; }
-bool digit(char c) { return c >= '0' && c <= '9'; }
 size_t count_of(std::string_view text, char c) { return std::ranges::count(text, c); }
 
 }  // namespace
@@ -79,7 +79,7 @@ std::optional<ListItem> list_item(std::string_view line) {
     if (marker && marker < rest.size() && blank(rest[marker]))
         return ListItem{indent, {}, rest.substr(marker + 1)};
     size_t digits = 0;
-    while (digits < rest.size() && digit(rest[digits])) ++digits;
+    while (digits < rest.size() && is_digit(rest[digits])) ++digits;
     if (digits < 1 || digits > 9 || digits + 1 >= rest.size() ||
         (rest[digits] != '.' && rest[digits] != ')') || !blank(rest[digits + 1]))
         return std::nullopt;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/conversation/image.h"
@@ -45,8 +46,7 @@ Line with_images(const UserContent& prompt, const Style& style) {
 std::string file_url(std::string_view path) {
     std::string url = "file://";
     for (char c : path) {
-        const bool plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-                           std::string_view("-./_~").contains(c);
+        const bool plain = is_letter_or_digit(c) || std::string_view("-./_~").contains(c);
         if (plain)
             url += c;
         else

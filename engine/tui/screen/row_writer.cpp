@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <iterator>
 #include <vector>
 
+#include "base/process/environment.h"
 #include "base/text/width.h"
 #include "engine/terminal/sgr.h"
 
@@ -40,19 +40,17 @@ bool may_be_link(std::string_view link) {
 }  // namespace
 
 Colours colours_of_terminal() {
-    auto variable = [](const char* name) { return std::string_view(std::getenv(name) ?: ""); };
-    if (!variable("NO_COLOR").empty()) return Colours::none;
-    std::string_view colours = variable("COLORTERM");
+    if (!environment_variable("NO_COLOR").empty()) return Colours::none;
+    std::string_view colours = environment_variable("COLORTERM");
     if (colours.contains("truecolor") || colours.contains("24bit")) return Colours::exact;
-    return variable("TERM_PROGRAM") == "Apple_Terminal" ? Colours::indexed : Colours::exact;
+    return environment_variable("TERM_PROGRAM") == "Apple_Terminal" ? Colours::indexed : Colours::exact;
 }
 
 // Terminals that cut them off are few.
 bool breaks_rows_anew() {
-    auto variable = [](const char* name) { return std::string_view(std::getenv(name) ?: ""); };
-    if (!variable("TMUX").empty()) return true;
-    return variable("XTERM_VERSION").empty() && !variable("TERM").starts_with("screen") &&
-           variable("TERM") != "linux";
+    if (!environment_variable("TMUX").empty()) return true;
+    return environment_variable("XTERM_VERSION").empty() &&
+           !environment_variable("TERM").starts_with("screen") && environment_variable("TERM") != "linux";
 }
 
 int height_of(const Line& line, int columns) {

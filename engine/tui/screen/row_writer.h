@@ -40,8 +40,8 @@ private:
 
 int columns_of(const Line& line);
 
-// After a terminal got narrower: whether it breaks rows that are too long now, and the rows that one takes
-// then.
+// After a terminal got narrower: whether it breaks rows that are too long now, and the
+// rows that one takes then.
 bool breaks_rows_anew();
 int height_of(const Line& line, int columns);
 

@@ -16,6 +16,7 @@
 #include <utility>
 
 #include "base/files/fd.h"
+#include "base/process/environment.h"
 #include "base/text/base64.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
@@ -51,17 +52,12 @@ void on_event(int signal) {
     errno = code;
 }
 
-std::string_view variable(const char* name) {
-    const char* value = std::getenv(name);
-    return value ? value : "";
-}
-
 bool same_word(std::string_view text, std::string_view lower_case) {
     return std::ranges::equal(text, lower_case, [](char a, char b) { return (a | 0x20) == (b | 0x20); });
 }
 
 bool synchronizes() {
-    std::string_view wish = variable("ZELK_SYNC_UPDATES");
+    std::string_view wish = environment_variable("ZELK_SYNC_UPDATES");
     for (std::string_view no : {"0", "off", "false"}) {
         if (same_word(wish, no)) return false;
     }
@@ -70,7 +66,7 @@ bool synchronizes() {
 
 // "15;0": light text on black.
 std::optional<bool> dark_by_environment() {
-    std::string_view value = variable("COLORFGBG");
+    std::string_view value = environment_variable("COLORFGBG");
     size_t last = value.rfind(';');
     if (last == value.npos || last + 1 == value.size() || value.size() - last > 4) return std::nullopt;
     int number = 0;
@@ -272,8 +268,8 @@ void Screen::State::place(std::string& frame) {
     top = 0;
 }
 
-// After a new size: rows may have been broken anew, or have left the top. The cursor still stands in our
-// rows.
+// After a new size: rows may have been broken anew, or have left the top. The cursor
+// still stands in our rows.
 void Screen::State::find_again(std::string& frame) {
     relocate = false;
     replies.position.reset();
@@ -461,8 +457,8 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     anchor = next;
     conversation = &wanted;
     generation = wanted.generation();
-    remaining =
-        unsettled && covered > 0 ? 0 : wanted.size() - first;  // the rest is pushed when the size rests
+    // The rest is pushed when the size rests.
+    remaining = unsettled && covered > 0 ? 0 : wanted.size() - first;
     laid_out_for = size.columns;
     starts_below = false;
     TakenTerminal::set_end(std::clamp(bottom_row, 0, size.rows - 1));
@@ -554,7 +550,7 @@ Result<std::unique_ptr<Screen>> Screen::open(int in, int out) {
     if (!::isatty(in) || !::isatty(out)) {
         return fail(is_gone(in) || is_gone(out) ? "TerminalHungUp" : "NotATerminal");
     }
-    if (variable("TERM") == "dumb") return fail("DumbTerminal");
+    if (environment_variable("TERM") == "dumb") return fail("DumbTerminal");
     auto state = std::make_unique<State>();
     state->in = in;
     state->size = TRY(size_of(out));

@@ -49,8 +49,8 @@ public:
     size_t block_start(size_t block) const override;
     size_t final_blocks() const;  // so many from the start on that nothing can change any more
 
-    // The whole conversation with nothing folded, for FullView: the rows of each part are made when asked
-    // for.
+    // The whole conversation with nothing folded, for FullView: the rows of each part
+    // are made when asked for.
     size_t parts() const;
     std::vector<Line> part(size_t index) const;
     uint64_t revision(size_t part) const;  // another one: its rows may have changed

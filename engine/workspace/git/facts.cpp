@@ -88,8 +88,8 @@ std::optional<GitHubRepository> origin(const std::string& common_folder) {
     return {};
 }
 
-// Whether one of the few tracked files is known to have changed. An index that isn't understood knows
-// nothing.
+// Whether one of the few tracked files is known to have changed. An index that isn't
+// understood knows nothing.
 bool index_shows_change(const std::string& workspace_root, std::string_view index, Deadline deadline) {
     constexpr size_t kFixed = 62;
     if (index.size() < 12 || !index.starts_with("DIRC")) return false;

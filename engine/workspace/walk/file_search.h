@@ -16,8 +16,8 @@ struct FoundFile {
     bool is_folder() const { return path.ends_with('/'); }
 };
 
-// The files and folders of a project, for somebody who types some letters of a name. Immutable: threads share
-// it.
+// The files and folders of a project, for somebody who types some letters of a name.
+// Immutable: threads share it.
 class FileList {
 public:
     // RootUnavailable, Cancelled.
