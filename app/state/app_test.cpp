@@ -143,14 +143,17 @@ TEST_F(Window, ReconnectsToAThreadWhoseEngineDied) {
     model.add({.text = "Half", .end = test::ModelAnswer::End::silent});
     submit_composer_message(*app, "go");
     submit_composer_message(*app, "later");
+    submit_composer_message(*app, "sooner");
     ASSERT_TRUE(until([&] { return transcript().ends_with("A:Half|"); }));
+    steer_with_queued(*app, 1);  // it isn't heard any more
     kill(shown().connection->pid(), SIGKILL);
-    ASSERT_TRUE(until_idle());
+    ASSERT_TRUE(until([&] { return !shown().running && shown().queued_prompts.size() == 2; }));
     EXPECT_EQ(transcript(), "U:go|A:Half|E:Session disconnected. Send again to reconnect.|");
 
     composer_edited(*app, "again");
     submit_composer_message(*app, "again");
     EXPECT_EQ(app->notice, "Reconnecting. Send again in a moment.");
+    model.add({.text = "Now."});
     model.add({.text = "Later."});
     ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
     ASSERT_TRUE(until_idle());  // what was queued before goes first
@@ -158,7 +161,7 @@ TEST_F(Window, ReconnectsToAThreadWhoseEngineDied) {
     model.add({.text = "Back."});
     submit_composer_message(*app, app->composer.text);
     ASSERT_TRUE(until_idle());
-    EXPECT_TRUE(transcript().ends_with("U:later|A:Later.|U:again|A:Back.|")) << transcript();
+    EXPECT_TRUE(transcript().ends_with("U:sooner|A:Now.|U:later|A:Later.|U:again|A:Back.|")) << transcript();
     close();
 }
 
