@@ -3,25 +3,15 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <cstdlib>
-#include <memory>
 
 #include "base/files/path.h"
+#include "base/files/resolve_path.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 
 namespace zelk::app {
-namespace {
-
-// With links followed; empty if it isn't there.
-std::string real_path(const std::string& path) {
-    std::unique_ptr<char, decltype(&std::free)> found(realpath(path.c_str(), nullptr), &std::free);
-    return found ? found.get() : "";
-}
-
-}  // namespace
 
 std::optional<std::string> file_url_to_path(std::string_view url) {
     constexpr std::string_view kStart = "file://", kThisMachine = "localhost/";
@@ -64,8 +54,8 @@ std::optional<std::string> picture_file(std::string_view text, std::string_view 
     if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_size == 0)
         return std::nullopt;
     if (inside) {
-        std::string real = real_path(path), base = real_path(std::string(folder));
-        if (base.empty() || !real.starts_with(base + "/")) return std::nullopt;
+        auto real = real_path(path), base = real_path(std::string(folder));
+        if (!real || !base || !real->starts_with(*base + "/")) return std::nullopt;
     }
     return path;
 }

@@ -6,9 +6,9 @@
 
 #include "app/config/language.h"
 #include "app/config/opener.h"
+#include "app/markdown/references.h"
 #include "app/state/composer.h"
 #include "base/files/path.h"
-#include "base/net/url.h"
 #include "base/text/cut.h"
 
 namespace zelk::app {
@@ -48,11 +48,10 @@ void open_link(App& app, std::string_view address) {
             app, file.starts_with('/') ? std::string(file) : current_folder(app) + "/" + std::string(file),
             file);
     }
-    for (std::string_view local : {"file://localhost/", "file:///"})
-        if (address.starts_with(local)) {
-            auto path = percent_decode(address.substr(local.size() - 1));
-            return path ? open_path(app, *path, *path) : void();
-        }
+    if (address.starts_with("file:")) {
+        auto path = file_url_to_path(address);
+        return path ? open_path(app, *path, *path) : void();
+    }
     for (std::string_view scheme : {"https://", "http://", "mailto:"})
         if (lower_ascii(address.substr(0, scheme.size())) == scheme)
             return open_with_system(std::string(address));

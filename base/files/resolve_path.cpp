@@ -31,15 +31,6 @@ void append_normal(std::string& normal, std::string_view path) {
     }
 }
 
-Result<std::string> real_path(const std::string& path) {
-    struct Free {
-        void operator()(char* text) const { ::free(text); }
-    };
-    std::unique_ptr<char, Free> real(::realpath(path.c_str(), nullptr));
-    if (!real) return fail_errno(errno);
-    return std::string(real.get());
-}
-
 Result<void> must_be_inside(std::string_view path, std::string_view root) {
     if (root.empty()) return fail("WorkspaceUnavailable");
     if (!is_inside(path, root)) return fail("PathOutsideWorkspace");
@@ -99,6 +90,15 @@ Result<std::string> real_place(const std::string& path, std::string_view root, b
 }
 
 }  // namespace
+
+Result<std::string> real_path(const std::string& path) {
+    struct Free {
+        void operator()(char* text) const { ::free(text); }
+    };
+    std::unique_ptr<char, Free> real(::realpath(path.c_str(), nullptr));
+    if (!real) return fail_errno(errno);
+    return std::string(real.get());
+}
 
 bool is_inside(std::string_view path, std::string_view folder) {
     if (folder.empty() || !path.starts_with(folder)) return false;

@@ -14,7 +14,8 @@ std::string_view relative_to(std::string_view folder, std::string_view path);
 // Without ".", ".." and doubled slashes; a relative path is taken from `folder`. Links are not looked at.
 std::string normal_path(std::string_view folder, std::string_view path);
 
-// The real path of the folder that this process works in.
+Result<std::string> real_path(const std::string& path);  // of what exists, all links followed
+// That of the folder that this process works in.
 Result<std::string> current_folder();
 
 // "~" and "~/…" are the home folder. HomeNotSet, InvalidPath for "~user".

@@ -11,8 +11,6 @@
 namespace zelk {
 namespace {
 
-bool is_alnum(char c) { return is_digit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); }
-
 int hex_value(char c) {
     if (is_digit(c)) return c - '0';
     char lower = static_cast<char>(c | 0x20);
@@ -79,7 +77,7 @@ Result<Url> Url::parse(std::string_view text) {
         after = authority.substr(colon);
         // Underscores are no host name's, but local networks use them.
         for (char c : url.host)
-            if (!is_alnum(c) && c != '-' && c != '.' && c != '_')
+            if (!is_letter_or_digit(c) && c != '-' && c != '.' && c != '_')
                 return invalid("The address has a malformed host.");
         if (url.host.empty() || url.host.size() > 254) return invalid("The address has no usable host.");
     }
@@ -166,7 +164,8 @@ std::expected<size_t, HostError> host_length(std::string_view authority) {
     for (char c : host) {
         if (c == '%') return std::unexpected(HostError::percent_in_host);
         if (static_cast<unsigned char>(c) >= 0x80) return std::unexpected(HostError::non_ascii_host);
-        if (!is_alnum(c) && c != '-' && c != '.') return std::unexpected(HostError::bad_char_in_host);
+        if (!is_letter_or_digit(c) && c != '-' && c != '.')
+            return std::unexpected(HostError::bad_char_in_host);
     }
     return host.size();
 }
@@ -175,7 +174,7 @@ std::string percent_encode(std::string_view text, std::string_view also_plain) {
     std::string out;
     out.reserve(text.size());
     for (char c : text) {
-        if (is_alnum(c) || also_plain.find(c) != also_plain.npos) {
+        if (is_letter_or_digit(c) || also_plain.find(c) != also_plain.npos) {
             out += c;
         } else {
             append_percent_code(out, c);

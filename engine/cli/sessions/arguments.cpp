@@ -1,24 +1,16 @@
 #include "engine/cli/sessions/arguments.h"
 
 #include <algorithm>
-#include <climits>
-#include <cstdlib>
-#include <optional>
 
 #include "base/files/folder.h"
 #include "base/files/path.h"
+#include "base/files/resolve_path.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::cli {
 namespace {
-
-std::optional<std::string> real_path(const std::string& path) {
-    char resolved[PATH_MAX];
-    if (!::realpath(path.c_str(), resolved)) return {};
-    return resolved;
-}
 
 // Folders of other layouts stand beside those of the current one: their names count too.
 bool is_folder_id(std::string_view name) {

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/text/ascii.h"
+#include "base/net/url.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/conversation/image.h"
@@ -44,14 +44,7 @@ Line with_images(const UserContent& prompt, const Style& style) {
 }  // namespace
 
 std::string file_url(std::string_view path) {
-    std::string url = "file://";
-    for (char c : path) {
-        const bool plain = is_letter_or_digit(c) || std::string_view("-./_~").contains(c);
-        if (plain)
-            url += c;
-        else
-            url += fmt::format("%{:02X}", static_cast<unsigned char>(c));
-    }
+    const std::string url = "file://" + percent_encode(path, "-./_~");
     return url.size() < 4094 && path.starts_with('/') ? url : std::string();
 }
 
