@@ -21,7 +21,6 @@ public:
     StampedLock& operator=(StampedLock&&) = default;
 
     void stamp();  // a sign of life, before and after each long step
-    int64_t stamped_ms() const { return stamped_ms_; }
 
 private:
     StampedLock(FileLock lock, std::string scope, std::string label)

@@ -113,15 +113,6 @@ Result<std::vector<ShellToken>> shell_tokens(std::string_view command) {
     return Tokenizer(command).run();
 }
 
-std::optional<Redirection> redirection(std::string_view form) {
-    if (form == "<") return Redirection::input;
-    if (form == "<>") return Redirection::read_write;
-    if (form == "<<" || form == "<<<" || form == "<&") return Redirection::inline_input;
-    for (std::string_view output : {">", ">>", ">|", "&>", "&>>", ">&"})
-        if (form == output) return Redirection::output;
-    return std::nullopt;
-}
-
 bool is_literal_word(std::string_view raw) {
     char quote = 0;
     for (size_t i = 0; i < raw.size(); ++i) {

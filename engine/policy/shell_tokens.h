@@ -22,9 +22,6 @@ Result<std::vector<ShellToken>> shell_tokens(std::string_view command);
 
 Result<void> check_shell_text(std::string_view command);  // the first two of these
 
-enum class Redirection { input, output, read_write, inline_input };
-std::optional<Redirection> redirection(std::string_view operator_);
-
 // Whether a raw word can only mean its own text: nothing in it would be expanded.
 bool is_literal_word(std::string_view raw);
 

@@ -90,8 +90,6 @@ std::optional<uint32_t> context_window_of(std::string_view id) {
     return {};
 }
 
-bool is_fast_variant(std::string_view id) { return id.size() > 5 && id.ends_with("-fast"); }
-
 bool is_recent_claude_or_gpt(std::string_view id) {
     for (std::string_view maker : {"anthropic/claude-", "openai/gpt-"})
         if (id.starts_with(maker)) id.remove_prefix(maker.find('/') + 1);

@@ -21,7 +21,6 @@ bool has_word(std::string_view lower_id, std::string_view word);
 bool has_numbered_name(std::string_view lower_id, std::string_view name, uint32_t least);
 
 std::optional<uint32_t> context_window_of(std::string_view gateway_id);
-bool is_fast_variant(std::string_view id);          // "xai/grok-4-fast"
 bool is_recent_claude_or_gpt(std::string_view id);  // Claude from 4.6 on, GPT after 5
 bool is_gpt_after_5(std::string_view gateway_id);
 bool is_anthropic_or_openai_model(std::string_view id);
