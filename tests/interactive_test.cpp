@@ -6,6 +6,7 @@
 
 #include "base/text/base64.h"
 #include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
 #include "tests/temp_folder.h"
 #include "tests/terminal/terminal.h"
 
@@ -15,12 +16,7 @@ namespace {
 // The real program on a terminal, with a model of the test's own.
 class Interactive : public testing::Test {
 protected:
-    Interactive() {
-        home.write(".zelk/settings.json",
-                   R"({"provider":"local","models":{"local":"tiny"},"providers":{"local":{)"
-                   R"("protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
-                       model.url("/v1") + R"("}}})");
-    }
+    Interactive() { use_model(home, model.url("/v1")); }
 
     std::unique_ptr<Terminal> start(std::vector<std::string> words = {}, std::string_view typed = {},
                                     std::string_view ready = " · tiny") {

@@ -53,8 +53,7 @@ TEST(Program, RefusesWhatItCantDo) {
               {},
               2,
               "zelk: agent-run flags such as --model apply to a session and to zelk ask, zelk pr, zelk "
-              "issue, and "
-              "zelk acp"},
+              "issue, and zelk acp"},
              {{"--effort", "high", "--yolo", "ask", "hello"},
               {},
               2,
@@ -66,9 +65,8 @@ TEST(Program, RefusesWhatItCantDo) {
              {{"--profile", "p", "--add-dir", "d", "status"},
               {},
               2,
-              "zelk: --add-dir and --no-additional-dirs are only supported for interactive, resume, ask, "
-              "ACP, PR, "
-              "and issue launches"},
+              "zelk: --add-dir and --no-additional-dirs are only supported for interactive, resume, "
+              "ask, ACP, PR, and issue launches"},
              {{"--gui"}, {}, 1, "zelk: no display to open a window on"},
              {{"--version"}, {"ZELK_HOME=///"}, 1, "zelk: ZELK_HOME can't be the root folder"},
              {{"--version"}, {"ZELK_HOME=here"}, 1, "zelk: ZELK_HOME must be an absolute path"},

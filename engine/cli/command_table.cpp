@@ -51,9 +51,8 @@ constexpr FlagSpec kRequestFlags[] = {
      "runs"},
     {"--no-fast", "Disable Fast mode for this request, and keep it for the session's later runs"},
     {"--ultrafast",
-     "Request Ultrafast mode for this request when the model supports it, and keep it for the session's "
-     "later "
-     "runs"},
+     "Request Ultrafast mode for this request when the model supports it, and keep it for the "
+     "session's later runs"},
     {"--no-ultrafast", "Disable Ultrafast mode for this request, and keep it for the session's later runs"},
     {"--provider-order <a,b,...>", "Prefer these gateway providers in order for this request"},
     {"--provider-strict", "Restrict this request to only the providers in --provider-order"},
@@ -88,9 +87,8 @@ constexpr std::string_view kAskNotes[] = {
     "Markdown; `final_output` contains only the completed final response, or an empty string when absent. "
     "When a failed run produced partial text with no completed final response, `partial` is `true`.",
     "JSON usage sums reported main-agent input_tokens and output_tokens, including with --no-save; "
-    "unreported "
-    "counts are null. cache_read_tokens and cache_write_tokens appear only when the provider reports them. "
-    "Subagent usage and dollar spend are excluded.",
+    "unreported counts are null. cache_read_tokens and cache_write_tokens appear only when the "
+    "provider reports them. Subagent usage and dollar spend are excluded.",
     "JSON subagents appears only when a subagent did work in this request. It lists each one in the order it "
     "first ran, with its name, id, and usage in the same shape, counted for this request alone. zelk session "
     "<session_id>/<name> reads one and prints the same id.",
@@ -143,9 +141,8 @@ constexpr SubcommandSpec kLogout[] = {{"brantel", "Brantel Sorvane (the default)
                                       {"codex", "ChatGPT subscription"},
                                       {"grok", "Grok subscription"}};
 constexpr std::string_view kLogoutNotes[] = {
-    "With google, zelk logout google signs out on this device only; pass --disconnect to also disconnect "
-    "your "
-    "Google Account from zelk.",
+    "With google, zelk logout google signs out on this device only; pass --disconnect to also "
+    "disconnect your Google Account from zelk.",
     "Disconnecting a Google Account and deleting local zelk data are separate."};
 
 constexpr std::string_view kPermissionsNotes[] = {
@@ -183,9 +180,8 @@ constexpr SubcommandSpec kHook[] = {
     {"enable ID", "Let a disabled hook run again in this workspace", "--json"},
     {"disable ID", "Stop a hook from running in this workspace", "--json"},
     {"test EVENT",
-     "Run the matching hooks for an event on a sample input, trusted or not, and show what they answered; "
-     "the "
-     "hook commands really run",
+     "Run the matching hooks for an event on a sample input, trusted or not, and show what they "
+     "answered; the hook commands really run",
      "--match --input --json"},
     {"log", "Show the most recent hook runs: the event, how many hooks ran, and what they decided",
      "--limit --json"}};
@@ -242,8 +238,7 @@ constexpr std::string_view kSessionNotes[] = {
     "current reads the session that ZELK_SESSION_ID names, and below it the subagent that ZELK_AGENT names. "
     "zelk sets both for every command its agent runs.",
     "Reading takes no lock, so it works while another zelk has the session open. --tail shows finished "
-    "turns; "
-    "the one in progress is not saved yet."};
+    "turns; the one in progress is not saved yet."};
 
 constexpr FlagSpec kSessionsFlags[] = {
     {"--live", "List only the sessions an zelk process has open now, with their subagents"},
@@ -312,9 +307,8 @@ constexpr std::string_view kConfigNotes[] = {
     "Keys are dotted, such as status_line.context. A flag or an ZELK_* variable can override a value for one "
     "run; zelk status shows what a run uses.",
     "set and unset change plain preferences for every workspace, such as fast_mode, effort, theme, and "
-    "status_line.context. Switches take true or false. Permission, model, provider, and account settings "
-    "keep "
-    "their own commands.",
+    "status_line.context. Switches take true or false. Permission, model, provider, and account "
+    "settings keep their own commands.",
     "schema prints a JSON Schema that editors use to complete and check ~/.zelk/settings.json; --project "
     "prints the one for .zelk.json."};
 
@@ -334,8 +328,7 @@ constexpr std::string_view kThemeNotes[] = {
     "show names the theme value, where it is set (ZELK_THEME, ~/.zelk/settings.json, or the default), the "
     "theme whose colors show, and the light or dark mode with how zelk knows it.",
     "check reads a theme by name, with its -dark or -light sibling, or a file by path, and names each "
-    "problem "
-    "by its key. It exits 1 when the theme does not load; keys zelk ignores are warnings.",
+    "problem by its key. It exits 1 when the theme does not load; keys zelk ignores are warnings.",
     "schema prints a JSON Schema for a theme file, with a line for each slot, for editors to complete and "
     "check it."};
 

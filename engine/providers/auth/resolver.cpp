@@ -2,6 +2,7 @@
 #include <array>
 
 #include "base/sync/deadline.h"
+#include "base/text/ascii.h"
 #include "base/trace/trace.h"
 #include "engine/config/environment.h"
 #include "engine/config/words.h"
@@ -40,10 +41,8 @@ Found from_file(CredentialSource source, PastedKey key) {
 }
 
 bool is_team(std::string_view team) {
-    return !team.empty() && team.size() <= 128 && std::ranges::all_of(team, [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
-               c == '_';
-    });
+    return !team.empty() && team.size() <= 128 &&
+           std::ranges::all_of(team, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '_'; });
 }
 
 Found from_login() {

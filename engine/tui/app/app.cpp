@@ -348,9 +348,9 @@ private:
                     if (id != tab_.session_id() || tab_.running()) return;
                     if (*points) return offer_forks(**points);
                     say("session",
-                        "/fork can't read this session's prompts because a line of its log is damaged. Run "
-                        "`zelk "
-                        "doctor sessions`; if it is recoverable, use `zelk session recover <id>`.",
+                        "/fork can't read this session's prompts because a line of its log is damaged. "
+                        "Run `zelk doctor sessions`; if it is recoverable, use `zelk session recover "
+                        "<id>`.",
                         Notice::Tone::warning);
                 };
             });
