@@ -16,12 +16,14 @@ struct KnownProvider {
     bool messages = false;   // speaks the messages protocol, else chat completions
     bool needs_key = true;
 };
-std::span<const KnownProvider> known_providers();
+std::span<const KnownProvider> known_providers();  // the best known first
+const KnownProvider* known_provider(std::string_view id);
 
 struct ConfiguredProvider {
     std::string id, label, base_url, model;
     std::string key_hint;  // "…" and the last letters of the saved key; empty: none is saved
     bool chosen = false;
+    bool removable = true;  // not where the key comes from the environment
 };
 std::vector<ConfiguredProvider> configured_providers();
 
@@ -36,5 +38,6 @@ struct NewProvider {
 // Saves connection and key, and makes it the one that is used. The error's text is a sentence for people.
 Result<void> add_provider(const NewProvider& provider);
 Result<void> remove_provider(std::string_view id);
+Result<void> choose_provider(std::string_view id);  // new tasks use it
 
 }  // namespace zelk::app

@@ -42,9 +42,11 @@ void add_run_budget(Environment& environment, std::string_view budget) {
     environment.set_if_missing("ZELK_MAX_AGENT_STEPS", focused ? "16" : quick ? "6" : "0");
 }
 
-// The variables that the connections in settings.json name for their keys.
+// The variables that the connections in settings.json name for their keys, and the gateway's own.
 void add_provider_keys(Environment& environment, const json::Document& settings) {
     const json::Document keys = read_provider_keys();
+    if (std::string_view key = keys["gateway"].text(); !key.empty())
+        environment.set_if_missing("SORVANE_API_KEY", key);
     for (const json::Member& provider : settings["providers"].members()) {
         auto name = provider.value["auth"]["env"].string();
         auto key = keys[provider.key].string();

@@ -2,11 +2,18 @@
 
 #include <algorithm>
 
+#include "app/assets/assets.h"
+#include "app/config/crash_reports.h"
 #include "app/config/language.h"
+#include "app/config/letters.h"
+#include "app/config/opener.h"
 #include "app/config/theme.h"
 #include "app/state/history.h"
 #include "app/state/threads.h"
 #include "app/window/main_window.h"
+#include "base/files/file.h"
+#include "base/text/cut.h"
+#include "base/version.h"
 #include "ui/application.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -18,17 +25,13 @@ namespace {
 using ui::Element, ui::Theme;
 
 constexpr std::string_view kCustom = "custom";
-
-const KnownProvider* known(std::string_view id) {
-    auto found = std::ranges::find(known_providers(), id, &KnownProvider::id);
-    return found == known_providers().end() ? nullptr : &*found;
-}
+constexpr size_t kFirstProviders = 12;
 
 std::string typed(const ui::Entity<ui::TextInput>& input) { return std::string(input->text()); }
 
 void begin_adding(MainWindow& window, Cx& cx, std::string id) {
     SettingsMemory& form = window.settings;
-    const KnownProvider* provider = known(id);
+    const KnownProvider* provider = known_provider(id);
     for (const auto* input : {&form.name, &form.url, &form.key, &form.model}) input->cell().value.clear();
     if (provider) form.model.cell().value.set_text(std::string(provider->model));
     form.adding = std::move(id);
@@ -41,7 +44,7 @@ void begin_adding(MainWindow& window, Cx& cx, std::string id) {
 void finish_adding(MainWindow& window, Cx& cx) {
     SettingsMemory& form = window.settings;
     NewProvider provider{.model = typed(form.model), .key = typed(form.key)};
-    if (const KnownProvider* chosen = known(form.adding)) {
+    if (const KnownProvider* chosen = known_provider(form.adding)) {
         provider.id = chosen->id, provider.base_url = chosen->base_url, provider.messages = chosen->messages;
         if (chosen->needs_key && provider.key.empty()) {
             form.error = translate("The key is empty");
@@ -56,6 +59,7 @@ void finish_adding(MainWindow& window, Cx& cx) {
     }
     form.key.cell().value.clear();
     form.adding.clear();
+    window.app.provider_missing = false;
     read_providers(window);
     renew_new_task(window.app);  // engines read the settings when they start
     window.app.focus_composer = window.app.settings_page < 0;
@@ -73,7 +77,7 @@ Element field(std::string_view label, const ui::Entity<ui::TextInput>& input, Cx
 Element form(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     SettingsMemory& memory = window.settings;
-    const KnownProvider* provider = known(memory.adding);
+    const KnownProvider* provider = known_provider(memory.adding);
     Element card =
         ui::column().gap(14).padding(18).radius(16).fill(theme.surface_low).border(1, theme.tint_faint);
     card.add(ui::text(provider ? std::string(provider->label) : translate("Your own server"))
@@ -84,7 +88,7 @@ Element form(MainWindow& window, Cx& cx) {
         card.add(field("Address", memory.url, cx));
     }
     if (!provider || provider->needs_key) card.add(field("API key", memory.key, cx));
-    card.add(field("Model", memory.model, cx));
+    if (!provider || !provider->base_url.empty()) card.add(field("Model", memory.model, cx));
     if (!memory.error.empty()) card.add(ui::text(memory.error).text_size(12.5f, 18).colour(theme.red));
     auto cancel = cx.listen([](MainWindow& in, Cx& now) {
         in.settings.adding.clear();
@@ -101,31 +105,64 @@ Element form(MainWindow& window, Cx& cx) {
     return ui::fade_in(std::move(card), "provider-form-" + memory.adding, 6);
 }
 
-Element choices(Cx& cx) {
+// Its own where one is carried: that of "moonshot-cn" is "moonshot".
+std::string provider_icon(const KnownProvider& provider) {
+    std::string name = "providers/" + std::string(provider.id.substr(0, provider.id.find('-')));
+    if (!asset("icons/" + name + ".svg").empty()) return name;
+    return provider.needs_key ? "cloud" : "laptop";
+}
+
+Element choice(Cx& cx, std::string_view id, std::string label, std::string_view icon) {
     const Theme& theme = cx.theme();
-    Element all = ui::row().wrap().gap(8);
-    auto add = [&](std::string_view id, std::string label, bool local) {
-        all.add(ui::row()
-                    .id("connect", id)
-                    .height(36)
-                    .padding(14, 0)
-                    .gap(8)
-                    .align(ui::Align::center)
-                    .radius(12)
-                    .fill(theme.surface)
-                    .hover({.fill = theme.surface_high})
-                    .cursor(ui::Cursor::hand)
-                    .text_size(13)
-                    .colour(theme.text_soft)
-                    .on_click(cx.listen(
-                        [id = std::string(id)](MainWindow& in, Cx& now) { begin_adding(in, now, id); }))
-                    .when(local, [&] { return ui::icon("laptop", 14, theme.text_muted); })
-                    .child(ui::text(std::move(label))));
-    };
-    for (const KnownProvider& provider : known_providers())
-        add(provider.id, std::string(provider.label), !provider.needs_key);
-    add(kCustom, translate("Your own server"), true);
-    return all;
+    return ui::row()
+        .id("connect", id)
+        .height(36)
+        .padding(14, 0)
+        .gap(8)
+        .align(ui::Align::center)
+        .radius(12)
+        .fill(theme.surface)
+        .hover({.fill = theme.surface_high})
+        .cursor(ui::Cursor::hand)
+        .text_size(13)
+        .colour(theme.text_soft)
+        .on_click(cx.listen([id = std::string(id)](MainWindow& in, Cx& now) { begin_adding(in, now, id); }))
+        .child(ui::icon(icon, 14, theme.text_muted))
+        .child(ui::text(std::move(label)));
+}
+
+// The best known ones; all others, with a search, when they are asked for.
+Element choices(MainWindow& window, Cx& cx, ui::Justify place) {
+    const bool all = window.settings.all_providers;
+    const std::string wanted = all ? lower_case(trim(window.settings.provider_search->text())) : "";
+    Element list = ui::row().wrap().gap(8).justify(place);
+    size_t shown = 0;
+    for (const KnownProvider& provider : known_providers()) {
+        if (!all && shown == kFirstProviders) break;
+        if (!lower_case(provider.label).contains(wanted) && !provider.id.contains(wanted)) continue;
+        list.add(choice(cx, provider.id, std::string(provider.label), provider_icon(provider)));
+        ++shown;
+    }
+    list.add(choice(cx, kCustom, translate("Your own server"), "server"));
+    if (!all)
+        list.add(ui::row()
+                     .id("all-providers")
+                     .height(36)
+                     .padding(10, 0)
+                     .centred()
+                     .cursor(ui::Cursor::hand)
+                     .text_size(13)
+                     .colour(cx.theme().text_muted)
+                     .hover({.text = cx.theme().text})
+                     .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                         in.settings.all_providers = true;
+                         if (auto on = now.window()) on->focus(in.settings.provider_search->focus);
+                         now.notify();
+                     }))
+                     .child(ui::text(translate("More providers"))));
+    Element column = ui::column().gap(12);
+    if (all) column.add(ui::text_field_box(ui::text_input(window.settings.provider_search, cx), cx.theme()));
+    return std::move(column).child(std::move(list));
 }
 
 Element group(std::string_view title, const Theme& theme) {
@@ -133,32 +170,49 @@ Element group(std::string_view title, const Theme& theme) {
         ui::text(translate(title)).text_size(13).weight(ui::Weight::semibold).colour(theme.text_muted));
 }
 
+// New engines read the settings: the one that waits for the next task is replaced.
+void after_change(MainWindow& window, const Result<void>& changed) {
+    if (!changed) window.app.notice = translate(changed.error().text);
+    read_providers(window);
+    renew_new_task(window.app);
+}
+
 Element provider_row(Cx& cx, const ConfiguredProvider& provider) {
     const Theme& theme = cx.theme();
     std::string detail = provider.model.empty() ? provider.base_url : provider.model;
-    return ui::row()
-        .id("provider", provider.id)
-        .padding(16, 12)
-        .gap(12)
-        .align(ui::Align::center)
-        .radius(14)
-        .fill(theme.surface_low)
-        .child(ui::icon(provider.chosen ? "success" : "plug", 15,
-                        provider.chosen ? theme.green() : theme.text_muted))
-        .child(ui::column()
-                   .fill_rest()
-                   .child(ui::text(provider.label).text_size(13.5f, 20).weight(ui::Weight::medium))
-                   .child(ui::text(std::move(detail)).ellipsis().text_size(12, 18).colour(theme.text_muted)))
-        .child(ui::text(provider.key_hint).mono().text_size(12).colour(theme.text_faint))
-        .child(ui::icon_button("rm-provider-" + provider.id, "trash", 14, theme)
-                   .tooltip(translate("Remove"))
-                   .on_click(cx.listen([id = provider.id](MainWindow& in, Cx& now) {
-                       if (auto removed = remove_provider(id); !removed)
-                           in.app.notice = translate(removed.error().text);
-                       read_providers(in);
-                       renew_new_task(in.app);
-                       now.notify();
-                   })));
+    Element names = ui::column().fill_rest().child(
+        ui::text(provider.label).text_size(13.5f, 20).weight(ui::Weight::medium));
+    if (!detail.empty())
+        names.add(ui::text(std::move(detail)).ellipsis().text_size(12, 18).colour(theme.text_muted));
+    Element row = ui::row()
+                      .id("provider", provider.id)
+                      .padding(16, 12)
+                      .gap(12)
+                      .align(ui::Align::center)
+                      .radius(14)
+                      .fill(theme.surface_low)
+                      .child(ui::icon(provider.chosen ? "success" : "circle", 15,
+                                      provider.chosen ? theme.green() : theme.text_faint))
+                      .child(std::move(names))
+                      .child(ui::text(provider.key_hint).mono().text_size(12).colour(theme.text_faint));
+    if (!provider.chosen)
+        row = std::move(row)
+                  .cursor(ui::Cursor::hand)
+                  .hover({.fill = theme.surface})
+                  .tooltip(translate("Use for new tasks"))
+                  .on_click(cx.listen([id = provider.id](MainWindow& in, Cx& now) {
+                      after_change(in, choose_provider(id));
+                      now.notify();
+                  }));
+    if (provider.removable)
+        row.add(ui::icon_button("rm-provider-" + provider.id, "trash", 14, theme)
+                    .tooltip(translate("Remove"))
+                    .on_click(cx.listen([id = provider.id](MainWindow& in, Cx& now, ui::PointerEvent& event) {
+                        event.stop();
+                        after_change(in, remove_provider(id));
+                        now.notify();
+                    })));
+    return row;
 }
 
 void choose_theme(MainWindow& window, std::string_view name) {
@@ -207,6 +261,41 @@ Element themes(MainWindow& window, Cx& cx) {
     return all;
 }
 
+// Which version this is, and what is left of its last crash.
+Element about(MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    auto line = [&](std::string title, std::string detail) {
+        return ui::row()
+            .padding(16, 12)
+            .gap(8)
+            .align(ui::Align::center)
+            .radius(14)
+            .fill(theme.surface_low)
+            .child(ui::column()
+                       .fill_rest()
+                       .child(ui::text(std::move(title)).text_size(13.5f, 20).weight(ui::Weight::medium))
+                       .child(ui::text(std::move(detail)).text_size(12, 18).colour(theme.text_muted)));
+    };
+    Element all = group("About", theme);
+    all.add(line("Zelk", translate("Version {version}", {{"version", ZELK_WINDOW_VERSION}})));
+    const auto crash = newest_crash_report();
+    if (!crash)
+        return std::move(all).child(
+            line(translate("No crashes"), translate("Reports stay on this computer. Nothing is sent.")));
+    Element report = line(translate("Last crash"), crash_age(*crash));
+    report.add(ui::text_button("crash-show", translate("Show file"), false, theme)
+                   .on_click([path = crash->path](ui::PointerEvent&) { open_with_system(path); }));
+    report.add(ui::text_button("crash-copy",
+                               translate(window.settings.report_copied ? "Report copied" : "Copy report"),
+                               true, theme)
+                   .on_click(cx.listen([crash](MainWindow& in, Cx& now) {
+                       ui::Application::current().copy(read_file(crash->path, 1 << 20).value_or(""));
+                       in.settings.report_copied = true;
+                       now.notify();
+                   })));
+    return std::move(all).child(std::move(report));
+}
+
 }  // namespace
 
 void read_providers(MainWindow& window) {
@@ -216,6 +305,8 @@ void read_providers(MainWindow& window) {
 
 void connect_settings(MainWindow& window, Cx& cx) {
     read_providers(window);
+    window.subscriptions.push_back(
+        cx.observe(window.settings.provider_search, [](MainWindow&, Cx& now) { now.notify(); }));
     for (const auto* input :
          {&window.settings.name, &window.settings.url, &window.settings.key, &window.settings.model})
         window.subscriptions.push_back(cx.subscribe<ui::Submitted>(
@@ -223,11 +314,15 @@ void connect_settings(MainWindow& window, Cx& cx) {
 }
 
 Element settings_page(MainWindow& window, Cx& cx) {
+    // Other programs change the files too: each time the page opens it looks anew.
+    if (bool& was_open = cx.state<bool>("settings-page"); !std::exchange(was_open, true))
+        read_providers(window);
     const Theme& theme = cx.theme();
     Element providers = group("Providers", theme);
     for (const ConfiguredProvider& provider : window.settings.providers)
         providers.add(provider_row(cx, provider));
-    providers.add(window.settings.adding.empty() ? choices(cx) : form(window, cx));
+    providers.add(window.settings.adding.empty() ? choices(window, cx, ui::Justify::start)
+                                                 : form(window, cx));
 
     Element page = ui::column().width(ui::percent(100)).max_width(720).gap(32).rigid();
     page.add(ui::row()
@@ -242,6 +337,7 @@ Element settings_page(MainWindow& window, Cx& cx) {
                             }))));
     page.add(std::move(providers));
     page.add(group("Appearance", theme).child(themes(window, cx)));
+    page.add(about(window, cx));
     return ui::column()
         .id("settings-page")
         .fill_rest()
@@ -261,7 +357,7 @@ Element connect_page(MainWindow& window, Cx& cx) {
                  .child(ui::text(translate("Choose who runs the model. Your key stays on this machine."))
                             .text_size(14, 21)
                             .colour(theme.text_muted)));
-    page.add(window.settings.adding.empty() ? choices(cx).justify(ui::Justify::center) : form(window, cx));
+    page.add(window.settings.adding.empty() ? choices(window, cx, ui::Justify::center) : form(window, cx));
     return ui::column()
         .id("connect-page")
         .fill_rest()

@@ -17,12 +17,15 @@ struct SettingsMemory {
     std::vector<ConfiguredProvider> providers;  // as last read
     bool ready = false;                         // a turn can be begun
 
+    bool all_providers = false;  // not only the best known ones
+    ui::Entity<ui::TextInput> provider_search = ui::make_text_input({.placeholder = "Search providers..."});
     std::string adding;  // a known provider's id, "custom", or empty: none
     ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "Name"});
     ui::Entity<ui::TextInput> url = ui::make_text_input({.placeholder = "https://models.example.com/v1"});
     ui::Entity<ui::TextInput> key = ui::make_text_input({.placeholder = "API key", .masked = true});
     ui::Entity<ui::TextInput> model = ui::make_text_input({.placeholder = "Model"});
     std::string error;
+    bool report_copied = false;  // that of the last crash
     ui::Scroll scroll;
 };
 

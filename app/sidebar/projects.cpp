@@ -96,7 +96,8 @@ std::vector<SidebarProject> group(const AppStore& store, std::vector<Session> se
         projects.push_back({path, project_display_name(store, path), {}});
     }
     std::ranges::stable_sort(projects, [&](const SidebarProject& a, const SidebarProject& b) {
-        const bool a_pinned = store.is_project_pinned(a.path), b_pinned = store.is_project_pinned(b.path);
+        const bool a_pinned = store.project_style(a.path).pinned,
+                   b_pinned = store.project_style(b.path).pinned;
         if (a_pinned != b_pinned) return a_pinned;
         if (a.threads.empty() != b.threads.empty()) return b.threads.empty();
         return newest(a) > newest(b);

@@ -1,10 +1,15 @@
 #include "app/sidebar/sidebar_view.h"
 
 #include "app/config/language.h"
+#include "app/config/letters.h"
+#include "app/sidebar/conversation_search.h"
 #include "app/sidebar/thread_list.h"
 #include "app/state/history.h"
 #include "app/state/threads.h"
 #include "app/window/main_window.h"
+#include "base/files/home.h"
+#include "base/files/path.h"
+#include "base/text/cut.h"
 #include "ui/application.h"
 #include "ui/widgets/widgets.h"
 
@@ -31,8 +36,39 @@ Element nav_row(std::string_view id, std::string_view icon, std::string_view lab
 }
 
 void stop_searching(MainWindow& window) {
-    window.sidebar.searching = false;
-    window.sidebar.search.cell().value.clear();
+    SidebarMemory& sidebar = window.sidebar;
+    sidebar.searching = false;
+    sidebar.search.cell().value.clear();
+    sidebar.said.clear();
+    sidebar.say_that.clear();
+    sidebar.looking.cancel();
+}
+
+// Titles are searched while they are drawn. What was said is in the logs: those are read after a short rest.
+void search_conversations_too(MainWindow& window, Cx& cx) {
+    SidebarMemory& sidebar = window.sidebar;
+    std::string words = lower_case(trim(sidebar.search->text()));
+    if (words.size() < 3) words.clear();
+    if (words == sidebar.said) return;
+    sidebar.said = words;
+    sidebar.say_that.clear();
+    sidebar.looking.cancel();
+    if (words.empty()) return;
+    sidebar.looking = cx.after(std::chrono::milliseconds(300), [words](MainWindow& in, Cx& now) {
+        std::vector<std::string> ids;
+        for (const SidebarProject& project : in.app.projects)
+            for (const SidebarThread& thread : project.threads) {
+                ids.push_back(thread.id);
+                for (const SidebarThread& child : thread.children) ids.push_back(child.id);
+            }
+        in.sidebar.looking =
+            now.run([ids = std::move(ids),
+                     words](const Cancel& stop) { return search_conversations(ids, words, stop); },
+                    [](MainWindow& found_in, Cx& then, std::set<std::string> found) {
+                        found_in.sidebar.say_that = std::move(found);
+                        then.notify();
+                    });
+    });
 }
 
 Element search_field(MainWindow& window, Cx& cx) {
@@ -66,14 +102,6 @@ Element search_field(MainWindow& window, Cx& cx) {
 
 Element top_bar(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
-    auto navigate = [&](std::string_view id, std::string_view icon, bool can, void (*go)(App&)) {
-        Element button = ui::icon_button(id, icon, 16, theme);
-        if (!can) return std::move(button).opacity(0.35f).cursor(ui::Cursor::arrow);
-        return std::move(button).on_click(cx.listen([go](MainWindow& in, Cx& now) {
-            go(in.app);
-            now.notify();
-        }));
-    };
     return ui::row()
         .height(46)
         .rigid()
@@ -82,46 +110,104 @@ Element top_bar(MainWindow& window, Cx& cx) {
         .drags_window()
         .child(ui::text("Zelk").text_size(15).weight(ui::Weight::semibold).colour(theme.text))
         .child(ui::row().fill_rest())
-        .child(navigate("nav-back", "arrow-left", can_go_back(window.app), navigate_back))
-        .child(navigate("nav-fwd", "arrow-right", !window.app.forward_history.empty(), navigate_forward))
+        .child(navigation_buttons(window, cx))
         .child(
             ui::icon_button("collapse", "sidebar", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
-                in.sidebar.open = false;
+                in.sidebar.panel.open(false);
                 now.notify();
             })));
 }
 
-void open_folder(Cx& cx) {
-    ui::Application::current().ask_for_files({.kind = ui::FileQuestion::open_folder},
-                                             [self = cx.weak()](std::vector<std::string> chosen) {
-                                                 if (chosen.empty()) return;
-                                                 self.update([&](MainWindow& in, Cx& now) {
-                                                     open_project_folder(in.app, chosen[0]);
-                                                     in.app.focus_composer = true;
-                                                     now.notify();
-                                                 });
-                                             });
+Element add_project_row(std::string id, std::string_view icon, std::string_view label, const Theme& theme,
+                        std::function<void(ui::PointerEvent&)> act) {
+    return ui::row()
+        .id(std::move(id))
+        .height(30)
+        .padding(8, 0)
+        .gap(9)
+        .align(ui::Align::center)
+        .radius(8)
+        .cursor(ui::Cursor::hand)
+        .text_size(13)
+        .colour(theme.text_secondary)
+        .hover({.fill = theme.tint_faint, .text = theme.text})
+        .on_click(std::move(act))
+        .child(ui::icon(icon, 16.5f))
+        .child(ui::text(translate(label)));
 }
 
-Element projects_header(Cx& cx) {
+Element add_project_menu(Cx& cx) {
     const Theme& theme = cx.theme();
+    auto choose = [&](void (*ask)(Cx&)) {
+        return cx.listen([ask](MainWindow& in, Cx& now) {
+            in.open_menu.clear();
+            ask(now);
+            now.notify();
+        });
+    };
+    Element menu =
+        ui::popover_surface(theme)
+            .id("addproj-pop")
+            .width(200)
+            .on_press_outside(cx.listen([](MainWindow& in, Cx& now) {
+                in.open_menu.clear();
+                now.notify();
+            }))
+            .child(add_project_row("ap-open", "folder", "Open folder", theme, choose(ask_for_project)))
+            .child(add_project_row("ap-new", "folder-add", "New project", theme, choose(ask_for_new_project)))
+            .overlay({.of = ui::Overlay::bottom_left, .own = ui::Overlay::top_left, .shift = {0, 4}});
+    return ui::fade_in(std::move(menu), "addproj-menu", -4);
+}
+
+Element projects_header(MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    const bool folded = window.sidebar.projects_folded, open = window.open_menu == "addproj";
+    Element chevron =
+        ui::row().child(ui::icon(folded ? "chevron-right" : "chevron-down", 10, theme.text_faint));
+    chevron.look.visible = folded;
+    Element title = ui::row()
+                        .id("toggle-projects")
+                        .group("proj-hdr")
+                        .fill_rest()
+                        .gap(5)
+                        .align(ui::Align::center)
+                        .cursor(ui::Cursor::hand)
+                        .text_size(12)
+                        .colour(theme.text_faint)
+                        .hover({.text = theme.text_secondary})
+                        .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                            in.sidebar.projects_folded = !in.sidebar.projects_folded;
+                            now.notify();
+                        }))
+                        .child(ui::text(translate("Projects")))
+                        .child(std::move(chevron).group_hover("proj-hdr", {.visible = true}));
+    Element add = ui::icon_button("addproj", "folder-add", 16, theme)
+                      .size(24, 24)
+                      .radius(7)
+                      .fill(open ? theme.tint_soft : ui::Colour{})
+                      .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                          in.open_menu = in.open_menu == "addproj" ? "" : "addproj";
+                          now.notify();
+                      }));
+    if (open)
+        add.add(add_project_menu(cx));
+    else
+        add = std::move(add).tooltip(translate("Add a project"));
     return ui::row()
         .rigid()
         .align(ui::Align::center)
-        .padding(ui::Edges{16, 14, 10, 0})
-        .child(ui::text(translate("Projects")).text_size(12).colour(theme.text_faint).fill_rest())
-        .child(ui::icon_button("addproj", "folder-add", 16, theme)
-                   .size(24, 24)
-                   .radius(7)
-                   .tooltip(translate("Open folder"))
-                   .on_click(cx.listen([](MainWindow&, Cx& now) { open_folder(now); })));
+        .padding(ui::Edges{16, 14, 10, 2})
+        .child(std::move(title))
+        .child(std::move(add));
 }
 
 }  // namespace
 
 void connect_sidebar(MainWindow& window, Cx& cx) {
-    window.subscriptions.push_back(
-        cx.observe(window.sidebar.search, [](MainWindow&, Cx& now) { now.notify(); }));
+    window.subscriptions.push_back(cx.observe(window.sidebar.search, [](MainWindow& in, Cx& now) {
+        search_conversations_too(in, now);
+        now.notify();
+    }));
     window.subscriptions.push_back(
         cx.subscribe<ui::Submitted>(window.sidebar.name, [](MainWindow& in, Cx& now, const ui::Submitted&) {
             save_project_name(in);
@@ -129,41 +215,86 @@ void connect_sidebar(MainWindow& window, Cx& cx) {
         }));
 }
 
-Element sidebar_view(MainWindow& window, Cx& cx) {
+Element navigation_buttons(MainWindow& window, Cx& cx) {
+    auto button = [&](std::string_view id, std::string_view icon, bool can, void (*go)(App&)) {
+        Element arrow = ui::icon_button(id, icon, 16, cx.theme());
+        if (!can) return std::move(arrow).opacity(0.35f).cursor(ui::Cursor::arrow);
+        return std::move(arrow).on_click(cx.listen([go](MainWindow& in, Cx& now) {
+            go(in.app);
+            now.notify();
+        }));
+    };
+    return ui::row()
+        .rigid()
+        .child(button("nav-back", "arrow-left", can_go_back(window.app), navigate_back))
+        .child(button("nav-fwd", "arrow-right", !window.app.forward_history.empty(), navigate_forward));
+}
+
+void search_threads(MainWindow& window, Cx& cx) {
+    window.sidebar.panel.open(true);
+    window.app.settings_page = -1;
+    window.sidebar.searching = true;
+    for (const auto& shown : ui::Application::current().windows()) shown->focus(window.sidebar.search->focus);
+    cx.notify();
+}
+
+void ask_for_project(Cx& cx) {
+    ui::Application::current().ask_for_files(
+        {.kind = ui::FileQuestion::open_folder, .button = translate("Open")},
+        [self = cx.weak()](std::vector<std::string> chosen) {
+            if (chosen.empty()) return;
+            self.update([&](MainWindow& in, Cx& now) {
+                open_project_folder(in.app, chosen[0]);
+                now.notify();
+            });
+        });
+}
+
+void ask_for_new_project(Cx& cx) {
+    const std::string home = home_folder();
+    ui::Application::current().ask_for_files({.kind = ui::FileQuestion::save,
+                                              .folder = home.empty() ? "" : join_path(home, "Desktop"),
+                                              .name = translate("New project")},
+                                             [self = cx.weak()](std::vector<std::string> chosen) {
+                                                 if (chosen.empty()) return;
+                                                 self.update([&](MainWindow& in, Cx& now) {
+                                                     create_project_folder(in.app, chosen[0]);
+                                                     now.notify();
+                                                 });
+                                             });
+}
+
+Element sidebar_view(MainWindow& window, Cx& cx, float share) {
     const Theme& theme = cx.theme();
     Element top = ui::column().rigid().gap(1).padding(8, 0);
     top.add(nav_row("new", "compose", "New task", theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
         open_new_task(in.app);
-        in.app.focus_composer = true;
         now.notify();
     })));
     if (window.sidebar.searching)
         top.add(search_field(window, cx));
     else
-        top.add(nav_row("search", "search", "Search", theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
-            in.sidebar.searching = true;
-            if (auto on = now.window()) on->focus(in.sidebar.search->focus);
-            now.notify();
-        })));
-    return ui::column()
-        .id("sidebar")
-        .width(260)
-        .rigid()
-        .fill(theme.panel)
-        .child(top_bar(window, cx))
-        .child(std::move(top))
-        .child(projects_header(cx))
-        .child(ui::column()
-                   .id("threads")
-                   .fill_rest()
-                   .padding(8, 0)
-                   .scroll_y(window.sidebar.scroll)
-                   .child(thread_list(window, cx).rigid()))
-        .child(ui::column().rigid().padding(8).child(nav_row("settings", "settings", "Settings", theme)
-                                                         .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                                                             open_settings_page(in.app, 0);
-                                                             now.notify();
-                                                         }))));
+        top.add(nav_row("search", "search", "Search", theme).on_click(cx.listen(search_threads)));
+    Element list = ui::column().id("threads").fill_rest().padding(8, 0).scroll_y(window.sidebar.scroll);
+    if (!window.sidebar.projects_folded || window.sidebar.searching)
+        list.add(thread_list(window, cx).rigid());
+    Element whole =
+        ui::column()
+            .id("sidebar")
+            .width(kSidebarWidth)
+            .height(ui::percent(100))
+            .rigid()
+            .fill(theme.panel)
+            .child(top_bar(window, cx))
+            .child(std::move(top))
+            .child(projects_header(window, cx))
+            .child(std::move(list))
+            .child(ui::column().rigid().padding(8).child(nav_row("settings", "settings", "Settings", theme)
+                                                             .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                                                                 open_settings_page(in.app, 0);
+                                                                 now.notify();
+                                                             }))));
+    return ui::row().width(kSidebarWidth * share).rigid().clip().child(std::move(whole));
 }
 
 }  // namespace zelk::app

@@ -7,6 +7,7 @@
 #include "app/sidebar/projects.h"
 #include "app/state/project_list.h"
 #include "app/state/threads.h"
+#include "base/text/cut.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
@@ -16,7 +17,12 @@ namespace {
 
 using ui::Element, ui::Theme;
 
-constexpr size_t kShownAtFirst = 5;
+constexpr size_t kShownAtFirst = 5, kMostShown = 255;
+
+constexpr std::string_view kProjectIcons[] = {"folder", "terminal", "cube", "globe", "code",   "sliders",
+                                              "file",   "laptop",   "chat", "book",  "puzzle", "user"};
+constexpr uint32_t kProjectColours[] = {0,        0xe8e8e8, 0xf9452c, 0xf2a93b,
+                                        0x5aa9e6, 0xb38cf0, 0xf07ab8};  // 0: none
 
 auto listen_to(Cx& cx, std::function<void(MainWindow&)> act) {
     return cx.listen([act = std::move(act)](MainWindow& window, Cx& now, ui::PointerEvent& event) {
@@ -31,16 +37,24 @@ bool is_running(const App& app, std::string_view id) {
     return found != app.threads.end() && found->second.running;
 }
 
+// It asked something, and works on when it has an answer.
+bool is_asking(const App& app, std::string_view id) {
+    auto found = app.threads.find(std::string(id));
+    return found != app.threads.end() && found->second.pending_permission();
+}
+
 std::string title_of(const SidebarThread& thread) {
     return thread.title.empty() ? translate("New task") : thread.title;
 }
 
 bool fits(const MainWindow& window, const SidebarThread& thread, std::string_view query) {
     if (query.empty()) return window.app.archived_threads.contains(thread.id) == window.sidebar.show_archived;
-    if (lower_case(thread.title).contains(query)) return true;
-    return std::ranges::any_of(thread.children, [&](const SidebarThread& child) {
-        return lower_case(child.title).contains(query) || lower_case(child.agent).contains(query);
-    });
+    auto matches = [&](const SidebarThread& each) {
+        return lower_case(each.title).contains(query) || window.sidebar.say_that.contains(each.id);
+    };
+    return matches(thread) || std::ranges::any_of(thread.children, [&](const SidebarThread& child) {
+               return matches(child) || lower_case(child.agent).contains(query);
+           });
 }
 
 Element spinner(std::string name, float size, const Theme& theme) {
@@ -69,7 +83,7 @@ Element menu_item(std::string id, std::string_view icon, std::string_view label,
 Element context_menu(MainWindow& window, Cx& cx, std::string id, std::vector<Element> rows) {
     Element menu = ui::popover_surface(cx.theme())
                        .id(id)
-                       .width(196)
+                       .width(204)
                        .on_press_outside(cx.listen([](MainWindow& in, Cx& now) {
                            in.open_menu.clear();
                            in.sidebar.renaming.clear();
@@ -101,7 +115,7 @@ public:
           app_(window.app),
           cx_(cx),
           theme_(cx.theme()),
-          query_(window.sidebar.searching ? lower_case(window.sidebar.search->text()) : "") {}
+          query_(window.sidebar.searching ? lower_case(trim(window.sidebar.search->text())) : "") {}
 
     Element build() {
         Element all = ui::column().padding(ui::Edges{0, 0, 0, 16}).gap(1);
@@ -109,6 +123,12 @@ public:
         const size_t archived = app_.archived_threads.size();
         if (query_.empty() && (archived > 0 || window_.sidebar.show_archived))
             all.add(archive_switch(archived));
+        else if (!query_.empty() && all.children.empty())
+            all.add(ui::row()
+                        .padding(8, 6)
+                        .text_size(12.5f)
+                        .colour(theme_.text_faint)
+                        .child(ui::text(translate("No tasks found"))));
         return all;
     }
 
@@ -125,8 +145,9 @@ private:
         all.add(project_row(project, folded));
         if (folded) return;
         const bool whole = !query_.empty() || window_.sidebar.whole_projects.contains(project.path);
-        for (size_t i = 0; i < shown.size() && (whole || i < kShownAtFirst); ++i) add_thread(all, *shown[i]);
-        if (!whole && shown.size() > kShownAtFirst)
+        const size_t most = whole ? kMostShown : kShownAtFirst;
+        for (size_t i = 0; i < std::min(shown.size(), most); ++i) add_thread(all, *shown[i]);
+        if (!whole && shown.size() > most)
             all.add(
                 quiet_row("more-" + project.path, translate("Show more"),
                           [path = project.path](MainWindow& in) { in.sidebar.whole_projects.insert(path); }));
@@ -136,7 +157,7 @@ private:
         return ui::row()
             .id(std::move(id))
             .height(28)
-            .padding(ui::Edges{35, 0, 10, 0})
+            .padding(ui::Edges{33, 0, 10, 0})
             .align(ui::Align::center)
             .radius(9)
             .cursor(ui::Cursor::hand)
@@ -148,12 +169,16 @@ private:
     }
 
     Element archive_switch(size_t archived) {
-        const bool back = window_.sidebar.show_archived;
-        std::string label =
-            back ? translate("Back to tasks") : translate("Archived") + "  " + std::to_string(archived);
-        return quiet_row("show-archived", std::move(label),
-                         [](MainWindow& in) { in.sidebar.show_archived = !in.sidebar.show_archived; })
-            .margin(ui::Edges{0, 10, 0, 0});
+        const bool back = window_.sidebar.show_archived || archived == 0;
+        std::string label = back ? translate("Back to tasks")
+                                 : translate("Archived ({n})", {{"n", std::to_string(archived)}});
+        Element line = quiet_row("show-archived", std::move(label), [](MainWindow& in) {
+                           in.sidebar.show_archived = !in.sidebar.show_archived;
+                       }).margin(ui::Edges{0, 10, 0, 0});
+        line.style.padding.left = 9;
+        line.style.column_gap = 10;
+        line.children.insert(line.children.begin(), ui::icon(back ? "arrow-left" : "archive", 14.5f));
+        return line;
     }
 
     Element header_button(std::string id, std::string_view icon, const std::string& group, bool stays,
@@ -169,6 +194,10 @@ private:
     Element project_row(const SidebarProject& project, bool folded) {
         const std::string &path = project.path, group = "proj-" + path, menu = "style:" + path;
         const bool open = window_.open_menu == menu;
+        const ProjectStyle style = window_.store->project_style(path);
+        const std::string_view icon = !style.icon.empty() ? std::string_view(style.icon)
+                                      : folded            ? "folder"
+                                                          : "folder-open";
         Element row =
             ui::row()
                 .id("p-" + path)
@@ -184,7 +213,7 @@ private:
                 .hover({.fill = theme_.tint_faint})
                 .on_click(listen_to(cx_, [path](MainWindow& in) { toggle_project_collapsed(in.app, path); }))
                 .on_press(open_menu_here(cx_, menu))
-                .child(ui::icon(folded ? "folder" : "folder-open", 16, theme_.text_muted))
+                .child(ui::icon(icon, 16, style.colour ? ui::rgb(style.colour) : theme_.text_muted))
                 .child(ui::text(project.name)
                            .ellipsis()
                            .fill_rest()
@@ -201,7 +230,6 @@ private:
             remember_project(*in.store, path);
             in.app.working_folder = path;
             open_new_task(in.app);
-            in.app.focus_composer = true;
         }));
         if (open) row.add(project_menu(project));
         return row;
@@ -228,6 +256,9 @@ private:
                     act(in);
                 })));
         };
+        const ProjectStyle style = window_.store->project_style(path);
+        rows.push_back(icon_choices(path, style));
+        rows.push_back(colour_choices(path, style));
         rows.push_back(menu_item("pm-rename", "edit", "Rename", theme_)
                            .on_click(cx_.listen([path](MainWindow& in, Cx& now) {
                                in.sidebar.renaming = path;
@@ -235,7 +266,7 @@ private:
                                if (auto on = now.window()) on->focus(in.sidebar.name->focus);
                                now.notify();
                            })));
-        const bool pinned = window_.store && window_.store->is_project_pinned(path);
+        const bool pinned = style.pinned;
         item("pm-pin", pinned ? "pin-off" : "pin", pinned ? "Unpin" : "Pin to top",
              [path](MainWindow& in) { toggle_project_pinned(in.app, path); });
         std::vector<std::string> idle;
@@ -243,12 +274,60 @@ private:
             if (!app_.archived_threads.contains(thread.id) && !is_running(app_, thread.id))
                 idle.push_back(thread.id);
         if (!idle.empty())
-            item("pm-archive", "archive", "Archive chats", [idle](MainWindow& in) {
-                for (const std::string& id : idle) toggle_thread_archived(in.app, id);
-            });
+            item("pm-archive", "archive", "Archive chats",
+                 [idle](MainWindow& in) { archive_threads(in.app, idle); });
         item("pm-hide", "trash", "Remove from sidebar",
              [path](MainWindow& in) { remove_project(in.app, path); });
         return context_menu(window_, cx_, "project-menu", std::move(rows));
+    }
+
+    // They keep the menu open: one looks at what comes of it.
+    Element icon_choices(const std::string& path, const ProjectStyle& style) {
+        Element all = ui::row().wrap().gap(1).padding(ui::Edges{0, 0, 0, 4});
+        for (std::string_view name : kProjectIcons) {
+            const bool chosen = style.icon == name || (style.icon.empty() && name == kProjectIcons[0]);
+            all.add(ui::row()
+                        .id("pi", name)
+                        .size(30, 30)
+                        .centred()
+                        .radius(8)
+                        .cursor(ui::Cursor::hand)
+                        .fill(chosen ? theme_.tint_soft : ui::Colour{})
+                        .hover({.fill = chosen ? theme_.tint_soft : theme_.tint_faint})
+                        .on_click(listen_to(cx_,
+                                            [path, style, name](MainWindow& in) {
+                                                ProjectStyle next = style;
+                                                next.icon = name == kProjectIcons[0] ? "" : name;
+                                                (void)in.store->set_project_style(path, next);
+                                            }))
+                        .child(ui::icon(name, 17, chosen ? theme_.text : theme_.text_muted)));
+        }
+        return all;
+    }
+
+    Element colour_choices(const std::string& path, const ProjectStyle& style) {
+        Element all = ui::row().gap(6).padding(ui::Edges{6, 2, 6, 8});
+        for (uint32_t colour : kProjectColours)
+            all.add(ui::row()
+                        .id("pc", std::to_string(colour))
+                        .size(20, 20)
+                        .rigid()
+                        .padding(3)
+                        .radius(ui::kRound)
+                        .cursor(ui::Cursor::hand)
+                        .fill(style.colour == colour ? theme_.tint_strong : ui::Colour{})
+                        .hover({.fill = theme_.tint_soft})
+                        .on_click(listen_to(cx_,
+                                            [path, style, colour](MainWindow& in) {
+                                                ProjectStyle next = style;
+                                                next.colour = colour;
+                                                (void)in.store->set_project_style(path, next);
+                                            }))
+                        .child(ui::row()
+                                   .full()
+                                   .radius(ui::kRound)
+                                   .fill(colour ? ui::rgb(colour) : theme_.text_muted)));
+        return all;
     }
 
     Element thread_menu(const SidebarThread& thread, bool archived, bool pinned) {
@@ -336,6 +415,7 @@ private:
                 .cursor(ui::Cursor::hand)
                 .on_click(listen_to(cx_, [thread](MainWindow& in) { select_thread(in.app, thread); }))
                 .on_press(open_menu_here(cx_, "thread:" + id))
+                .tooltip(title_of(thread))
                 .on_hover(cx_.listen([id](MainWindow& in, Cx& now, bool inside) {
                     if (inside)
                         in.sidebar.hovered = id;
@@ -349,12 +429,16 @@ private:
                     .fill_rest()
                     .text_size(13)
                     .colour(selected ? theme_.text : theme_.text_muted));
+        const bool folded = query_.empty() && window_.sidebar.folded_threads.contains(id);
+        if (!thread.children.empty()) row.add(child_count(thread, folded));
         if (window_.sidebar.hovered == id || armed) {
             if (!archived)
                 row.add(thread_button("tf-" + id, "fork", [id](MainWindow& in) { fork_thread(in.app, id); }));
             row.add(thread_button("ta-" + id, "archive",
                                   [id](MainWindow& in) { toggle_thread_archived(in.app, id); }));
             row.add(delete_button(id, armed));
+        } else if (is_asking(app_, id)) {
+            row.add(ui::icon("help", 14, theme_.accent));
         } else if (is_running(app_, id)) {
             row.add(spinner("sp-" + id, 13, theme_));
         } else if (app_.unread_threads.contains(id)) {
@@ -370,13 +454,37 @@ private:
         }
         if (window_.open_menu == "thread:" + id) row.add(thread_menu(thread, archived, pinned));
         all.add(std::move(row));
+        if (folded) return;
         for (const SidebarThread& child : thread.children) all.add(child_row(child));
     }
 
+    Element child_count(const SidebarThread& thread, bool folded) {
+        return ui::row()
+            .id("ts-" + thread.id)
+            .height(20)
+            .rigid()
+            .padding(4, 0)
+            .gap(3)
+            .centred()
+            .radius(6)
+            .cursor(ui::Cursor::hand)
+            .text_size(11.5f)
+            .weight(ui::Weight::medium)
+            .colour(theme_.text_faint)
+            .hover({.fill = theme_.tint_faint, .text = theme_.text})
+            .on_click(listen_to(cx_,
+                                [id = thread.id](MainWindow& in) {
+                                    if (in.sidebar.folded_threads.erase(id) == 0)
+                                        in.sidebar.folded_threads.insert(id);
+                                }))
+            .child(ui::icon(folded ? "chevron-right" : "chevron-down", 9))
+            .child(ui::text(std::to_string(thread.children.size())));
+    }
+
     Element child_row(const SidebarThread& child) {
-        const bool selected = app_.current_thread_id == child.id;
+        const bool selected = app_.settings_page < 0 && app_.current_thread_id == child.id;
         std::string label = child.agent.empty() ? title_of(child)
-                            : child.title.empty() || child.title == child.agent
+                            : child.title.empty() || lower_case(child.title) == lower_case(child.agent)
                                 ? child.agent
                                 : child.agent + " · " + child.title;
         Element row = ui::row()
@@ -393,6 +501,7 @@ private:
                           .text_size(12)
                           .colour(selected ? theme_.text : theme_.text_muted)
                           .on_click(listen_to(cx_, [child](MainWindow& in) { select_thread(in.app, child); }))
+                          .tooltip(label)
                           .child(ui::text("↳").colour(theme_.text_faint).rigid())
                           .child(ui::text(std::move(label)).ellipsis().fill_rest());
         if (is_running(app_, child.id)) row.add(spinner("sp-" + child.id, 11.5f, theme_));

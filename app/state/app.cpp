@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include "app/config/crash_reports.h"
+#include "app/config/language.h"
 #include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -9,6 +11,7 @@
 #include "app/state/project_list.h"
 #include "app/state/threads.h"
 #include "base/files/home.h"
+#include "base/json/json.h"
 
 namespace zelk::app {
 namespace {
@@ -27,6 +30,15 @@ std::string first_folder(const App& app, const AppStore& store) {
     return app.projects.empty() ? home_folder() : app.projects.front().path;
 }
 
+// Says so once for each crash.
+bool crashed_last_time(AppStore& store) {
+    const auto crash = newest_crash_report();
+    const auto seen = json::Document::parse(store.pref("crash_seen"));
+    if (!crash || crash->seconds <= (seen ? seen->root().integer().value_or(0) : 0)) return false;
+    (void)store.set_pref("crash_seen", std::to_string(crash->seconds));
+    return true;
+}
+
 }  // namespace
 
 void start_app(App& app, AppStore& store, WindowHost host) {
@@ -36,9 +48,14 @@ void start_app(App& app, AppStore& store, WindowHost host) {
     for (const std::string& path : store.list("collapsed_projects"))
         if (std::string key = project_key(path); !key.empty()) app.collapsed_projects.insert(std::move(key));
     app.projects = last_projects(store);  // at once; the index may know more
+    if (app.projects.empty())
+        app.projects = read_projects(store);  // the first start decides where work begins
     app.working_folder = first_folder(app, store);
     restore_draft(app);
-    app.notice = store.problem().empty() ? "" : "Settings and drafts can't be kept: " + store.problem();
+    if (!store.problem().empty())
+        app.notice = "Settings and drafts can't be kept: " + store.problem();
+    else if (crashed_last_time(store))
+        app.notice = translate("Zelk quit unexpectedly last time. The report is in Settings, About.");
     prepare_new_task(app);
     refresh_folder(app);
     reload_projects(app);

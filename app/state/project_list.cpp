@@ -10,6 +10,7 @@
 #include "app/state/threads.h"
 #include "app/state/turn.h"
 #include "base/error_words.h"
+#include "base/files/home.h"
 #include "base/sync/deadline.h"
 #include "engine/sessions/store/store.h"
 
@@ -108,15 +109,34 @@ void toggle_project_collapsed(App& app, std::string_view folder) {
 
 void toggle_project_pinned(App& app, std::string_view folder) {
     AppStore& store = app.backstage->store;
-    (void)store.set_project_pinned(folder, !store.is_project_pinned(folder));
+    ProjectStyle style = store.project_style(folder);
+    style.pinned = !style.pinned;
+    (void)store.set_project_style(folder, style);
     reload_projects(app);
+}
+
+void archive_threads(App& app, const std::vector<std::string>& ids) {
+    app.archived_threads.insert(ids.begin(), ids.end());
+    save_set(app, "archived_threads", app.archived_threads);
 }
 
 void remove_project(App& app, std::string_view folder) {
     const std::string key = project_key(folder);
     hide_project(app.backstage->store, folder);
-    std::erase_if(app.projects,
-                  [&](const SidebarProject& project) { return project_key(project.path) == key; });
+    bool was_shown = project_key(app.working_folder) == key;
+    std::erase_if(app.projects, [&](const SidebarProject& project) {
+        if (project_key(project.path) != key) return false;
+        for (const SidebarThread& thread : project.threads) {
+            app.unread_threads.erase(thread.id);
+            was_shown |= thread.id == app.current_thread_id;
+        }
+        return true;
+    });
+    if (app.collapsed_projects.erase(key) > 0) save_set(app, "collapsed_projects", app.collapsed_projects);
+    if (!was_shown) return;
+    app.working_folder = app.projects.empty() ? home_folder() : app.projects.front().path;
+    app.current_thread_id.clear();
+    open_new_task(app);
 }
 
 void delete_thread(App& app, std::string id) {

@@ -19,7 +19,9 @@ void toggle_thread_archived(App& app, std::string_view id);
 void toggle_thread_pinned(App& app, std::string_view id);
 void toggle_project_collapsed(App& app, std::string_view folder);
 void toggle_project_pinned(App& app, std::string_view folder);
-void remove_project(App& app, std::string_view folder);  // from the list; its threads are kept
+// From the list, and from what is shown; its threads are kept. Opening the folder brings it back.
+void remove_project(App& app, std::string_view folder);
+void archive_threads(App& app, const std::vector<std::string>& ids);
 
 // Throws the thread away, with its stored session.
 void delete_thread(App& app, std::string id);

@@ -6,7 +6,6 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
-#include <set>
 #include <tuple>
 
 #include "app/store/database.h"
@@ -46,7 +45,7 @@ struct AppStore::State {
     mutable std::mutex mutex;  // of the copies that readers see
     Texts prefs, drafts;
     std::vector<ThreadRow> threads;
-    std::set<std::string, std::less<>> pinned_projects;
+    std::map<std::string, ProjectStyle, std::less<>> projects;
 
     Texts unsaved_drafts;  // newer than those on disk
     std::condition_variable drafts_changed;
@@ -64,8 +63,9 @@ Result<void> AppStore::State::load() {
     Statement rows = TRY(database.prepare("SELECT key, value FROM prefs"));
     while (TRY(rows.next()))
         if (std::string value = rows.text(1); json::Document::parse(value)) prefs[rows.text(0)] = value;
-    rows = TRY(database.prepare("SELECT path FROM projects WHERE pinned != 0"));
-    while (TRY(rows.next())) pinned_projects.insert(rows.text(0));
+    rows = TRY(database.prepare("SELECT path, COALESCE(icon, ''), color, pinned FROM projects"));
+    while (TRY(rows.next()))
+        projects[rows.text(0)] = {rows.text(1), static_cast<uint32_t>(rows.integer(2)), rows.integer(3) != 0};
     rows = TRY(database.prepare("SELECT id, cwd, title, updated FROM threads"));
     while (TRY(rows.next())) threads.push_back({rows.text(0), rows.text(1), rows.text(2), rows.integer(3)});
     std::ranges::sort(threads, newer);
@@ -223,24 +223,24 @@ Result<void> AppStore::save_threads(std::vector<ThreadRow> rows) {
     return {};
 }
 
-bool AppStore::is_project_pinned(std::string_view folder) const {
+ProjectStyle AppStore::project_style(std::string_view folder) const {
     std::lock_guard lock(state_->mutex);
-    return state_->pinned_projects.contains(folder);
+    auto found = state_->projects.find(folder);
+    return found == state_->projects.end() ? ProjectStyle() : found->second;
 }
 
-Result<void> AppStore::set_project_pinned(std::string_view folder, bool pinned) {
+Result<void> AppStore::set_project_style(std::string_view folder, const ProjectStyle& style) {
     {
         std::lock_guard lock(state_->writing);
         Statement put = TRY(state_->database.prepare(
-            "INSERT INTO projects(path, pinned) VALUES(?1, ?2) ON CONFLICT(path) DO UPDATE SET "
-            "pinned=excluded.pinned"));
-        TRY(put.bind(1, folder).bind(2, int64_t{pinned}).run());
+            "INSERT INTO projects(path, icon, color, pinned) VALUES(?1, ?2, ?3, ?4) ON CONFLICT(path) DO "
+            "UPDATE SET icon=excluded.icon, color=excluded.color, pinned=excluded.pinned"));
+        put.bind(1, folder);
+        style.icon.empty() ? put.bind_null(2) : put.bind(2, style.icon);
+        TRY(put.bind(3, int64_t{style.colour}).bind(4, int64_t{style.pinned}).run());
     }
     std::lock_guard lock(state_->mutex);
-    if (pinned)
-        state_->pinned_projects.emplace(folder);
-    else
-        state_->pinned_projects.erase(std::string(folder));
+    state_->projects.insert_or_assign(std::string(folder), style);
     return {};
 }
 

@@ -16,6 +16,13 @@ struct ThreadRow {
     bool operator==(const ThreadRow&) const = default;
 };
 
+struct ProjectStyle {
+    std::string icon;     // by its name; empty: the folder's
+    uint32_t colour = 0;  // 0xRRGGBB; 0: none of its own
+    bool pinned = false;
+    bool operator==(const ProjectStyle&) const = default;
+};
+
 // zelk.db in the state folder: preferences, the threads that the sidebar last showed, projects and unsent
 // texts. Reading takes no look at the disk; any thread may call.
 class AppStore {
@@ -39,8 +46,8 @@ public:
 
     std::vector<ThreadRow> threads() const;  // the newest first
     Result<void> save_threads(std::vector<ThreadRow> rows);
-    bool is_project_pinned(std::string_view folder) const;
-    Result<void> set_project_pinned(std::string_view folder, bool pinned);
+    ProjectStyle project_style(std::string_view folder) const;
+    Result<void> set_project_style(std::string_view folder, const ProjectStyle& style);
 
     std::string draft(std::string_view folder) const;
     // Written within a moment, so that a burst of keys costs one write; an empty text removes the draft.

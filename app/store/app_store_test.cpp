@@ -18,7 +18,7 @@ TEST(AppStore, KeepsWhatItIsToldForTheNextStart) {
         EXPECT_TRUE(store->set_text("theme", "moss \"x\""));
         EXPECT_TRUE(store->set_list("known_projects", {"/b", "/a"}));
         EXPECT_TRUE(store->set_pref("accent", "null"));
-        EXPECT_TRUE(store->set_project_pinned("/b", true));
+        EXPECT_TRUE(store->set_project_style("/b", {.icon = "globe", .colour = 0x5aa9e6, .pinned = true}));
         EXPECT_TRUE(
             store->save_threads({{"old", "/a", "A", 1}, {"two", "/b", "B", 5}, {"one", "/b", "C", 5}}));
         store->save_draft("/a", "half a sen");
@@ -31,7 +31,7 @@ TEST(AppStore, KeepsWhatItIsToldForTheNextStart) {
     EXPECT_EQ(store->text("theme"), "moss \"x\"");
     EXPECT_EQ(store->list("known_projects"), (std::vector<std::string>{"/b", "/a"}));
     EXPECT_TRUE(store->flag("accent", true)) << "null stands for the default";
-    EXPECT_TRUE(store->is_project_pinned("/b"));
+    EXPECT_EQ(store->project_style("/b"), (ProjectStyle{"globe", 0x5aa9e6, true}));
     ASSERT_EQ(store->threads().size(), 3u);
     EXPECT_EQ(store->threads()[0].id, "one");
     EXPECT_EQ(store->threads()[2].id, "old");

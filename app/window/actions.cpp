@@ -14,26 +14,25 @@ constexpr ui::Binding kKeys[] = {
     {"ctrl-q", "zelk::Quit"},          {"ctrl-n", "zelk::NewThread"},     {"ctrl-[", "zelk::GoBack"},
     {"ctrl-]", "zelk::GoForward"},     {"ctrl-b", "zelk::ToggleSidebar"}, {"ctrl-,", "zelk::OpenSettings"},
     {"ctrl-k", "zelk::SearchThreads"}, {"ctrl-o", "zelk::OpenFolder"},    {"ctrl-.", "zelk::StopTask"},
-    {"ctrl-l", "zelk::FocusComposer"},
+    {"ctrl-l", "zelk::FocusComposer"}, {"ctrl-/", "zelk::ShowShortcuts"},
 };
-
-void focus(const ui::Focus& place) {
-    for (const auto& window : ui::Application::current().windows()) window->focus(place);
-}
 
 }  // namespace
 
 void install_actions(ui::Application& application, const ui::Entity<MainWindow>& window) {
     application.bind(ui::text_input_keys());
     application.bind(kKeys);
-    auto on = [&](std::string name, std::function<void(MainWindow&)> act) {
+    auto with = [&](std::string name, std::function<void(MainWindow&, Cx&)> act) {
         application.on_action(std::move(name),
                               [weak = window.weak(), act = std::move(act)](ui::ActionEvent&) {
                                   weak.update([&](MainWindow& in, Cx& cx) {
-                                      act(in);
+                                      act(in, cx);
                                       cx.notify();
                                   });
                               });
+    };
+    auto on = [&](std::string name, std::function<void(MainWindow&)> act) {
+        with(std::move(name), [act = std::move(act)](MainWindow& in, Cx&) { act(in); });
     };
     on("zelk::Quit", [](MainWindow&) { ui::Application::current().quit(); });
     on("zelk::NewThread", [](MainWindow& in) {
@@ -42,25 +41,16 @@ void install_actions(ui::Application& application, const ui::Entity<MainWindow>&
     });
     on("zelk::GoBack", [](MainWindow& in) { navigate_back(in.app); });
     on("zelk::GoForward", [](MainWindow& in) { navigate_forward(in.app); });
-    on("zelk::ToggleSidebar", [](MainWindow& in) { in.sidebar.open = !in.sidebar.open; });
+    on("zelk::ToggleSidebar", [](MainWindow& in) { in.sidebar.panel.open(!in.sidebar.panel.is_open()); });
     on("zelk::OpenSettings", [](MainWindow& in) { open_settings_page(in.app, 0); });
-    on("zelk::SearchThreads", [](MainWindow& in) {
-        in.sidebar.open = in.sidebar.searching = true;
-        focus(in.sidebar.search->focus);
-    });
-    on("zelk::OpenFolder", [weak = window.weak()](MainWindow&) {
-        ui::Application::current().ask_for_files({.kind = ui::FileQuestion::open_folder},
-                                                 [weak](std::vector<std::string> chosen) {
-                                                     if (chosen.empty()) return;
-                                                     weak.update([&](MainWindow& in, Cx& cx) {
-                                                         open_project_folder(in.app, chosen[0]);
-                                                         in.app.focus_composer = true;
-                                                         cx.notify();
-                                                     });
-                                                 });
-    });
+    with("zelk::SearchThreads", search_threads);
+    with("zelk::OpenFolder", [](MainWindow&, Cx& cx) { ask_for_project(cx); });
     on("zelk::StopTask", [](MainWindow& in) { stop_current_task(in.app); });
-    on("zelk::FocusComposer", [](MainWindow& in) { in.app.focus_composer = true; });
+    on("zelk::FocusComposer", [](MainWindow& in) {
+        in.app.settings_page = -1;
+        in.app.focus_composer = true;
+    });
+    on("zelk::ShowShortcuts", [](MainWindow& in) { in.shortcuts_open = !in.shortcuts_open; });
     on("zelk::Minimize", [](MainWindow&) {
         for (const auto& shown : ui::Application::current().windows()) shown->minimise();
     });
@@ -83,7 +73,8 @@ void install_actions(ui::Application& application, const ui::Entity<MainWindow>&
            item("Paste", "text_input::Paste"), item("Select all", "text_input::SelectAll")}},
          {translate("View"),
           {item("Toggle sidebar", "zelk::ToggleSidebar"), item("Search", "zelk::SearchThreads"),
-           item("Focus message box", "zelk::FocusComposer")}},
+           item("Focus message box", "zelk::FocusComposer"),
+           item("Keyboard shortcuts", "zelk::ShowShortcuts")}},
          {translate("Window"), {item("Minimize", "zelk::Minimize"), item("Zoom", "zelk::Zoom")}}});
 }
 

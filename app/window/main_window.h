@@ -27,6 +27,9 @@ struct MainWindow {
     size_t ideas_offset = 0;   // of the ideas for a new task…
     std::string ideas_folder;  // …in this folder
     ui::Scroll home_scroll;
+    std::string timed_notice;  // the notice that `notice_end` takes away
+    ui::Task notice_end;
+    bool shortcuts_open = false;
     std::string open_menu;  // the name of the one menu that is open; empty: none
     ui::Scroll menu_scroll;
     std::vector<ui::Subscription> subscriptions;

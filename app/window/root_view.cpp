@@ -4,8 +4,10 @@
 #include "app/chat/task_page.h"
 #include "app/config/language.h"
 #include "app/state/composer.h"
+#include "app/window/shortcuts_sheet.h"
 #include "app/window/title_bar.h"
 #include "ui/application.h"
+#include "ui/widgets/motion.h"
 #include "ui/window/window.h"
 
 namespace zelk::app {
@@ -13,25 +15,56 @@ namespace {
 
 using ui::Element;
 
-Element notice(Cx& cx, const std::string& text) {
+// Over the page, near its top. It goes with a click, or by itself.
+Element notice(Cx& cx, const std::string& words) {
     const ui::Theme& theme = cx.theme();
+    Element banner = ui::row()
+                         .id("notice")
+                         .max_width(520)
+                         .padding(14, 9)
+                         .gap(9)
+                         .align(ui::Align::center)
+                         .radius(12)
+                         .fill(theme.surface_high)
+                         .border(1, theme.tint_soft)
+                         .shadow({.y = 8, .blur = 24, .colour = ui::kBlack.faded(theme.dark ? 0.4f : 0.12f)})
+                         .text_size(12.5f, 18)
+                         .colour(theme.text_soft)
+                         .cursor(ui::Cursor::hand)
+                         .on_click(cx.listen([](MainWindow& window, Cx& now) {
+                             window.app.notice.clear();
+                             now.notify();
+                         }))
+                         .child(ui::icon("alert", 14, theme.red))
+                         .child(ui::text(words).shrink(1).min_width(0))
+                         .child(ui::icon("close", 11, theme.text_faint));
     return ui::row()
-        .id("notice")
-        .align_self(ui::Align::center)
-        .rigid()
-        .max_width(560)
-        .margin(ui::Edges{24, 8, 24, 8})
-        .padding(14, 8)
-        .radius(12)
-        .fill(theme.surface_high)
-        .text_size(13, 19)
-        .colour(theme.text_soft)
-        .cursor(ui::Cursor::hand)
-        .on_click(cx.listen([](MainWindow& window, Cx& now) {
-            window.app.notice.clear();
+        .absolute(24, 56, 24)
+        .justify(ui::Justify::center)
+        .child(ui::fade_in(std::move(banner), "notice-" + words, -6));
+}
+
+void time_notice(MainWindow& window, Cx& cx) {
+    const std::string& words = window.app.notice;
+    if (words == window.timed_notice) return;
+    window.timed_notice = words;
+    window.notice_end =
+        words.empty() ? ui::Task() : cx.after(std::chrono::seconds(8), [](MainWindow& in, Cx& now) {
+            in.app.notice.clear();
             now.notify();
-        }))
-        .child(ui::text(text));
+        });
+}
+
+// What is typed goes where it can be seen: to the composer, unless another field is written in.
+void keep_focus(MainWindow& window, Cx& cx, bool composer_shows) {
+    const auto screen = cx.window();
+    if (!screen) return;
+    const ui::Focus composer = window.composer.input->focus, now = screen->focused();
+    if (!composer_shows) {
+        if (now == composer) screen->focus(ui::Focus::none());
+    } else if (!now && window.open_menu.empty() && !window.sidebar.searching) {
+        window.app.focus_composer = true;
+    }
 }
 
 // A fringe along the edges, by which the window is made larger or smaller.
@@ -77,17 +110,22 @@ Element root_view(MainWindow& window, Cx& cx) {
                            in.app.focus_composer = true;
                            now.notify();
                        }));
+    if (screen && screen->active()) window.app.unread_threads.erase(window.app.current_thread_id);
+    const bool connects = empty && (!window.settings.ready || window.app.provider_missing);
+    keep_focus(window, cx, window.app.settings_page < 0 && !connects);
+    time_notice(window, cx);
     main.add(title_bar(window, cx));
-    if (!window.app.notice.empty()) main.add(notice(cx, window.app.notice));
     if (window.app.settings_page >= 0) {
         main.add(settings_page(window, cx));
-    } else if (empty && !window.settings.ready) {
+    } else if (connects) {
         main.add(connect_page(window, cx));
     } else if (empty) {
         main.add(home_page(window, cx));
     } else {
         main.add(task_page(window, cx));
     }
+
+    if (!window.app.notice.empty()) main.add(notice(cx, window.app.notice));
 
     Element root =
         ui::row()
@@ -97,8 +135,9 @@ Element root_view(MainWindow& window, Cx& cx) {
             .radius(loose ? 12.f : 0.f)
             .text({.colour = theme.text, .size = 14, .font = ui::kSans, .weight = ui::Weight::normal});
     if (loose) root = std::move(root).border(1, theme.tint_soft);
-    if (window.sidebar.open) root.add(sidebar_view(window, cx));
+    if (float share = window.sidebar.panel.share(cx); share > 0) root.add(sidebar_view(window, cx, share));
     root.add(std::move(main));
+    if (window.shortcuts_open) root.add(shortcuts_sheet(cx));
     if (loose) add_resize_edges(root);
     return root;
 }

@@ -67,17 +67,17 @@ Element title_bar(MainWindow& window, Cx& cx) {
     const bool shown =
         window.app.settings_page < 0 && thread && (!thread->items.empty() || thread->pending_permission());
     Element bar = ui::row().height(46).rigid().padding(12, 0).gap(2).align(ui::Align::center).drags_window();
-    if (!window.sidebar.open) {
+    if (!window.sidebar.panel.is_open()) {
         bar.add(
             ui::icon_button("expand", "sidebar", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
-                in.sidebar.open = true;
+                in.sidebar.panel.open(true);
                 now.notify();
             })));
         bar.add(ui::icon_button("new2", "compose", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
             open_new_task(in.app);
-            in.app.focus_composer = true;
             now.notify();
         })));
+        bar.add(navigation_buttons(window, cx));
     }
     bar.add(shown ? title(window, cx, *thread) : ui::row().fill_rest());
     if (shown)

@@ -1,10 +1,15 @@
 // The whole window, without a screen: it drives a real engine in front of a stand-in for the model.
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/syscall.h>
 #include <unistd.h>
+
+#include <cstdlib>
 
 #include "app/assets/assets.h"
 #include "app/state/app.h"
 #include "app/window/open_window.h"
+#include "base/files/file.h"
 #include "tests/model_server/model_server.h"
 #include "tests/temp_folder.h"
 #include "ui/application.h"
@@ -161,6 +166,84 @@ TEST_F(MainWindowTest, CommandsAndFilesAreOfferedWhileTheyAreTyped) {
     window->key("tab");
     EXPECT_TRUE(sees("composer", "list.cpp"));
     EXPECT_EQ(main->composer.input->text(), "see ");
+}
+
+TEST_F(MainWindowTest, WhatIsTypedGoesWhereItCanBeSeen) {
+    connect_provider();
+    open();
+    window->key("ctrl-,");
+    ASSERT_NE(window->find("settings-page"), nullptr);
+    window->type("lost");
+    window->key("ctrl-l");
+    EXPECT_TRUE(window->click("toggle-projects"));
+    window->type("kept");
+    EXPECT_EQ(main->composer.input->text(), "kept");
+}
+
+TEST_F(MainWindowTest, TheSidebarComesAndGoes) {
+    connect_provider();
+    open();
+    window->key("ctrl-b");
+    window->pass_time(std::chrono::milliseconds(60));
+    const float halfway = window->box_of("main")->x;
+    EXPECT_GT(halfway, 0);
+    EXPECT_LT(halfway, kSidebarWidth);
+    window->pass_time(std::chrono::milliseconds(400));
+    EXPECT_EQ(window->find("sidebar"), nullptr);
+    EXPECT_TRUE(window->click("ib-expand"));
+    window->pass_time(std::chrono::milliseconds(400));
+    EXPECT_GE(window->box_of("main")->x, kSidebarWidth);
+}
+
+TEST_F(MainWindowTest, ANoticeGoesByItself) {
+    connect_provider();
+    open();
+    for (const char* words : {"first", "second", "second"}) {
+        main.update([&](MainWindow& in, Cx& cx) {
+            in.app.notice = words;
+            cx.notify();
+        });
+        window->pass_time(std::chrono::seconds(7));
+        EXPECT_EQ(window->text_of("notice"), words);
+        if (words != std::string_view("first")) window->pass_time(std::chrono::seconds(2));
+    }
+    EXPECT_EQ(window->find("notice"), nullptr);
+}
+
+TEST_F(MainWindowTest, ThreadsAreFoundByWhatWasSaidInThem) {
+    connect_provider();
+    model.add({.text = "It is a PLATYPUS."});
+    open();
+    say("which animal is this?");
+    ASSERT_TRUE(sees("transcript", "PLATYPUS"));
+    ASSERT_TRUE(sees("threads", "Which animal"));
+    window->key("ctrl-k");
+    window->type("unicorn");
+    EXPECT_TRUE(sees("threads", "No tasks found"));
+    for (int i = 0; i < 7; ++i) window->key("backspace");
+    window->type("platypus");
+    window->pass_time(std::chrono::milliseconds(400));
+    EXPECT_TRUE(sees("threads", "Which animal"));
+}
+
+TEST_F(MainWindowTest, ACommandEndsWithTheWindow) {
+    home.write("work/a.txt", "");
+    connect_provider();
+    model.add({.calls = {{"shell", R"({"action":"run","command":"echo $$ > pid; exec sleep 1000"})"}}});
+    open();
+    say("wait");
+    ASSERT_TRUE(sees("request", "sleep 1000"));
+    ASSERT_TRUE(window->click("perm-" +
+                              main->app.threads.begin()->second.pending_permission()->options[0].option_id));
+    pid_t command = 0;
+    ASSERT_TRUE(window->wait_for([&] {
+        command = std::atoi(read_file(home / "work/pid", 100).value_or("").c_str());
+        return command > 0;
+    }));
+    application->quit();
+    const Fd end(static_cast<int>(::syscall(SYS_pidfd_open, command, 0)));
+    pollfd ended{end.get(), POLLIN, 0};
+    EXPECT_TRUE(!end || ::poll(&ended, 1, 10'000) == 1);  // it may have gone before it could be watched
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "ui/state/loop.h"
+
 namespace zelk::ui {
 
 float ease_out_quint(float t) { return 1 - std::pow(1 - t, 5.f); }
@@ -29,6 +31,28 @@ Element pulse(Element element, std::string name, float lowest, float seconds) {
                                                0.5f + 0.5f * std::sin(2 * std::numbers::pi_v<float> * p);
                                            look.opacity *= lowest + (1 - lowest) * wave;
                                        }});
+}
+
+void Slide::open(bool wanted) {
+    if (wanted == open_) return;
+    from_ = from_ < 0 ? (open_ ? 1.f : 0.f) : shown_;
+    open_ = wanted;
+    began_.reset();
+}
+
+float Slide::share(const Context& cx) {
+    const float end = open_ ? 1 : 0;
+    if (!cx.motion()) from_ = -1;
+    if (from_ < 0) return end;
+    const Moment now = loop::now();
+    if (!began_) began_ = now;  // with the first frame, so that a late one doesn't skip the way
+    const float t = std::chrono::duration<float>(now - *began_).count() / 0.22f;
+    if (t >= 1) {
+        from_ = -1;
+        return end;
+    }
+    cx.next_frame();
+    return shown_ = from_ + (end - from_) * ease_out_cubic(t);
 }
 
 }  // namespace zelk::ui

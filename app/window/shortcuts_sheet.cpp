@@ -1,0 +1,49 @@
+#include "app/window/shortcuts_sheet.h"
+
+#include "app/config/language.h"
+#include "ui/widgets/motion.h"
+
+namespace zelk::app {
+
+ui::Element shortcuts_sheet(Cx& cx) {
+    constexpr std::pair<std::string_view, std::string_view> kKeys[] = {
+        {"Ctrl+N", "New task"},  {"Ctrl+K", "Search tasks"},       {"Ctrl+L", "Focus message box"},
+        {"Ctrl+.", "Stop task"}, {"Ctrl+B", "Toggle sidebar"},     {"Ctrl+O", "Open folder"},
+        {"Ctrl+,", "Settings"},  {"Ctrl+/", "Keyboard shortcuts"}, {"/", "Commands"},
+        {"@", "Mention a file"},
+    };
+    const ui::Theme& theme = cx.theme();
+    ui::Element sheet = ui::column()
+                            .id("shortcuts")
+                            .width(360)
+                            .padding(20)
+                            .gap(10)
+                            .radius(18)
+                            .fill(theme.surface_high)
+                            .border(1, theme.tint_soft)
+                            .on_click([](ui::PointerEvent& event) { event.stop(); })
+                            .child(ui::text(translate("Keyboard shortcuts"))
+                                       .text_size(15)
+                                       .weight(ui::Weight::medium)
+                                       .colour(theme.text)
+                                       .padding(ui::Edges{0, 0, 0, 4}));
+    for (auto [key, what] : kKeys)
+        sheet.add(ui::row()
+                      .align(ui::Align::center)
+                      .text_size(13)
+                      .colour(theme.text_secondary)
+                      .child(ui::text(translate(what)).fill_rest())
+                      .child(ui::text(std::string(key)).text_size(12.5f).colour(theme.text_muted)));
+    return ui::row()
+        .id("shortcuts-scrim")
+        .absolute(0, 0, 0, 0)
+        .centred()
+        .fill(ui::kBlack.faded(0.35f))
+        .on_click(cx.listen([](MainWindow& in, Cx& now) {
+            in.shortcuts_open = false;
+            now.notify();
+        }))
+        .child(ui::fade_in(std::move(sheet), "shortcuts", 8));
+}
+
+}  // namespace zelk::app
