@@ -25,14 +25,15 @@ constexpr Alert kAlerts[] = {{"note", "Note", ui::rgb(0x8cbaff), ui::rgb(0x1758b
                              {"warning", "Warning", ui::rgb(0xeea42b), ui::rgb(0xa86400)},
                              {"caution", "Caution", ui::rgb(0xf87171), ui::rgb(0xdc2626)}};
 
-// How much of a table's width a cell asks for: room for its longest word, and more for a longer text.
-float share_of(std::string_view text) {
-    size_t longest = 0;
-    for (std::string_view word : split(text, ' ')) longest = std::max(longest, word.size());
-    constexpr size_t kEdges = 5;  // about as much as the room on both sides
-    return static_cast<float>(std::max(std::min<size_t>(longest, 28), std::min<size_t>(text.size(), 32)) +
-                              kEdges);
-}
+// A table's column: room for its longest word first, then more of what is left for longer texts.
+struct Column {
+    size_t word = 1, text = 1;  // the longest, in letters
+
+    void hold(std::string_view cell) {
+        text = std::max(text, std::min<size_t>(cell.size(), 60));
+        for (std::string_view one : split(cell, ' ')) word = std::max(word, std::min<size_t>(one.size(), 20));
+    }
+};
 
 // Of a paragraph that begins in Arabic or Hebrew, say.
 bool runs_to_the_left(std::string_view text) {
@@ -184,21 +185,22 @@ private:
     }
 
     Element table(const Block& block) {
-        // Wider columns for those that have more to say.
-        std::vector<float> shares(1, 8);
-        for (const auto& row : block.rows)
-            for (size_t k = 0; k < row.size(); ++k) {
-                if (shares.size() <= k) shares.push_back(8);
-                shares[k] = std::max(shares[k], share_of(row[k].text));
-            }
-        const size_t columns = shares.size();
+        std::vector<Column> columns(1);
+        for (const auto& row : block.rows) {
+            columns.resize(std::max(columns.size(), row.size()));
+            for (size_t k = 0; k < row.size(); ++k) columns[k].hold(row[k].text);
+        }
         Element all = ui::column().width(ui::percent(100)).gap(1).radius(12).clip();
         float size = look_.size - 1;
         for (size_t i = 0; i < block.rows.size(); ++i) {
             Element line =
                 ui::row().width(ui::percent(100)).fill(i == 0 ? theme_.surface : theme_.surface_low);
-            for (size_t k = 0; k < columns; ++k) {
-                Element cell = ui::column().fill_rest().grow(shares[k]).padding(10, 7);
+            for (size_t k = 0; k < columns.size(); ++k) {
+                Element cell = ui::column()
+                                   .fill_rest()
+                                   .basis(20 + 0.6f * size * static_cast<float>(columns[k].word))
+                                   .grow(static_cast<float>(columns[k].text))
+                                   .padding(10, 7);
                 if (k < block.rows[i].size())
                     cell.add(words(block.rows[i][k], size, 1.5f * size,
                                    i == 0 ? Weight::semibold : Weight::normal));
