@@ -28,7 +28,7 @@ public:
         entries_.push_back(start.append(value));
     }
     void set_if_missing(const char* name, std::string_view value) {
-        if (!std::getenv(name)) set(name, value);
+        if (const char* given = std::getenv(name); !given || !*given) set(name, value);
     }
     std::vector<std::string> take() { return std::move(entries_); }
 
