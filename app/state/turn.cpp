@@ -115,7 +115,6 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     improve_title(app, thread);
     if (!reply) add_item(thread, ErrorNotice{reply.error().text});
     tell_the_person(app, thread, completed, secs);
-    if (thread.id == app.current_thread_id) app.focus_composer = true;
 
     // What waits for an engine that is gone stays, and goes with the next message.
     if (!thread.queued_prompts.empty() && thread.connection->alive()) {
