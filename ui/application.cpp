@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <QClipboard>
+#include <QDBusConnection>
 #include <QGuiApplication>
 #include <QMimeData>
 #include <QScreen>
@@ -230,25 +231,31 @@ void trace_qt(QtMsgType kind, const QMessageLogContext&, const QString& text) {
     if (kind == QtFatalMsg) std::fprintf(stderr, "zelk: %s\n", qUtf8Printable(text.trimmed()));
 }
 
-// Without a message bus Qt would have one started, and wait for it before the first window.
-void expect_no_bus_where_none_is() {
-    if (qEnvironmentVariableIsSet("DBUS_SESSION_BUS_ADDRESS")) return;
+// Without a message bus Qt would have one started, and wait for it before the first window. Whether there is
+// none.
+bool expect_no_bus_where_none_is() {
+    if (qEnvironmentVariableIsSet("DBUS_SESSION_BUS_ADDRESS")) return false;
     if (QByteArray folder = qgetenv("XDG_RUNTIME_DIR");
         !folder.isEmpty() && access(folder + "/bus", F_OK) == 0)
-        return;
-    qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
+        return false;
+    return qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
 }
 
 }  // namespace
 
 Result<std::unique_ptr<Application>> Application::start(ApplicationOptions options) {
     qInstallMessageHandler(trace_qt);
-    expect_no_bus_where_none_is();
+    const bool no_bus = expect_no_bus_where_none_is();
     // Its theme could bring a whole other toolkit with it, and nothing here looks like the desktop's widgets.
     QGuiApplication::setDesktopSettingsAware(false);
     std::string platform = "offscreen";
     if (!options.headless) platform = TRY(choose_display());
-    return std::make_unique<QtApplication>(std::move(options), platform);
+    auto started = std::make_unique<QtApplication>(std::move(options), platform);
+    if (no_bus) {
+        (void)QDBusConnection::sessionBus();    // settles the question for this process…
+        qunsetenv("DBUS_SESSION_BUS_ADDRESS");  // …and children find out for themselves
+    }
+    return started;
 }
 
 Application& Application::current() { return *application; }

@@ -19,8 +19,8 @@ namespace zelk::ui {
 struct ApplicationOptions {
     std::string id = "zelk";  // the desktop's name for it: its entry, its icon
     std::string name = "Zelk";
-    bool headless =
-        false;  // windows paint into memory; time, events and answers of dialogs are given by tests
+    // Windows paint into memory; time, events and answers of dialogs are given by tests.
+    bool headless = false;
     // The content of a carried file, as "icons/plus.svg"; empty where there is none.
     std::function<std::string_view(std::string_view path)> asset;
 };

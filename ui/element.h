@@ -90,8 +90,8 @@ struct Listeners {
     std::function<void(PointerEvent&)> drag, drag_end;  // after a press on it, wherever the pointer goes
     std::function<void(bool inside)> hover, focus;      // comes into the element, or leaves it
     std::function<void(WheelEvent&)> wheel;
-    std::function<void(KeyEvent&)> key,
-        key_first;  // while the focus is in it; `key_first` before those inside
+    // While the focus is in it; `key_first` before those inside.
+    std::function<void(KeyEvent&)> key, key_first;
     std::function<void(DropEvent&)> drop;
     std::vector<std::pair<std::string, ActionListener>> actions;
 };
@@ -121,8 +121,8 @@ struct Extras {
 // and one that has a name takes further children by `add`.
 class Element {
 public:
-    std::string
-        key;  // names the element from frame to frame, once in a window; empty: nothing is kept for it
+    // Names the element from frame to frame, once in a window; empty: nothing is kept for it.
+    std::string key;
     Style style;
     Look look;
     TextStyle text_style;  // for all that is in it

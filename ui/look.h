@@ -50,8 +50,8 @@ enum class Slant : uint8_t { inherited, upright, italic };
 
 // A family of fonts, by number: cheap to carry. 0 is that of the surrounding text.
 using Font = uint8_t;
-constexpr Font kInherited = 0, kSans = 1, kMono = 2,
-               kSerif = 3;  // further ones by `font_named` (ui/text/fonts.h)
+// Others come from `font_named` (ui/text/fonts.h).
+constexpr Font kInherited = 0, kSans = 1, kMono = 2, kSerif = 3;
 
 // What isn't set is taken from the element around.
 struct TextStyle {

@@ -52,8 +52,8 @@ enum class Align : uint8_t { stretch, start, center, end, baseline };
 struct Style {
     Direction direction = Direction::row;
     bool wrap = false;  // lines follow one another from the start, a gap apart
-    bool absolute =
-        false;          // outside the flow, placed by left, top, right and bottom inside the parent's border
+    // Outside the flow, placed by left, top, right and bottom inside the parent's border.
+    bool absolute = false;
     bool clip = false;  // what sticks out is cut off, so the element may become smaller than its content
     Justify justify = Justify::start;
     Align align = Align::stretch;  // of the children, across the direction

@@ -47,9 +47,9 @@ public:
     virtual void minimise() = 0;
     virtual void toggle_maximised() = 0;
     virtual void begin_move() = 0;  // with the pointer that is pressed now
-    virtual void begin_resize(int right,
-                              int down) = 0;  // -1, 0 or 1: the edge or corner that follows the pointer
-    virtual void close() = 0;                 // at the end of the event that is handled now
+    // -1, 0 or 1: the edge or corner that follows the pointer.
+    virtual void begin_resize(int right, int down) = 0;
+    virtual void close() = 0;                        // at the end of the event that is handled now
     virtual std::optional<Point> place() const = 0;  // unknown on some display servers
     virtual void set_place(Point place) = 0;
     virtual void on_close(std::function<bool()> may_close) = 0;
