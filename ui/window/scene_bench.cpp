@@ -70,7 +70,7 @@ Element window_full() {
 class SceneBench : public benchmark::Fixture {
 public:
     void SetUp(benchmark::State&) override {
-        if (!application_) application_ = *Application::start({.headless = true});
+        if (!application_) application_ = Application::start({.headless = true})->release();
         scene_ = std::make_unique<Scene>([](const Context&) { return window_full(); },
                                          std::weak_ptr<Window>(), common_);
         scene_->resize(1280, 820);
@@ -82,7 +82,8 @@ public:
         benchmark::DoNotOptimize(scene_->frame().commands.data());
     }
 
-    static inline std::unique_ptr<Application> application_;
+    static inline Application* application_ =
+        nullptr;  // for good: its end would come after that of its libraries
     Common common_;
     Moment now_ = Moment() + std::chrono::hours(1);
     std::unique_ptr<Scene> scene_;
