@@ -10,11 +10,11 @@
 #include "app/chat/starter_ideas.h"
 #include "app/config/language.h"
 #include "app/sidebar/projects.h"
+#include "app/sidebar/sidebar_view.h"
 #include "app/state/composer.h"
 #include "app/state/threads.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
-#include "ui/application.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
@@ -95,7 +95,7 @@ Element title(std::string words, bool low) {
 
 // For those who have no project yet.
 Element project_card(Cx& cx, std::string id, std::string_view icon, std::string_view name,
-                     std::string_view about, bool is_new) {
+                     std::string_view about, void (*ask)(Cx&)) {
     const Theme& theme = cx.theme();
     return ui::column()
         .id(std::move(id))
@@ -105,21 +105,7 @@ Element project_card(Cx& cx, std::string id, std::string_view icon, std::string_
         .fill(theme.surface)
         .hover({.fill = theme.surface_high})
         .cursor(ui::Cursor::hand)
-        .on_click(cx.listen([is_new](MainWindow&, Cx& now) {
-            ui::Application::current().ask_for_files(
-                {.kind = is_new ? ui::FileQuestion::save : ui::FileQuestion::open_folder},
-                [self = now.weak(), is_new](std::vector<std::string> chosen) {
-                    if (chosen.empty()) return;
-                    self.update([&](MainWindow& in, Cx& then) {
-                        if (is_new)
-                            create_project_folder(in.app, chosen[0]);
-                        else
-                            open_project_folder(in.app, chosen[0]);
-                        in.app.focus_composer = true;
-                        then.notify();
-                    });
-                });
-        }))
+        .on_click(cx.listen([ask](MainWindow&, Cx& now) { ask(now); }))
         .child(ui::icon(icon, 24, theme.text))
         .child(ui::text(translate(name))
                    .ellipsis()
@@ -160,9 +146,9 @@ Element home_page(MainWindow& window, Cx& cx) {
         page.add(ui::row()
                      .gap(10)
                      .child(project_card(cx, "np-open", "folder-open", "Open project",
-                                         "Work on code you have", false))
+                                         "Work on code you have", ask_for_project))
                      .child(project_card(cx, "np-new", "folder-add", "New project",
-                                         "Start from an empty folder", true)));
+                                         "Start from an empty folder", ask_for_new_project)));
     } else if (window.store && !folder.empty()) {
         const std::vector<StarterIdea> ideas = ideas_to_show(window, folder);
         Element cards = ui::row().gap(10);

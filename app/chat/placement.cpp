@@ -2,10 +2,10 @@
 
 #include "app/config/language.h"
 #include "app/sidebar/projects.h"
+#include "app/sidebar/sidebar_view.h"
 #include "app/state/folder_state.h"
 #include "app/state/threads.h"
 #include "base/files/home.h"
-#include "ui/application.h"
 #include "ui/widgets/widgets.h"
 
 namespace zelk::app {
@@ -60,16 +60,10 @@ Element placement_bar(MainWindow& window, Cx& cx) {
                 ui::menu_row("pm-" + project.path, project.name, project.path == folder, theme)
                     .on_click(act(cx, [path = project.path](MainWindow& in) { begin_in(in, path); })));
         rows.push_back(ui::menu_row("pm-open", translate("Open folder…"), false, theme)
-                           .on_click(act(cx, [self = cx.weak()](MainWindow&) {
-                               ui::Application::current().ask_for_files(
-                                   {.kind = ui::FileQuestion::open_folder},
-                                   [self](std::vector<std::string> chosen) {
-                                       if (chosen.empty()) return;
-                                       self.update([&](MainWindow& in, Cx& now) {
-                                           open_project_folder(in.app, chosen[0]);
-                                           now.notify();
-                                       });
-                                   });
+                           .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                               in.open_menu.clear();
+                               ask_for_project(now);
+                               now.notify();
                            })));
         return rows;
     };

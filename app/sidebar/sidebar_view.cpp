@@ -118,24 +118,6 @@ Element top_bar(MainWindow& window, Cx& cx) {
             })));
 }
 
-Element add_project_row(std::string id, std::string_view icon, std::string_view label, const Theme& theme,
-                        std::function<void(ui::PointerEvent&)> act) {
-    return ui::row()
-        .id(std::move(id))
-        .height(30)
-        .padding(8, 0)
-        .gap(9)
-        .align(ui::Align::center)
-        .radius(8)
-        .cursor(ui::Cursor::hand)
-        .text_size(13)
-        .colour(theme.text_secondary)
-        .hover({.fill = theme.tint_faint, .text = theme.text})
-        .on_click(std::move(act))
-        .child(ui::icon(icon, 16.5f))
-        .child(ui::text(translate(label)));
-}
-
 Element add_project_menu(Cx& cx) {
     const Theme& theme = cx.theme();
     auto choose = [&](void (*ask)(Cx&)) {
@@ -153,8 +135,9 @@ Element add_project_menu(Cx& cx) {
                 in.open_menu.clear();
                 now.notify();
             }))
-            .child(add_project_row("ap-open", "folder", "Open folder", theme, choose(ask_for_project)))
-            .child(add_project_row("ap-new", "folder-add", "New project", theme, choose(ask_for_new_project)))
+            .child(menu_item("ap-open", "folder", "Open folder", theme).on_click(choose(ask_for_project)))
+            .child(
+                menu_item("ap-new", "folder-add", "New project", theme).on_click(choose(ask_for_new_project)))
             .overlay({.of = ui::Overlay::bottom_left, .own = ui::Overlay::top_left, .shift = {0, 4}});
     return ui::fade_in(std::move(menu), "addproj-menu", -4);
 }
@@ -245,6 +228,7 @@ void ask_for_project(Cx& cx) {
             if (chosen.empty()) return;
             self.update([&](MainWindow& in, Cx& now) {
                 open_project_folder(in.app, chosen[0]);
+                in.app.focus_composer = true;
                 now.notify();
             });
         });
@@ -259,6 +243,7 @@ void ask_for_new_project(Cx& cx) {
                                                  if (chosen.empty()) return;
                                                  self.update([&](MainWindow& in, Cx& now) {
                                                      create_project_folder(in.app, chosen[0]);
+                                                     in.app.focus_composer = true;
                                                      now.notify();
                                                  });
                                              });

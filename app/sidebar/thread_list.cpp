@@ -63,22 +63,6 @@ Element spinner(std::string name, float size, const Theme& theme) {
         std::move(name), 0.35f, 0.9f);
 }
 
-Element menu_item(std::string id, std::string_view icon, std::string_view label, const Theme& theme) {
-    return ui::row()
-        .id(std::move(id))
-        .height(30)
-        .padding(8, 0)
-        .gap(9)
-        .align(ui::Align::center)
-        .radius(8)
-        .cursor(ui::Cursor::hand)
-        .text_size(13)
-        .colour(theme.text_soft)
-        .hover({.fill = theme.tint_faint, .text = theme.text})
-        .child(ui::icon(icon, 15.5f))
-        .child(ui::text(translate(label)));
-}
-
 // A menu at the place where it was asked for.
 Element context_menu(MainWindow& window, Cx& cx, std::string id, std::vector<Element> rows) {
     Element menu = ui::popover_surface(cx.theme())
@@ -516,6 +500,22 @@ private:
 };
 
 }  // namespace
+
+Element menu_item(std::string id, std::string_view icon, std::string_view label, const Theme& theme) {
+    return ui::row()
+        .id(std::move(id))
+        .height(30)
+        .padding(8, 0)
+        .gap(9)
+        .align(ui::Align::center)
+        .radius(8)
+        .cursor(ui::Cursor::hand)
+        .text_size(13)
+        .colour(theme.text_soft)
+        .hover({.fill = theme.tint_faint, .text = theme.text})
+        .child(ui::icon(icon, 15.5f))
+        .child(ui::text(translate(label)));
+}
 
 void save_project_name(MainWindow& window) {
     rename_project(*window.store, window.sidebar.renaming, window.sidebar.name->text());

@@ -7,6 +7,9 @@ namespace zelk::app {
 // The projects with their threads, and the switch to those that were archived.
 ui::Element thread_list(MainWindow& window, Cx& cx);
 
+// A row of the sidebar's menus.
+ui::Element menu_item(std::string id, std::string_view icon, std::string_view label, const ui::Theme& theme);
+
 void save_project_name(MainWindow& window);
 
 }  // namespace zelk::app
