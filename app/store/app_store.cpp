@@ -39,7 +39,7 @@ bool newer(const ThreadRow& a, const ThreadRow& b) {
 struct AppStore::State {
     explicit State(Database opened) : database(std::move(opened)) {}
 
-    std::mutex writing;  // held for a whole change; never together with the next one
+    std::mutex writing;  // held for a whole change, on the disk and in the copies; taken before `mutex`
     Database database;
 
     mutable std::mutex mutex;  // of the copies that readers see
@@ -151,13 +151,11 @@ std::string AppStore::pref(std::string_view key) const {
 }
 
 Result<void> AppStore::set_pref(std::string_view key, std::string_view json) {
-    {
-        std::lock_guard lock(state_->writing);
-        Statement put =
-            TRY(state_->database.prepare("INSERT INTO prefs(key, value) VALUES(?1, ?2) ON CONFLICT(key) DO "
-                                         "UPDATE SET value=excluded.value"));
-        TRY(put.bind(1, key).bind(2, json).run());
-    }
+    std::lock_guard write(state_->writing);
+    Statement put =
+        TRY(state_->database.prepare("INSERT INTO prefs(key, value) VALUES(?1, ?2) ON CONFLICT(key) DO "
+                                     "UPDATE SET value=excluded.value"));
+    TRY(put.bind(1, key).bind(2, json).run());
     std::lock_guard lock(state_->mutex);
     state_->prefs.insert_or_assign(std::string(key), std::string(json));
     return {};
@@ -206,18 +204,16 @@ std::vector<ThreadRow> AppStore::threads() const {
 
 Result<void> AppStore::save_threads(std::vector<ThreadRow> rows) {
     std::ranges::sort(rows, newer);
+    std::lock_guard write(state_->writing);
     if (rows == threads()) return {};
-    {
-        std::lock_guard lock(state_->writing);
-        Database& database = state_->database;
-        Transaction transaction = TRY(Transaction::begin(database));
-        TRY(database.run("DELETE FROM threads"));
-        Statement put = TRY(database.prepare(
-            "INSERT OR REPLACE INTO threads(id, cwd, title, updated) VALUES(?1, ?2, ?3, ?4)"));
-        for (const ThreadRow& row : rows)
-            TRY(put.bind(1, row.id).bind(2, row.folder).bind(3, row.title).bind(4, row.updated).run());
-        TRY(transaction.commit());
-    }
+    Database& database = state_->database;
+    Transaction transaction = TRY(Transaction::begin(database));
+    TRY(database.run("DELETE FROM threads"));
+    Statement put = TRY(
+        database.prepare("INSERT OR REPLACE INTO threads(id, cwd, title, updated) VALUES(?1, ?2, ?3, ?4)"));
+    for (const ThreadRow& row : rows)
+        TRY(put.bind(1, row.id).bind(2, row.folder).bind(3, row.title).bind(4, row.updated).run());
+    TRY(transaction.commit());
     std::lock_guard lock(state_->mutex);
     state_->threads = std::move(rows);
     return {};
@@ -230,15 +226,13 @@ ProjectStyle AppStore::project_style(std::string_view folder) const {
 }
 
 Result<void> AppStore::set_project_style(std::string_view folder, const ProjectStyle& style) {
-    {
-        std::lock_guard lock(state_->writing);
-        Statement put = TRY(state_->database.prepare(
-            "INSERT INTO projects(path, icon, color, pinned) VALUES(?1, ?2, ?3, ?4) ON CONFLICT(path) DO "
-            "UPDATE SET icon=excluded.icon, color=excluded.color, pinned=excluded.pinned"));
-        put.bind(1, folder);
-        style.icon.empty() ? put.bind_null(2) : put.bind(2, style.icon);
-        TRY(put.bind(3, int64_t{style.colour}).bind(4, int64_t{style.pinned}).run());
-    }
+    std::lock_guard write(state_->writing);
+    Statement put = TRY(state_->database.prepare(
+        "INSERT INTO projects(path, icon, color, pinned) VALUES(?1, ?2, ?3, ?4) ON CONFLICT(path) DO "
+        "UPDATE SET icon=excluded.icon, color=excluded.color, pinned=excluded.pinned"));
+    put.bind(1, folder);
+    style.icon.empty() ? put.bind_null(2) : put.bind(2, style.icon);
+    TRY(put.bind(3, int64_t{style.colour}).bind(4, int64_t{style.pinned}).run());
     std::lock_guard lock(state_->mutex);
     state_->projects.insert_or_assign(std::string(folder), style);
     return {};
