@@ -128,7 +128,8 @@ Key coded_key(uint32_t code, uint32_t modifiers) {
         Key key = private_key(code);
         return key.kind == Kind::text && (held & ~kShift) ? Key{} : with(std::move(key), held);
     }
-    if (code < ' ' || code >= 0x110000 || (modifiers & kOtherModifiers)) return {};
+    const bool surrogate = code >= 0xd800 && code < 0xe000;
+    if (code < ' ' || surrogate || code >= 0x110000 || (modifiers & kOtherModifiers)) return {};
     if (held & kSuper) return chord(Kind::super, code, held);
     // ctrl+i, ctrl+m and ctrl+h stay what they are to a plain terminal: tab, enter and backspace.
     if ((held & kCtrl) && (code == 'i' || code == 'm' || code == 'h')) return control_key(code & 0x1f);

@@ -52,7 +52,8 @@ TEST(KeyDecoder, KnowsWhatTerminalsSend) {
                   "control:c control:A"},  // let go, held, cyrillic
              Case{"\x1b[27;5;106~\x1b[27;2;32~\x1b[57400u", "control:j text' ' text'1'"},
              Case{"\x1b[105;5u\x1b[109;5u", "tab enter"},
-             Case{"\x1b[97;133u", "control:a"},  // with the number lock on
+             Case{"\x1b[97;133u", "control:a"},       // with the number lock on
+             Case{"\x1b[55580u\x1b[97u", "text'a'"},  // half of a pair is no character
              Case{"\x1b[<64;10;5M\x1b[<0;10;5m\x1b[<0;0;5M", "wheel_up@9,4 release@9,4"},
              Case{"\x1b[M\x60\x21\x21x", "wheel_up@0,0 text'x'"},
              Case{"\x1b[200~a\r\nb\rc\x1b[31m\x1b[201~d", "paste'a\nb\nc[31m' text'd'"},

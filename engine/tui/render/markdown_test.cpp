@@ -89,6 +89,7 @@ TEST(MarkdownRows, TablesFitAnyWidth) {
               "    one two\n"
               "    three\n"
               "    four\n");
+    EXPECT_EQ(rows("|Key|Long heading|\n|-|-|\n|a\tb|c|\n", 12).find('\t'), std::string::npos);
     EXPECT_EQ(rows("a | b\nno table", 20), "  a | b\n  no table\n");
 }
 

@@ -45,8 +45,11 @@ public:
             }
             std::vector<Line>& row = cells_.emplace_back();
             const Style style{.bold = cells_.size() == 1};
-            for (std::string_view cell : cells)
-                row.push_back(inline_markdown(cell, theme, {.style = style, .footnotes = footnotes}));
+            for (std::string_view cell : cells) {
+                Line& words =
+                    row.emplace_back(inline_markdown(cell, theme, {.style = style, .footnotes = footnotes}));
+                for (Span& span : words) std::ranges::replace(span.text, '\t', ' ');
+            }
             count_ = std::max(count_, row.size());
         }
         sides_.resize(count_);
