@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/config/settings.h"
+
 namespace zelk::test {
 
 ModelStep call_tool(std::string name, std::string id, std::string arguments) {
@@ -16,6 +18,17 @@ std::string text_of(const ModelMessage& message) {
     if (const auto* answer = std::get_if<AssistantMessage>(&message)) return answer->text;
     if (const auto* result = std::get_if<ToolResult>(&message)) return result->output;
     return {};
+}
+
+void use_local_model(agent::AgentSession& session) {
+    config::Connection local;
+    local.id = "local";
+    config::Settings settings;
+    settings.connections.push_back(local);
+    providers::use_settings(settings);
+    session.model.provider = *config::bind_provider({ProviderKind::connection, "local", {}}, {local});
+    session.model.model = "tiny";
+    session.mode = PermissionMode::full_access;
 }
 
 providers::ModelResult ScriptedProvider::send_chat(

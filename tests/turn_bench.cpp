@@ -1,6 +1,5 @@
 #include <benchmark/benchmark.h>
 
-#include "engine/config/settings.h"
 #include "engine/tools/answer.h"
 #include "tests/scripted_turn.h"
 #include "tests/temp_folder.h"
@@ -43,16 +42,8 @@ private:
 void StepOfATurn(benchmark::State& state) {
     test::TempFolder home;
     test::TempEnvironment zelk_home("ZELK_HOME", (home / "state").c_str());
-    config::Connection local;
-    local.id = "local";
-    config::Settings settings;
-    settings.connections.push_back(local);
-    providers::use_settings(settings);
-
     AgentSession session;
-    session.model.provider = *config::bind_provider({ProviderKind::connection, "local", {}}, {local});
-    session.model.model = "tiny";
-    session.mode = PermissionMode::full_access;
+    test::use_local_model(session);
     session.provider = std::make_shared<BusyModel>(providers::select_provider(session.model.provider));
     tools::Tool note;
     note.definition.name = "note";

@@ -232,14 +232,6 @@ private:
                                           .on_click(listen_to(cx_, save_project_name))));
             return context_menu(window_, cx_, "project-menu", std::move(rows));
         }
-        auto item = [&](std::string id, std::string_view icon, std::string_view label,
-                        std::function<void(MainWindow&)> act) {
-            rows.push_back(
-                menu_item(std::move(id), icon, label, theme_).on_click(listen_to(cx_, [act](MainWindow& in) {
-                    in.open_menu.clear();
-                    act(in);
-                })));
-        };
         const ProjectStyle style = window_.store->project_style(path);
         rows.push_back(icon_choices(path, style));
         rows.push_back(colour_choices(path, style));
@@ -251,17 +243,17 @@ private:
                                now.notify();
                            })));
         const bool pinned = style.pinned;
-        item("pm-pin", pinned ? "pin-off" : "pin", pinned ? "Unpin" : "Pin to top",
-             [path](MainWindow& in) { toggle_project_pinned(in.app, path); });
+        add_item(rows, "pm-pin", pinned ? "pin-off" : "pin", pinned ? "Unpin" : "Pin to top",
+                 [path](MainWindow& in) { toggle_project_pinned(in.app, path); });
         std::vector<std::string> idle;
         for (const SidebarThread& thread : project.threads)
             if (!app_.archived_threads.contains(thread.id) && !is_running(app_, thread.id))
                 idle.push_back(thread.id);
         if (!idle.empty())
-            item("pm-archive", "archive", "Archive chats",
-                 [idle](MainWindow& in) { archive_threads(in.app, idle); });
-        item("pm-hide", "trash", "Remove from sidebar",
-             [path](MainWindow& in) { remove_project(in.app, path); });
+            add_item(rows, "pm-archive", "archive", "Archive chats",
+                     [idle](MainWindow& in) { archive_threads(in.app, idle); });
+        add_item(rows, "pm-hide", "trash", "Remove from sidebar",
+                 [path](MainWindow& in) { remove_project(in.app, path); });
         return context_menu(window_, cx_, "project-menu", std::move(rows));
     }
 
@@ -314,25 +306,27 @@ private:
         return all;
     }
 
+    // A row that closes the menu.
+    void add_item(std::vector<Element>& rows, std::string id, std::string_view icon, std::string_view label,
+                  std::function<void(MainWindow&)> act) {
+        rows.push_back(menu_item(std::move(id), icon, label, theme_)
+                           .on_click(listen_to(cx_, [act = std::move(act)](MainWindow& in) {
+                               in.open_menu.clear();
+                               act(in);
+                           })));
+    }
+
     Element thread_menu(const SidebarThread& thread, bool archived, bool pinned) {
         std::vector<Element> rows;
-        auto item = [&](std::string id, std::string_view icon, std::string_view label,
-                        std::function<void(MainWindow&)> act) {
-            rows.push_back(
-                menu_item(std::move(id), icon, label, theme_).on_click(listen_to(cx_, [act](MainWindow& in) {
-                    in.open_menu.clear();
-                    act(in);
-                })));
-        };
         const std::string& id = thread.id;
         if (!archived) {
-            item("tm-pin", pinned ? "pin-off" : "pin", pinned ? "Unpin" : "Pin to top",
-                 [id](MainWindow& in) { toggle_thread_pinned(in.app, id); });
-            item("tm-fork", "fork", "Fork", [id](MainWindow& in) { fork_thread(in.app, id); });
+            add_item(rows, "tm-pin", pinned ? "pin-off" : "pin", pinned ? "Unpin" : "Pin to top",
+                     [id](MainWindow& in) { toggle_thread_pinned(in.app, id); });
+            add_item(rows, "tm-fork", "fork", "Fork", [id](MainWindow& in) { fork_thread(in.app, id); });
         }
-        item("tm-archive", "archive", archived ? "Unarchive" : "Archive",
-             [id](MainWindow& in) { toggle_thread_archived(in.app, id); });
-        item("tm-delete", "trash", "Delete", [id](MainWindow& in) { delete_thread(in.app, id); });
+        add_item(rows, "tm-archive", "archive", archived ? "Unarchive" : "Archive",
+                 [id](MainWindow& in) { toggle_thread_archived(in.app, id); });
+        add_item(rows, "tm-delete", "trash", "Delete", [id](MainWindow& in) { delete_thread(in.app, id); });
         return context_menu(window_, cx_, "thread-ctx-menu", std::move(rows));
     }
 

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "engine/agent/compaction/block.h"
-#include "engine/config/settings.h"
 #include "engine/tools/answer.h"
 #include "tests/scripted_turn.h"
 #include "tests/temp_folder.h"
@@ -25,14 +24,7 @@ std::string words(size_t count, std::string_view word = "word") {
 class CompactionTest : public testing::Test {
 protected:
     CompactionTest() {
-        config::Connection local;
-        local.id = "local";
-        config::Settings settings;
-        settings.connections.push_back(local);
-        providers::use_settings(settings);
-        session.model.provider = *config::bind_provider({ProviderKind::connection, "local", {}}, {local});
-        session.model.model = "tiny";
-        session.mode = PermissionMode::full_access;
+        test::use_local_model(session);
         session.project_instructions = false;
         session.base_prompt = "Help.";
         session.workspace_root = home.path();

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/config/settings.h"
 #include "engine/providers/errors.h"
 #include "engine/tools/answer.h"
 #include "tests/scripted_turn.h"
@@ -22,14 +21,7 @@ using test::text_of;
 class TurnTest : public testing::Test {
 protected:
     TurnTest() {
-        config::Connection local;
-        local.id = "local";
-        config::Settings settings;
-        settings.connections.push_back(local);
-        providers::use_settings(settings);
-        session.model.provider = *config::bind_provider({ProviderKind::connection, "local", {}}, {local});
-        session.model.model = "tiny";
-        session.mode = PermissionMode::full_access;
+        test::use_local_model(session);
         session.project_instructions = false;
         auto tool = [&](std::string name, bool fails) {
             tools::Tool made;
