@@ -920,13 +920,11 @@ private:
 }  // namespace
 
 Result<int> run_interactive(const config::LaunchOptions& launch) {
-    Start start {
-        .workspace = TRY(current_folder())
-        , .settings = {}, .launch = launch
-    };
-    start.settings = TRY(config::load_settings(
-        start.workspace, {.ignore_provider = launch.flags.overrides.provider.has_value()}));
-    TRY(config::apply_launch_flags(launch.flags, start.workspace, start.settings.settings));
+    const std::string workspace = TRY(current_folder());
+    Start start{.workspace = workspace, .settings = {}, .launch = launch};
+    start.settings = TRY(
+        config::load_settings(workspace, {.ignore_provider = launch.flags.overrides.provider.has_value()}));
+    TRY(config::apply_launch_flags(launch.flags, workspace, start.settings.settings));
     auto screen = TRY(Screen::open(STDIN_FILENO, STDOUT_FILENO));
     return App(std::move(screen), std::move(start)).run();
 }
