@@ -3,6 +3,7 @@
 #include <signal.h>
 
 #include <algorithm>
+#include <filesystem>
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
@@ -317,6 +318,23 @@ TEST_F(Ask, CommandsEndWithTheirTimeOrTheRun) {
     EXPECT_EQ(child->wait(Deadline::in_ms(10'000))->value, SIGINT);
     EXPECT_TRUE(wait_for_fd(sleeper.get(), POLLIN, Deadline::in_ms(10'000), Cancel::never()))
         << "the command ended with the run";
+}
+
+TEST_F(Ask, CommandsFindTheProgramThatWasReplacedMeanwhile) {
+    for (std::string name : {"zelk", "zelk (deleted)"}) {
+        const std::string program = zelk.home / name;
+        Command started = command({"--full-access", "run echo [$ZELK_BIN]"});
+        std::filesystem::create_hard_link(std::filesystem::canonical(started.argv[0]), program);
+        started.argv[0] = program;
+        ModelServer updating([&](const test::ModelRequest& request) {
+            if (name == "zelk" && request.results.empty()) std::filesystem::remove(program);
+            return tiny_model(request);
+        });
+        use_model(zelk.home, updating.url("/v1"));
+        auto ended = run(started, {});
+        ASSERT_TRUE(ended);
+        EXPECT_TRUE(ended->out.contains("[" + program + "]")) << ended->out << ended->err;
+    }
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #include "app/config/providers.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstdlib>
 
@@ -10,6 +8,7 @@
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/json/writer.h"
+#include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 #include "engine/config/connection_checks.h"
@@ -17,14 +16,6 @@
 
 namespace zelk::app {
 namespace {
-
-// A copy that packs itself up lies elsewhere at each start.
-std::string own_program_path() {
-    if (const char* packed = std::getenv("APPIMAGE"); packed && *packed) return packed;
-    char path[4096];
-    ssize_t size = readlink("/proc/self/exe", path, sizeof path);
-    return size > 0 ? std::string(path, static_cast<size_t>(size)) : "zelk";
-}
 
 std::string connection_json(const NewProvider& provider) {
     std::string json;
@@ -38,7 +29,8 @@ std::string connection_json(const NewProvider& provider) {
     } else {  // the engine asks this program for the key that it keeps
         out.key("type").value("command");
         out.key("command").begin_array();
-        out.value(own_program_path());
+        const std::string program = own_program_to_keep();
+        out.value(program.empty() ? "zelk" : program);
         out.value("provider-key");
         out.value(provider.id);
         out.end_array();
