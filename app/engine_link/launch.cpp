@@ -12,8 +12,6 @@
 #include "base/files/home.h"
 #include "base/process/environment.h"
 
-extern char** environ;
-
 namespace zelk::app {
 namespace {
 

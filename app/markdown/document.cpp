@@ -16,14 +16,14 @@ namespace {
 
 using Block = MarkdownBlock;
 
-struct Alert {
+struct AlertMarker {
     std::string_view marker, name;
 };
-constexpr Alert kAlerts[] = {{"[!NOTE]", "note"},
-                             {"[!TIP]", "tip"},
-                             {"[!IMPORTANT]", "important"},
-                             {"[!WARNING]", "warning"},
-                             {"[!CAUTION]", "caution"}};
+constexpr AlertMarker kAlertMarkers[] = {{"[!NOTE]", "note"},
+                                         {"[!TIP]", "tip"},
+                                         {"[!IMPORTANT]", "important"},
+                                         {"[!WARNING]", "warning"},
+                                         {"[!CAUTION]", "caution"}};
 
 std::string decode(const MD_ATTRIBUTE& attribute) {
     std::string out;
@@ -218,7 +218,7 @@ private:
     static void read_alert(Block& quote) {
         if (quote.children.empty() || quote.children[0].kind != Block::paragraph) return;
         InlineText& first = quote.children[0].words;
-        for (const Alert& alert : kAlerts) {
+        for (const AlertMarker& alert : kAlertMarkers) {
             if (!equal_ignoring_case(std::string_view(first.text).substr(0, alert.marker.size()),
                                      alert.marker))
                 continue;

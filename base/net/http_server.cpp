@@ -16,7 +16,7 @@
 namespace zelk::http {
 namespace {
 
-constexpr size_t kRoom = 64 << 10;
+constexpr size_t kRequestRoom = 64 << 10;
 constexpr int64_t kIdleMs = 120'000;
 
 std::string head_text(int status, const Headers& headers, std::string_view last) {
@@ -86,13 +86,13 @@ struct RequestReader::State {
     const ServerLimits limits;
     Parser parser{Parser::Kind::request};
     std::string unread;
-    std::unique_ptr<char[]> room{new char[kRoom]};
+    std::unique_ptr<char[]> room{new char[kRequestRoom]};
 };
 
 RequestReader::RequestReader(Connection& connection, const ServerLimits& limits)
     : state_(new State{connection, limits}) {}
 RequestReader::~RequestReader() {
-    wipe(state_->room.get(), kRoom);
+    wipe(state_->room.get(), kRequestRoom);
     wipe(state_->unread);
 }
 
@@ -119,7 +119,7 @@ Result<std::optional<ServerRequest>> RequestReader::next(Deadline deadline, cons
                 continue;
             }
         }
-        size_t got = TRY(state.connection.read(state.room.get(), kRoom, deadline, cancel));
+        size_t got = TRY(state.connection.read(state.room.get(), kRequestRoom, deadline, cancel));
         if (!got && !state.parser.has_head() && state.unread.empty()) return std::nullopt;
         if (!got) return fail("HttpBodyCutOff");
         state.unread.append(state.room.get(), got);

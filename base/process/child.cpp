@@ -6,6 +6,7 @@
 #include <spawn.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -16,8 +17,6 @@
 
 #include "base/process/pidfd.h"
 #include "base/trace/trace.h"
-
-extern char** environ;
 
 namespace zelk {
 namespace {

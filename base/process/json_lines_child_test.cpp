@@ -11,13 +11,13 @@ namespace {
 
 using std::chrono::milliseconds;
 
-Command shell(const std::string& script) { return {.argv = {"bash", "-c", script}}; }
+Command bash(const std::string& script) { return {.argv = {"bash", "-c", script}}; }
 
 TEST(JsonLinesChild, AnswersFindWhoAsked) {
     std::promise<std::string> note, error_line;
     // Answers the second request before the first, after a line of its own and one that is no JSON.
     auto child = JsonLinesChild::start(
-        shell(R"(read a; read b; echo problem >&2; echo junk; echo '{"method":"note","id":1}'
+        bash(R"(read a; read b; echo problem >&2; echo junk; echo '{"method":"note","id":1}'
                  echo '{"id":2,"result":"two"}'; echo '{"id":1,"result":"one"}'; read c; exit 5)"),
         {.message = [&](json::Document m) { note.set_value(std::string(m["method"].text())); },
          .error_line = [&](std::string_view line) { error_line.set_value(std::string(line)); }},
@@ -41,14 +41,14 @@ TEST(JsonLinesChild, AnswersFindWhoAsked) {
 TEST(JsonLinesChild, ItsEndEndsEveryWait) {
     Cancel cancel;
     auto deaf = JsonLinesChild::start(
-        shell("trap '' TERM; read; echo '{\"id\":1}'; while :; do sleep 1; done"), {}, {});
+        bash("trap '' TERM; read; echo '{\"id\":1}'; while :; do sleep 1; done"), {}, {});
     ASSERT_TRUE(deaf);
     EXPECT_TRUE((*deaf)->ask(1, "{}"));
     EXPECT_EQ((*deaf)->ask(2, "{}", Deadline::in_ms(1)).error(), "Timeout");
     EXPECT_EQ((*deaf)->stop(milliseconds(20), milliseconds(20)).value, SIGKILL);
 
     std::promise<std::string> reason;
-    auto flood = JsonLinesChild::start(shell("while :; do printf 1234567890; done"),
+    auto flood = JsonLinesChild::start(bash("while :; do printf 1234567890; done"),
                                        {.ended = [&](ChildEnd, std::string why) { reason.set_value(why); }},
                                        {.line = 1000});
     ASSERT_TRUE(flood);

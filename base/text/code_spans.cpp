@@ -14,7 +14,6 @@ constexpr std::string_view kBeforeCommand = "if then elif else while until do";
 bool in_word(char c) { return is_letter_or_digit(c) || c == '$' || c == '_'; }
 bool in_number(char c) { return is_letter_or_digit(c) || c == '.' || c == '_'; }
 bool in_option(char c) { return is_letter_or_digit(c) || c == '-'; }
-bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 bool is_operator(char c) { return kOperators.contains(c); }
 
 // Where the variable ends whose "$" is the text's first character, 0 when it starts none.
@@ -27,9 +26,9 @@ size_t variable_size(std::string_view text) {
     return std::find_if_not(text.begin() + 1, text.end(), in_word) - text.begin();
 }
 
-class Reader {
+class CodeReader {
 public:
-    Reader(std::string_view code, const CodeLanguage& language) : code_(code), language_(language) {}
+    CodeReader(std::string_view code, const CodeLanguage& language) : code_(code), language_(language) {}
 
     std::vector<CodeSpan> read() && {
         command_next_ = language_.shell;
@@ -42,7 +41,7 @@ public:
                 if (!language_.shell && kPunctuation.contains(c)) {
                     span(at_ + 1, CodeKind::punctuation);
                 } else {
-                    command_next_ = c == '`' ? language_.shell : command_next_ && is_blank(c);
+                    command_next_ = c == '`' ? language_.shell : command_next_ && is_white_space(c);
                     at_++;
                 }
             }
@@ -134,7 +133,7 @@ private:
 
     bool shell_part() {
         char c = code_[at_];
-        bool starts_word = is_blank(before()) || (language_.shell && is_operator(before()));
+        bool starts_word = is_white_space(before()) || (language_.shell && is_operator(before()));
         if (c == '$' && language_.variables) {
             if (after() == '(') {
                 command_next_ = true;
@@ -227,7 +226,7 @@ std::vector<CodeSpan> diff_spans(std::string_view code) {
 }  // namespace
 
 std::vector<CodeSpan> code_spans(std::string_view code, const CodeLanguage& language) {
-    return language.diff ? diff_spans(code) : Reader(code, language).read();
+    return language.diff ? diff_spans(code) : CodeReader(code, language).read();
 }
 
 }  // namespace zelk

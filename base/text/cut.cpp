@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/ascii.h"
 #include "base/text/utf8.h"
 
 namespace zelk {
@@ -10,6 +11,13 @@ std::string_view trim(std::string_view text, std::string_view characters) {
     size_t first = text.find_first_not_of(characters);
     if (first == text.npos) return {};
     return text.substr(first, text.find_last_not_of(characters) - first + 1);
+}
+
+std::string_view take_word(std::string_view& text) {
+    text = trim(text);
+    const std::string_view word = text.substr(0, text.find_first_of(" \t\r\n"));
+    text = trim(text.substr(word.size()));
+    return word;
 }
 
 std::vector<std::string_view> split(std::string_view text, char separator) {
@@ -32,6 +40,10 @@ std::string lower_ascii(std::string_view text) {
 
 bool equal_ignoring_case(std::string_view a, std::string_view b) {
     return std::ranges::equal(a, b, {}, lower, lower);
+}
+
+bool is_one_of(std::string_view text, std::initializer_list<std::string_view> words) {
+    return std::ranges::find(words, text) != words.end();
 }
 
 std::string join(const std::vector<std::string>& parts, std::string_view between) {
@@ -57,13 +69,11 @@ std::string cut_middle(std::string_view text, size_t bytes, std::string_view mar
     return out.append(marker).append(utf8_suffix(text, kept / 2));
 }
 
-static bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
-
 std::string collapse_white_space(std::string_view text) {
     std::string out;
     out.reserve(text.size());
     for (char c : trim(text, " \t\r\n\f\v")) {
-        if (!is_blank(c)) {
+        if (!is_white_space(c)) {
             out += c;
         } else if (out.back() != ' ') {
             out += ' ';
@@ -76,7 +86,7 @@ size_t estimate_tokens(std::string_view text) {
     size_t tokens = 0, word = 0;
     for (char c : text) {
         // A new token starts at every fourth byte of a word.
-        word = is_blank(c) ? 0 : word + 1;
+        word = is_white_space(c) ? 0 : word + 1;
         tokens += word % 4 == 1;
     }
     return tokens;

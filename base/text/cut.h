@@ -1,4 +1,5 @@
 #pragma once
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -6,9 +7,11 @@
 namespace zelk {
 
 std::string_view trim(std::string_view text, std::string_view characters = " \t\r\n");
+std::string_view take_word(std::string_view& text);  // the first one; the text loses it and the blanks around
 std::vector<std::string_view> split(std::string_view text, char separator);
 std::string lower_ascii(std::string_view text);
 bool equal_ignoring_case(std::string_view a, std::string_view b);  // ASCII letters
+bool is_one_of(std::string_view text, std::initializer_list<std::string_view> words);
 std::string join(const std::vector<std::string>& parts, std::string_view between);
 
 // At most `bytes` bytes, cut between characters; where something is gone, `marker` stands for it and counts.

@@ -31,9 +31,9 @@ struct Piece {
 Error invalid() { return {"InvalidSchema", "the pattern is not valid"}; }
 Error too_large() { return {"LimitExceeded", "the pattern is too large"}; }
 
-class Reader {
+class FormReader {
 public:
-    explicit Reader(std::string_view pattern) : pattern_(pattern) {}
+    explicit FormReader(std::string_view pattern) : pattern_(pattern) {}
 
     Result<std::string> read() {
         Piece all = TRY(alternation());
@@ -303,6 +303,6 @@ private:
 
 }  // namespace
 
-Result<std::string> read_form_pattern(std::string_view pattern) { return Reader(pattern).read(); }
+Result<std::string> read_form_pattern(std::string_view pattern) { return FormReader(pattern).read(); }
 
 }  // namespace zelk

@@ -29,9 +29,9 @@ std::string_view class_escape(char c) {
     }
 }
 
-class Reader {
+class SearchReader {
 public:
-    Reader(std::string_view pattern, bool by_line) : pattern_(pattern), by_line_(by_line) {}
+    SearchReader(std::string_view pattern, bool by_line) : pattern_(pattern), by_line_(by_line) {}
 
     SearchSyntax read() && {
         if (alternation() && at_ < pattern_.size()) refuse(at_, 1, PatternRefusal::unmatched_close);
@@ -241,7 +241,7 @@ void append_re2_literal(std::string& out, char32_t character) {
 }
 
 SearchSyntax read_search_pattern(std::string_view pattern, bool by_line) {
-    return Reader(pattern, by_line).read();
+    return SearchReader(pattern, by_line).read();
 }
 
 std::optional<PatternRefusal> refuse_pattern(std::string_view pattern) {

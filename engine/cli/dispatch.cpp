@@ -2,16 +2,13 @@
 
 #include <algorithm>
 
+#include "base/text/cut.h"
 #include "engine/cli/console.h"
 #include "engine/cli/failure.h"
 #include "engine/cli/help.h"
 
 namespace zelk::cli {
 namespace {
-
-bool is_one_of(std::string_view word, std::initializer_list<std::string_view> words) {
-    return std::ranges::find(words, word) != words.end();
-}
 
 // The first flag, in the order of this list, that belongs to the run of an agent and stood before the word.
 std::string_view agent_run_flag(const std::vector<std::string>& forwarded) {

@@ -34,8 +34,6 @@
 #include "engine/tui/app/app.h"
 #include "engine/tui/screen/taken_terminal.h"
 
-extern char** environ;
-
 namespace zelk::cli {
 namespace {
 

@@ -20,8 +20,6 @@
 #include "base/text/cut.h"
 #include "engine/tools/shell/session_protocol.h"
 
-extern char** environ;
-
 namespace zelk::cli {
 namespace {
 

@@ -10,7 +10,7 @@ using Words = std::vector<std::string>;
 
 // What a line asks for, in a few words: "launch abc model=m -> go on", "ask: x", or the first line of the
 // complaint, with "+usage" when the usage follows.
-std::string read(const Words& words) {
+std::string asked_for(const Words& words) {
     auto line = parse_command_line(words);
     if (!line) {
         std::string text = line.error().text;
@@ -93,7 +93,7 @@ TEST(CommandLine, IsASessionOrACommand) {
              {{"--tool-placement", "shell=toolbox"},
               "launchzelk: --tool-placement: toolbox is now on_demand; zelk 0.0.24 stops taking the older "
               "word\n"}}) {
-        EXPECT_EQ(read(c.words), c.seen);
+        EXPECT_EQ(asked_for(c.words), c.seen);
     }
 }
 

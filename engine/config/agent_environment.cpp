@@ -1,12 +1,12 @@
 #include "engine/config/agent_environment.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <string_view>
 
 #include "base/process/environment.h"
 #include "base/text/ascii.h"
-
-extern char** environ;
 
 namespace zelk::config {
 namespace {

@@ -17,7 +17,7 @@ bool is_word(std::string_view text, size_t longest, std::string_view also) {
         return is_letter(c) || is_digit(c) || also.find(c) != also.npos;
     });
 }
-bool is_one_of(std::string_view text, std::initializer_list<std::string_view> words) {
+bool means_one_of(std::string_view text, std::initializer_list<std::string_view> words) {
     return std::ranges::any_of(words, [&](std::string_view word) { return equal_ignoring_case(text, word); });
 }
 
@@ -30,7 +30,7 @@ constexpr std::array<std::string_view, 10> kCredentialSources{
 std::optional<PermissionMode> parse_permission_mode(std::string_view text) {
     if (equal_ignoring_case(text, "ask")) return PermissionMode::ask;
     if (equal_ignoring_case(text, "auto")) return PermissionMode::auto_;
-    if (is_one_of(text, {"full-access", "full access", "yolo"})) return PermissionMode::full_access;
+    if (means_one_of(text, {"full-access", "full access", "yolo"})) return PermissionMode::full_access;
     return std::nullopt;
 }
 
@@ -44,7 +44,7 @@ std::string_view permission_mode_word(PermissionMode mode) {
 }
 
 std::optional<Effort> parse_effort(std::string_view text) {
-    if (is_one_of(text, {"auto", "adaptive", "default"})) return "auto";
+    if (means_one_of(text, {"auto", "adaptive", "default"})) return "auto";
     if (is_word(text, 64, "-._")) return Effort(text);
     return std::nullopt;
 }
@@ -97,8 +97,8 @@ std::optional<Settings::Channel> parse_update_channel(std::string_view text) {
 }
 
 std::optional<bool> parse_switch(std::string_view text) {
-    if (is_one_of(text, {"1", "on", "yes", "true"})) return true;
-    if (is_one_of(text, {"0", "no", "off", "false"})) return false;
+    if (means_one_of(text, {"1", "on", "yes", "true"})) return true;
+    if (means_one_of(text, {"0", "no", "off", "false"})) return false;
     return std::nullopt;
 }
 

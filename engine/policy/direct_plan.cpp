@@ -22,10 +22,6 @@ constexpr size_t kLongestCommand = 8192, kMostStages = 8;
 
 std::unexpected<RiskClass> refuse(RiskClass risk) { return std::unexpected(risk); }
 
-bool is_one_of(std::string_view word, std::initializer_list<std::string_view> words) {
-    return std::ranges::find(words, word) != words.end();
-}
-
 // The first character outside of quotes that only a shell understands.
 std::optional<RiskClass> shell_syntax(std::string_view text) {
     char quote = 0;

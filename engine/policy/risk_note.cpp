@@ -4,6 +4,7 @@
 #include <optional>
 #include <span>
 
+#include "base/text/cut.h"
 #include "engine/policy/shell_reading.h"
 
 namespace zelk::policy {
@@ -12,10 +13,6 @@ namespace {
 using Words = std::span<const std::string>;
 
 enum class Loss { files, version_control };
-
-bool is_one_of(std::string_view word, std::initializer_list<std::string_view> words) {
-    return std::ranges::find(words, word) != words.end();
-}
 
 // Assignments that change nothing about what a command does.
 bool is_harmless_assignment(std::string_view word) {

@@ -15,7 +15,7 @@ namespace zelk::server {
 namespace {
 
 constexpr size_t kMostNameBytes = 64, kMostTextBytes = 65536, kMostRichBytes = 8 << 20;
-constexpr size_t kMostImages = 8;
+constexpr size_t kMostResultImages = 8;
 
 bool is_tool_name(std::string_view name) {
     return !name.empty() && name.size() <= kMostNameBytes &&
@@ -101,7 +101,7 @@ ToolResult rich_result(const ToolCall& call, std::string_view content, uint64_t 
         std::string_view data = item["data"].text();
         auto bytes = from_base64(data);
         if (item["type"].text() != "image" || !bytes || bytes->empty() ||
-            result.images.size() == kMostImages || image_type(*bytes) != item["mimeType"].text())
+            result.images.size() == kMostResultImages || image_type(*bytes) != item["mimeType"].text())
             continue;
         ToolImage image;
         image.media_type = item["mimeType"].text();

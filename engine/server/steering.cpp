@@ -6,7 +6,7 @@
 namespace zelk::server {
 namespace {
 
-constexpr size_t kMostMessages = 64, kMostMessageBytes = 65536, kMostBytesOfAll = 1 << 20;
+constexpr size_t kMostMessages = 64, kMostMessageBytes = 65536, kMostBytesWaiting = 1 << 20;
 
 }  // namespace
 
@@ -17,7 +17,7 @@ Result<void> SteeringQueue::add(Message message) {
     if (!open_) return fail("SteeringNotActive");
     size_t bytes = message.text.size();
     for (const Message& other : waiting_) bytes += other.text.size();
-    if (waiting_.size() >= kMostMessages || bytes > kMostBytesOfAll) return fail("SteeringQueueFull");
+    if (waiting_.size() >= kMostMessages || bytes > kMostBytesWaiting) return fail("SteeringQueueFull");
     waiting_.push_back(std::move(message));
     return {};
 }

@@ -15,12 +15,11 @@ namespace zelk::ui {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-using Moment = std::optional<Clock::time_point>;
 
 constexpr float kHeight = 16, kEnd = 6;  // of the track, and how far its first level is from the edge
 constexpr float kSettles = 0.28f, kPulses = 0.72f;  // seconds
 
-float since(const Moment& start, float never) {
+float since(const std::optional<Clock::time_point>& start, float never) {
     return start ? std::chrono::duration<float>(Clock::now() - *start).count() : never;
 }
 float unit(float x) { return std::clamp(x, 0.f, 1.f); }
@@ -42,7 +41,7 @@ Colours colours(bool dark) {
 struct SliderState {
     std::optional<int> pending;
     std::optional<float> drag;  // in levels
-    Moment settling, pulse, top;
+    std::optional<Clock::time_point> settling, pulse, top;
     int changes = 0;
     float from = 0, to = 0, direction = 1;
     bool dragging = false, fresh = true;

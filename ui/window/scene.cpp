@@ -13,7 +13,6 @@
 namespace zelk::ui {
 namespace {
 
-constexpr auto kFrame = std::chrono::milliseconds(16);
 constexpr int kMostRunsForPlaces = 3;
 
 // Overlays inside aren't moved: they are hung anew.

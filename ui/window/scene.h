@@ -17,6 +17,7 @@
 namespace zelk::ui {
 
 using Moment = std::chrono::steady_clock::time_point;
+inline constexpr std::chrono::milliseconds kFrame(16);  // between two frames of something that moves
 
 // What all windows of the application share.
 struct Common {

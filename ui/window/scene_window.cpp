@@ -14,8 +14,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Moment::duration kFrame = 16ms;  // between two frames of something that moves
-
 void write_text(const Element& element, std::string& text) {
     if (const Text* own = element.shows<Text>()) {
         if (!text.empty()) text += ' ';

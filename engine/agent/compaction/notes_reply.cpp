@@ -13,7 +13,6 @@
 namespace zelk::agent {
 namespace {
 
-constexpr std::string_view kLetters = "RFDSO";
 constexpr size_t kTurnNote = 1200, kCallNote = 300, kWholeAnswer = 8192, kEarlier = 2400;
 constexpr uint64_t kFarAhead = 1000;  // an entry number beyond the highest by more is a slip
 
@@ -146,12 +145,13 @@ std::string_view entry_id(std::string_view line) {
 bool was_replaced(std::string_view body) {
     body = trim(body, " .");
     const size_t at = body.rfind(" (replaced by ");
-    return at != body.npos && body.ends_with(')') && kLetters.contains(body[at + 14]);
+    return at != body.npos && body.ends_with(')') && kEntryLetters.contains(body[at + 14]);
 }
 
-class Reader {
+class ReplyReader {
 public:
-    Reader(std::span<const WorkTurn> turns, const CompactionState& state) : turns_(turns), state_(state) {}
+    ReplyReader(std::span<const WorkTurn> turns, const CompactionState& state)
+        : turns_(turns), state_(state) {}
 
     WorkNotes read(std::string_view answer) && {
         for (std::string_view line : split(answer, '\n')) take(line);
@@ -267,7 +267,7 @@ private:
                    });
         });
         for (size_t i = 0; i < entries_.size(); ++i) {
-            const size_t kind = kLetters.find(entries_[i].id[0]);
+            const size_t kind = kEntryLetters.find(entries_[i].id[0]);
             const uint64_t number = number_of(entries_[i]);
             bool free = number > base[kind] && number - base[kind] <= kFarAhead;
             for (size_t k = 0; k < i; ++k) free &= !(keeps[k] && entries_[k].id == entries_[i].id);
@@ -276,8 +276,8 @@ private:
         }
         for (size_t i = 0; i < entries_.size(); ++i) {
             NotesEntry& entry = entries_[i];
-            const size_t kind = kLetters.find(entry.id[0]);
-            if (!keeps[i]) entry.id = fmt::format("{}{}", kLetters[kind], ++running[kind]);
+            const size_t kind = kEntryLetters.find(entry.id[0]);
+            if (!keeps[i]) entry.id = fmt::format("{}{}", kEntryLetters[kind], ++running[kind]);
             entry.text.insert(0, entry.id);
         }
         notes_.entries = std::move(entries_);
@@ -336,8 +336,8 @@ std::string plain_words(std::string_view text) { return collapse_white_space(low
 std::array<uint64_t, 5> highest_numbers(const CompactionState& state) {
     auto highest = state.highest;
     for (const NotesEntry& entry : state.entries) {
-        const size_t kind = entry.id.empty() ? kLetters.npos : kLetters.find(entry.id[0]);
-        if (kind == kLetters.npos) continue;
+        const size_t kind = entry.id.empty() ? kEntryLetters.npos : kEntryLetters.find(entry.id[0]);
+        if (kind == kEntryLetters.npos) continue;
         std::string_view digits = std::string_view(entry.id).substr(1);
         highest[kind] = std::max(highest[kind], take_number(digits));
     }
@@ -345,7 +345,7 @@ std::array<uint64_t, 5> highest_numbers(const CompactionState& state) {
 }
 
 WorkNotes read_notes(std::string_view answer, std::span<const WorkTurn> turns, const CompactionState& state) {
-    return Reader(turns, state).read(answer);
+    return ReplyReader(turns, state).read(answer);
 }
 
 void mark_doubts(WorkNotes& notes, std::span<const WorkTurn> turns, const CompactionState& state) {

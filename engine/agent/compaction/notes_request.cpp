@@ -12,8 +12,6 @@
 namespace zelk::agent {
 namespace {
 
-constexpr std::string_view kLetters = "RFDSO";
-
 class Text {
 public:
     Text(const NotesRequest& request, size_t most_of_turns, size_t most_of_notes)
@@ -148,9 +146,9 @@ private:
 
     void numbering() {
         std::string_view between = " The highest IDs so far: ";
-        for (size_t kind = 0; kind < kLetters.size(); ++kind) {
+        for (size_t kind = 0; kind < kEntryLetters.size(); ++kind) {
             if (request_.state.highest[kind] == 0) continue;
-            text_ += fmt::format("{}{}{}", between, kLetters[kind], request_.state.highest[kind]);
+            text_ += fmt::format("{}{}{}", between, kEntryLetters[kind], request_.state.highest[kind]);
             between = ", ";
         }
         text_ += between == ", " ? ". Number new entries after them." : " Number each kind from 1.";

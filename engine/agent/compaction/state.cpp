@@ -11,17 +11,17 @@ constexpr uint64_t kMostRecords = 1 << 30;
 
 // Reads members by name. What is missing keeps its default; what is wrong, or missing though it must be
 // there, makes the whole text no state.
-class Reader {
+class StateReader {
 public:
-    explicit Reader(json::Value object, bool& good) : object_(object), good_(good) {
+    explicit StateReader(json::Value object, bool& good) : object_(object), good_(good) {
         if (!object.is(json::Kind::object)) good_ = false;
     }
 
-    Reader& required(std::string_view name, auto& value) {
+    StateReader& required(std::string_view name, auto& value) {
         if (!object_[name]) good_ = false;
         return member(name, value);
     }
-    Reader& member(std::string_view name, auto& value) {
+    StateReader& member(std::string_view name, auto& value) {
         if (json::Value found = object_[name]) read(found, value);
         return *this;
     }
@@ -63,11 +63,11 @@ private:
         for (json::Value item : found.items()) read(item, numbers[i++]);
     }
     void read(json::Value found, NotesEntry& entry) {
-        Reader(found, good_).required("id", entry.id).required("text", entry.text);
+        StateReader(found, good_).required("id", entry.id).required("text", entry.text);
     }
     void read(json::Value found, UsedCapability& used) {
         std::string kind;
-        Reader(found, good_)
+        StateReader(found, good_)
             .required("kind", kind)
             .required("name", used.name)
             .member("calls", used.calls)
@@ -77,13 +77,13 @@ private:
         if (!used.mcp && kind != "skill") good_ = false;
     }
     void read(json::Value found, ToolNote& note) {
-        Reader(found, good_)
+        StateReader(found, good_)
             .required("number", note.number)
             .required("line", note.line)
             .member("why", note.why);
     }
     void read(json::Value found, CompactedTurn& turn) {
-        Reader(found, good_)
+        StateReader(found, good_)
             .member("number", turn.number)
             .member("users", turn.users)
             .member("work", turn.work)
@@ -93,7 +93,7 @@ private:
             .member("tools", turn.tools);
     }
     void read(json::Value found, OpenTurnNotes& turn) {
-        Reader(found, good_)
+        StateReader(found, good_)
             .member("users", turn.users)
             .member("work", turn.work)
             .member("text", turn.text)
@@ -104,7 +104,7 @@ private:
     }
     void read(json::Value found, ProviderCompaction& provider) {
         std::optional<std::string> anchor;
-        Reader(found, good_)
+        StateReader(found, good_)
             .required("provider", provider.provider)
             .required("model", provider.model)
             .required("parts_json", provider.parts_json)
@@ -232,7 +232,7 @@ std::optional<CompactionState> read_compaction_state(std::string_view summary) {
     CompactionState state;
     bool good = true;
     json::Value menu = (*document)["toolbox_menu"];
-    Reader(document->root(), good)
+    StateReader(document->root(), good)
         .member("entries", state.entries)
         .member("used", state.used)
         .member("earlier", state.earlier)
@@ -246,7 +246,7 @@ std::optional<CompactionState> read_compaction_state(std::string_view summary) {
         .member("provider", state.provider)
         .member("runtime_context", state.runtime_context);
     if (menu && !menu.is(json::Kind::null))
-        Reader(menu, good)
+        StateReader(menu, good)
             .required("text", state.toolbox_menu)
             .required("entries_hash", state.toolbox_menu_hash);
     if (state.turn_count > kMostRecords || state.tool_count > kMostRecords ||

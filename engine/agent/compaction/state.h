@@ -12,8 +12,9 @@ namespace zelk::agent {
 
 // What a compaction keeps of the conversation that it takes the place of.
 
+inline constexpr std::string_view kEntryLetters = "RFDSO";  // rule, fact, decision, status, open
 struct NotesEntry {
-    std::string id, text;  // R rule, F fact, D decision, S status, O open: "R3"
+    std::string id, text;  // "R3"
 };
 struct UsedCapability {  // a skill or an MCP tool
     bool mcp{};

@@ -10,7 +10,7 @@ std::string body_of(const ModelRequest& request, const GatewayRouting& routing =
     return body ? *body : std::string(body.error().name);
 }
 
-ModelRequest ask(std::string model = "m") {
+ModelRequest ask_model(std::string model = "m") {
     return {.model = std::move(model), .messages = {UserMessage{.content = {.text = "hi"}}}};
 }
 
@@ -23,7 +23,7 @@ std::string options_of(const ModelRequest& request, const GatewayRouting& routin
 }
 
 TEST(GatewayBody, HoldsAConversation) {
-    ModelRequest request = ask("anthropic/claude-opus-4.6");
+    ModelRequest request = ask_model("anthropic/claude-opus-4.6");
     request.system = {{.text = "one"}, {.text = "two \"2\"", .cache_breakpoint = true}};
     request.tools = {{"shell", "Runs it", R"({"type":"object"})"}};
     request.cache = true;
@@ -98,7 +98,7 @@ TEST(GatewayBody, SaysHowToRoute) {
                  R"(,"providerOptions":{"openai":{"compactionTrigger":true}}})"},
             Case{"zai/glm-5.2", false, false, false, {}, R"(,"headers":{"user-agent":"zelk/0.0.20"}})"},
         }) {
-        ModelRequest request = ask(c.model);
+        ModelRequest request = ask_model(c.model);
         request.fast_mode = c.fast;
         request.ultrafast_mode = c.ultrafast;
         request.compact = c.compact;
@@ -108,7 +108,7 @@ TEST(GatewayBody, SaysHowToRoute) {
 
 TEST(GatewayBody, SendsAnAnswerBackInItsParts) {
     auto replayed = [](std::string_view parts, std::string model = "m") {
-        ModelRequest request = ask();
+        ModelRequest request = ask_model();
         AssistantMessage answer{.text = "first\n\nthen"};
         answer.tool_calls = {{.id = "a", .name = "t"}};
         answer.replay = ProviderReplay{{}, std::move(model), std::string(parts)};

@@ -13,6 +13,8 @@
 
 namespace zelk::providers::wire {
 
+inline bool is_given(json::Value value) { return value && !value.is(json::Kind::null); }
+
 // How much of an answer is taken. A provider that sends more is broken, or means harm.
 struct StreamLimits {
     size_t event_bytes, stream_bytes, text_bytes, arguments_bytes, id_bytes;

@@ -17,7 +17,7 @@ constexpr StreamWords kWords{
     .malformed = "MalformedMessagesEvent", .invalid = "InvalidEvent", .incomplete = "IncompleteStream"};
 constexpr size_t kMaxBlocks = 1024, kMaxToolName = 128;
 
-struct PendingCall {
+struct BlockCall {
     std::string id, provider_id, name, start_input, streamed;
     const std::string& arguments() const { return streamed.empty() ? start_input : streamed; }
 };
@@ -65,8 +65,6 @@ std::string plain_reason(std::string_view reason) {
     std::replace_if(plain.begin(), plain.end(), [](unsigned char c) { return c < 33 || c > 126; }, '?');
     return plain;
 }
-
-bool is_given(json::Value value) { return value && !value.is(json::Kind::null); }
 
 class MessagesDecoder final : public Decoder {
 public:
@@ -172,7 +170,7 @@ private:
                           : call_.request.tool_choice == ModelRequest::ToolChoice::none)
             return fail("UnexpectedToolCall");
         if (calls_.size() == limits_.calls) return fail("TooManyTools");
-        PendingCall call{.name = std::string(*name)};
+        BlockCall call{.name = std::string(*name)};
         if (id.text().size() <= limits_.id_bytes) call.provider_id = id.text();
         call.id = ids_.claim(call.provider_id);
         if (input && !input.is(json::Kind::object)) return invalid();
@@ -208,7 +206,7 @@ private:
         if (!piece || block.kind != row->block) return invalid();
         if (block.kind == Block::Kind::text) return add_text(*piece);
         if (block.kind == Block::Kind::tool) {
-            PendingCall& call = calls_[block.at];
+            BlockCall& call = calls_[block.at];
             TRY(add_arguments(call.streamed, *piece));
             if (!wants_schema_) send(Kind::tool_arguments_delta, *piece, call.id, call.name);
             return {};
@@ -276,7 +274,7 @@ private:
             reply.message.text = arguments.empty() ? "{}" : std::move(arguments);
         } else {
             reply.message.text = std::move(text_);
-            for (PendingCall& call : calls_)
+            for (BlockCall& call : calls_)
                 reply.message.tool_calls.push_back(finished_call(std::move(call.id), call.provider_id,
                                                                  std::move(call.name),
                                                                  std::string(call.arguments())));
@@ -298,7 +296,7 @@ private:
             if (calls_.empty() && call_.request.tool_choice == ModelRequest::ToolChoice::required)
                 return fail("RequiredToolMissing");
         }
-        for (const PendingCall& call : calls_) {
+        for (const BlockCall& call : calls_) {
             if (!wants_schema_ && !is_tool_name(call.name)) return fail("InvalidToolName");
             if (json::deeper_than(call.streamed, 64)) return fail("JsonTooDeep");
         }
@@ -332,7 +330,7 @@ private:
     const bool wants_schema_;  // the answer is the input of the schema's tool
     bool started_ = false;
     std::vector<Block> blocks_;
-    std::vector<PendingCall> calls_;
+    std::vector<BlockCall> calls_;
     std::vector<Thinking> thinking_;
     size_t replay_bytes_ = 0;
     std::string text_, response_id_, model_, stop_text_;

@@ -32,12 +32,10 @@ struct Output {
     size_t call{};       // in the calls
 };
 
-struct PendingCall {
+struct OutputCall {
     std::string id, provider_id, name, arguments;
     bool final{};
 };
-
-bool is_given(json::Value value) { return value && !value.is(json::Kind::null); }
 
 class ResponsesDecoder final : public Decoder {
 public:
@@ -263,7 +261,7 @@ private:
         if (outputs_.contains(output)) return check_call(output, item, "id");
         if (calls_.size() == limits_.calls || name->empty() || name->size() > limits_.id_bytes)
             return fail("ToolCallLimitExceeded");
-        PendingCall& call = calls_.emplace_back(PendingCall{.name = std::string(*name)});
+        OutputCall& call = calls_.emplace_back(OutputCall{.name = std::string(*name)});
         if (call_id.text().size() <= limits_.id_bytes) call.provider_id = call_id.text();
         call.id = ids_.claim(call.provider_id);
         outputs_.emplace(output, Output{.kind = Output::Kind::call, .call = calls_.size() - 1});
@@ -277,7 +275,7 @@ private:
     // What an item or event says of the call must be what is known.
     Result<void> check_call(uint64_t output, json::Value item, std::string_view id_member) {
         Output& known = outputs_.at(output);
-        const PendingCall& call = calls_[known.call];
+        const OutputCall& call = calls_[known.call];
         json::Value call_id = item["call_id"], name = item["name"];
         if ((call_id && !call.provider_id.empty() && !call_id.string()) || (name && !name.string()))
             return invalid();
@@ -298,7 +296,7 @@ private:
         auto piece = event["delta"].string();
         if (!piece || !outputs_.contains(*output)) return {};
         TRY(check_call(*output, event, "item_id"));
-        PendingCall& call = calls_[outputs_.at(*output).call];
+        OutputCall& call = calls_[outputs_.at(*output).call];
         if (piece->empty()) return {};
         if (call.final) return fail("ResponsesToolCallConflict");
         TRY(append(call.arguments, *piece, limits_.arguments_bytes, "ToolArgumentsTooLarge"));
@@ -326,7 +324,7 @@ private:
         return final_arguments(calls_[outputs_.at(output).call], arguments.text());
     }
 
-    Result<void> final_arguments(PendingCall& call, std::string_view arguments) {
+    Result<void> final_arguments(OutputCall& call, std::string_view arguments) {
         if (arguments.size() > limits_.arguments_bytes) return fail("ToolArgumentsTooLarge");
         if (call.final)
             return json::same_json(call.arguments, arguments) ? Result<void>()
@@ -407,7 +405,7 @@ private:
                          .failure = failure_,
                          .error_text = std::move(error_text_)};
         reply.message.text = std::move(text_);
-        for (PendingCall& call : calls_)
+        for (OutputCall& call : calls_)
             reply.message.tool_calls.push_back(finished_call(
                 std::move(call.id), call.provider_id, std::move(call.name), std::move(call.arguments)));
         auto replay = this->replay();
@@ -441,7 +439,7 @@ private:
 
     std::map<uint64_t, Output> outputs_;  // by output index
     std::set<std::pair<Output::Kind, std::string>> item_ids_;
-    std::vector<PendingCall> calls_;
+    std::vector<OutputCall> calls_;
     std::optional<std::pair<uint64_t, uint64_t>> last_text_;  // output and content index
     size_t parts_ = 0, stored_bytes_ = 0;
     std::string text_, response_id_, model_, error_text_;

@@ -5,7 +5,7 @@
 namespace zelk::tools {
 namespace {
 
-std::string numbered(int lines) {
+std::string counted(int lines) {
     std::string text;
     for (int i = 1; i <= lines; ++i) text += std::to_string(i) + "\n";
     return text;
@@ -19,7 +19,7 @@ std::string show(const std::vector<DiffLine>& lines) {
 }
 
 TEST(ChangePreview, ShowsAChangeInSixLines) {
-    std::string text = numbered(30), other = text, twice = text;
+    std::string text = counted(30), other = text, twice = text;
     other.replace(other.find("\n15\n"), 4, "\nx\ty\x1b\n");
     twice.replace(twice.find("\n25\n"), 4, "\n");
     twice.replace(twice.find("\n3\n"), 3, "\n");
@@ -31,7 +31,7 @@ TEST(ChangePreview, ShowsAChangeInSixLines) {
              Case{text, other, " 14\n-15\n+x    y\\x1b\n 16\n"},
              Case{text, twice, "-3\n-25\n"},
              Case{"a", "a\n", " a\n+(trailing newline added)\n"},
-             Case{{}, numbered(10), "+1\n+2\n+3\n~⋯ +5 omitted\n+9\n+10\n"},
+             Case{{}, counted(10), "+1\n+2\n+3\n~⋯ +5 omitted\n+9\n+10\n"},
              Case{{}, "", "!empty file\n"},
              Case{"", "", "!no content changes\n"},
              Case{"x\n", std::string(5000, 'y') + "\n", "-x\n+" + std::string(4093, 'y') + "...\n"},

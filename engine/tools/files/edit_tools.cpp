@@ -11,7 +11,6 @@
 namespace zelk::tools {
 namespace {
 
-constexpr size_t kMaxPath = 4096;
 constexpr size_t kMaxText = 4 << 20;  // of what a call brings along
 constexpr size_t kMaxEdits = 64;
 

@@ -16,7 +16,6 @@
 namespace zelk::tools {
 namespace {
 
-constexpr size_t kMaxPath = 4096;
 constexpr size_t kMaxPlaces = 256;
 constexpr size_t kMaxBothFiles = 32 << 20;
 

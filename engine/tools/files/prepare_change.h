@@ -11,6 +11,8 @@
 
 namespace zelk::tools {
 
+inline constexpr size_t kMaxPath = 4096;
+
 struct ChangeRequest {
     std::string path;  // as the model wrote it
     bool edit{};

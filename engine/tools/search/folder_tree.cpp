@@ -13,7 +13,7 @@
 namespace zelk::tools {
 namespace {
 
-constexpr std::string_view kName = "folder_tree";
+constexpr std::string_view kFolderTree = "folder_tree";
 constexpr uint64_t kMaxDepth = 8, kMaxRows = 400, kMaxFilesShown = 25;
 
 struct Node {
@@ -77,8 +77,8 @@ private:
     std::string text_;
 };
 
-Result<ToolOutput> run(const std::string& given, uint64_t depth, const ToolContext& context) {
-    auto folder = resolve_tool_path(context.workspace_root, kName, given);
+Result<ToolOutput> run_tree(const std::string& given, uint64_t depth, const ToolContext& context) {
+    auto folder = resolve_tool_path(context.workspace_root, kFolderTree, given);
     if (!folder) return std::move(folder).error();
     auto candidates = list_candidates(*folder, false, *context.cancel);
     if (!candidates && candidates.error() == "Cancelled")
@@ -97,8 +97,8 @@ Result<ToolOutput> run(const std::string& given, uint64_t depth, const ToolConte
                   std::move(rows).text() + candidate_notes(*candidates));
 }
 
-Result<Prepared> prepare(const ToolCall& call, const ToolContext& context) {
-    Arguments arguments(kName, call.arguments_json);
+Result<Prepared> prepare_tree(const ToolCall& call, const ToolContext& context) {
+    Arguments arguments(kFolderTree, call.arguments_json);
     std::string path = arguments.optional_text("path").value_or(".");
     int64_t depth = 2;
     if (json::Value value = arguments["depth"]; value && !value.is(json::Kind::null)) {
@@ -109,15 +109,15 @@ Result<Prepared> prepare(const ToolCall& call, const ToolContext& context) {
     if (arguments.refusal()) return *arguments.refusal();
     uint64_t levels = std::min(static_cast<uint64_t>(depth), kMaxDepth);
     std::string target = resolve_search_root(context.workspace_root, path).real.value_or(path);
-    return make_run(search_action(call, kName, std::move(target)),
-                    [path, levels](const ToolContext& now) { return run(path, levels, now); });
+    return make_run(search_action(call, kFolderTree, std::move(target)),
+                    [path, levels](const ToolContext& now) { return run_tree(path, levels, now); });
 }
 
 }  // namespace
 
 Tool folder_tree_tool() {
     return {.definition =
-                {.name = std::string(kName),
+                {.name = std::string(kFolderTree),
                  .description =
                      "Show a project's folders as a tree with file counts, to learn its layout in one call.",
                  .parameters =
@@ -130,7 +130,7 @@ Tool folder_tree_tool() {
             .subject = "path",
             .noun = "workspace",
             .group = Tool::Group::read_only,
-            .prepare = prepare};
+            .prepare = prepare_tree};
 }
 
 }  // namespace zelk::tools

@@ -17,9 +17,9 @@
 namespace zelk::tools {
 namespace {
 
-constexpr std::string_view kName = "glob_files";
+constexpr std::string_view kGlobFiles = "glob_files";
 
-struct Request {
+struct GlobRequest {
     std::string pattern, path;
     bool only_count{};
 };
@@ -69,7 +69,7 @@ struct Found {
     }
 };
 
-std::string show(const Request& request, const Found& found) {
+std::string show(const GlobRequest& request, const Found& found) {
     if (request.only_count)
         return fmt::format("[glob] count {} matches for {}\n", found.count, request.pattern);
     if (found.count == 0) return fmt::format("[glob] no matches for {}\n", request.pattern);
@@ -79,14 +79,14 @@ std::string show(const Request& request, const Found& found) {
     return text;
 }
 
-Result<ToolOutput> run(const Request& request, const SearchRoot& given, const ToolContext& context) {
+Result<ToolOutput> run_glob(const GlobRequest& request, const SearchRoot& given, const ToolContext& context) {
     constexpr std::string_view kUnresolved = "Unable to resolve glob search root:";
-    if (!given.real) return search_failure(kName, kUnresolved, given.given, given.real.error());
+    if (!given.real) return search_failure(kGlobFiles, kUnresolved, given.given, given.real.error());
     std::string root = *given.real;
     std::string_view pattern = request.pattern;
     auto opened = check_folder(root);
     bool is_file = !opened && opened.error() == "NotDir";
-    if (!opened && !is_file) return search_failure(kName, kUnresolved, given.given, opened.error());
+    if (!opened && !is_file) return search_failure(kGlobFiles, kUnresolved, given.given, opened.error());
 
     auto [folder, rest] = split_pattern(pattern);
     if (!is_file && !folder.empty()) pattern = rest;
@@ -96,8 +96,8 @@ Result<ToolOutput> run(const Request& request, const SearchRoot& given, const To
         if (!opened && (opened.error() == "FileNotFound" || opened.error() == "NotDir"))
             return answer(show(request, {}));
         if (!opened)
-            return search_failure(kName, kUnresolved, is_system_denial(opened.error()) ? root : given.given,
-                                  opened.error());
+            return search_failure(kGlobFiles, kUnresolved,
+                                  is_system_denial(opened.error()) ? root : given.given, opened.error());
         root = *std::move(below);
     }
     auto glob = PathGlob::compile(pattern);
@@ -114,16 +114,16 @@ Result<ToolOutput> run(const Request& request, const SearchRoot& given, const To
     if (!candidates && candidates.error() == "Cancelled")
         return std::unexpected(std::move(candidates).error());
     if (!candidates)
-        return search_failure(kName, "Unable to discover glob candidates:", root, candidates.error());
+        return search_failure(kGlobFiles, "Unable to discover glob candidates:", root, candidates.error());
     for (workspace::WalkedFile file(candidates->runs); file.next();)
         if (glob->matches(file.path()) && !found.add(request.only_count, shown_root, file.path())) break;
     return answer(show(request, found) + candidate_notes(*candidates));
 }
 
-Result<Prepared> prepare(const ToolCall& call, const ToolContext& context) {
-    Arguments arguments(kName, call.arguments_json);
-    Request request{.pattern = arguments.text("pattern"),
-                    .path = arguments.optional_text("path").value_or("")};
+Result<Prepared> prepare_glob(const ToolCall& call, const ToolContext& context) {
+    Arguments arguments(kGlobFiles, call.arguments_json);
+    GlobRequest request{.pattern = arguments.text("pattern"),
+                        .path = arguments.optional_text("path").value_or("")};
     std::string mode = arguments.optional_text("mode").value_or("matches");
     if (mode != "matches" && mode != "count") arguments.refuse_field("mode", "must be one of matches, count");
     if (arguments.refusal()) return *arguments.refusal();
@@ -132,14 +132,14 @@ Result<Prepared> prepare(const ToolCall& call, const ToolContext& context) {
     request.only_count = mode == "count";
     SearchRoot root = resolve_search_root(context.workspace_root, request.path);
     return make_run(search_action(call, "glob", root.real.value_or(request.path)),
-                    [request, root](const ToolContext& now) { return run(request, root, now); });
+                    [request, root](const ToolContext& now) { return run_glob(request, root, now); });
 }
 
 }  // namespace
 
 Tool glob_files_tool() {
     return {
-        .definition = {.name = std::string(kName),
+        .definition = {.name = std::string(kGlobFiles),
                        .description = "Find files whose paths match a glob pattern. mode=count returns only "
                                       "the number of matches.",
                        .parameters = R"({"type":"object","properties":{"pattern":{"type":"string"},)"
@@ -149,7 +149,7 @@ Tool glob_files_tool() {
         .verb_done = "Matched",
         .subject = "pattern",
         .group = Tool::Group::read_only,
-        .prepare = prepare};
+        .prepare = prepare_glob};
 }
 
 }  // namespace zelk::tools

@@ -20,14 +20,14 @@
 namespace zelk::tools {
 namespace {
 
-constexpr std::string_view kName = "grep_files";
+constexpr std::string_view kGrepFiles = "grep_files";
 constexpr uint64_t kMaxHead = 200, kMaxContext = 5;
 constexpr size_t kMaxLineBytes = 2000;
 constexpr size_t kMaxContextFile = 200 << 10;
 
 enum class Mode { matches, files, count };
 
-struct Request {
+struct GrepRequest {
     std::string pattern, path;
     std::optional<std::string> include;
     bool ignore_case{};
@@ -45,8 +45,8 @@ uint64_t read_number(Arguments& arguments, std::string_view field, int64_t least
     return static_cast<uint64_t>(number.value_or(0));
 }
 
-Request read_request(Arguments& arguments) {
-    Request request;
+GrepRequest read_request(Arguments& arguments) {
+    GrepRequest request;
     request.pattern = arguments.text("pattern");
     request.path = arguments.optional_text("path").value_or("");
     if (request.path.empty()) request.path = ".";
@@ -72,7 +72,7 @@ struct Page {
     uint64_t total, begin, end;
     bool is_part;
 
-    Page(const Request& request, uint64_t count) : total(count) {
+    Page(const GrepRequest& request, uint64_t count) : total(count) {
         begin = std::min(request.offset, total);
         end = std::min(begin + std::min<uint64_t>(request.head_limit, kMaxListed), total);
         is_part = request.offset != 0 || end < total;
@@ -81,7 +81,7 @@ struct Page {
 
 class Answer {
 public:
-    Answer(const Request& request, const GrepFound& found, std::string_view workspace_root)
+    Answer(const GrepRequest& request, const GrepFound& found, std::string_view workspace_root)
         : request_(request), found_(found), workspace_root_(workspace_root) {}
 
     std::string text() {
@@ -166,7 +166,7 @@ private:
         }
     }
 
-    const Request& request_;
+    const GrepRequest& request_;
     const GrepFound& found_;
     std::string_view workspace_root_;
     std::string pattern_ = printable(request_.pattern);
@@ -174,9 +174,10 @@ private:
     std::back_insert_iterator<std::string> out_ = std::back_inserter(text_);
 };
 
-Result<ToolOutput> run(const Request& request, const SearchRoot& root, const ToolContext& context) {
+Result<ToolOutput> run_grep(const GrepRequest& request, const SearchRoot& root, const ToolContext& context) {
     if (!root.real)
-        return search_failure(kName, "Unable to resolve grep search root:", root.given, root.real.error());
+        return search_failure(kGrepFiles, "Unable to resolve grep search root:", root.given,
+                              root.real.error());
     GrepQuery query{.workspace_root = context.workspace_root,
                     .root = *root.real,
                     .pattern = request.pattern,
@@ -189,7 +190,8 @@ Result<ToolOutput> run(const Request& request, const SearchRoot& root, const Too
     }
     struct stat status;
     if (::stat(query.root.c_str(), &status) != 0)
-        return search_failure(kName, "Unable to stat grep search root:", query.root, error_from_errno(errno));
+        return search_failure(kGrepFiles, "Unable to stat grep search root:", query.root,
+                              error_from_errno(errno));
     bool folder = S_ISDIR(status.st_mode);
     if (!folder && !S_ISREG(status.st_mode)) {
         DualText text;
@@ -199,9 +201,9 @@ Result<ToolOutput> run(const Request& request, const SearchRoot& root, const Too
     auto found = folder ? grep_folder(query, *context.cancel) : grep_file(query);
     if (!found && found.error() == "Cancelled") return std::unexpected(std::move(found).error());
     if (!found)
-        return search_failure(
-            kName, folder ? "Unable to walk grep search root:" : "Unable to scan grep file root:", query.root,
-            found.error());
+        return search_failure(kGrepFiles,
+                              folder ? "Unable to walk grep search root:" : "Unable to scan grep file root:",
+                              query.root, found.error());
     return answer(Answer(request, *found, context.workspace_root).text());
 }
 
@@ -216,14 +218,14 @@ Result<void> wait_for_release(const Cancel& cancel) {
     return {};
 }
 
-Result<Prepared> prepare(const ToolCall& call, const ToolContext& context) {
-    Arguments arguments(kName, call.arguments_json);
-    Request request = read_request(arguments);
+Result<Prepared> prepare_grep(const ToolCall& call, const ToolContext& context) {
+    Arguments arguments(kGrepFiles, call.arguments_json);
+    GrepRequest request = read_request(arguments);
     if (arguments.refusal()) return *arguments.refusal();
     SearchRoot root = resolve_search_root(context.workspace_root, request.path);
     return make_run(search_action(call, "grep", root.real.value_or(request.path)),
                     [request, root](const ToolContext& now) -> Result<ToolOutput> {
-                        ToolOutput output = TRY(run(request, root, now));
+                        ToolOutput output = TRY(run_grep(request, root, now));
                         TRY(wait_for_release(*now.cancel));
                         return output;
                     });
@@ -233,7 +235,7 @@ Result<Prepared> prepare(const ToolCall& call, const ToolContext& context) {
 
 Tool grep_files_tool() {
     return {
-        .definition = {.name = std::string(kName),
+        .definition = {.name = std::string(kGrepFiles),
                        .description = "Search file contents for literal text (not a regex).",
                        .parameters = R"({"type":"object","properties":{"pattern":{"type":"string"},)"
                                      R"("path":{"type":"string"},"include":{"type":"string"},)"
@@ -245,7 +247,7 @@ Tool grep_files_tool() {
         .verb_done = "Searched",
         .subject = "pattern",
         .group = Tool::Group::read_only,
-        .prepare = prepare};
+        .prepare = prepare_grep};
 }
 
 }  // namespace zelk::tools

@@ -1,6 +1,7 @@
 #include "engine/tools/shell/login_shell.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -11,8 +12,6 @@
 #include "base/trace/trace.h"
 #include "engine/policy/shell_environment.h"
 #include "engine/tools/shell/invocation.h"
-
-extern char** environ;
 
 namespace zelk::tools::shell {
 namespace {

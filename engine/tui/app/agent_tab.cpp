@@ -211,6 +211,12 @@ void AgentTab::forget_grants() {
     forget_grants_ = true;
 }
 
+void say(AgentTab& tab, Notice::Tone tone, std::string_view about, std::string_view text,
+         std::string_view extra) {
+    tab.transcript().add_notice(Notice{
+        .tone = tone, .title = std::string(about), .text = std::string(text), .extra = std::string(extra)});
+}
+
 std::string unsent_prompts_text(AgentTab::Unsent unsent) {
     auto count = [](size_t prompts, std::string_view more) {
         return fmt::format("{} {}queued {} not sent.", prompts, more,

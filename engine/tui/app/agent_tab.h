@@ -115,6 +115,10 @@ private:
     bool forget_grants_{}, used_{}, broken_off_{}, leaving_{};
 };
 
+// Shows a notice in the tab's transcript.
+void say(AgentTab& tab, Notice::Tone tone, std::string_view about, std::string_view text,
+         std::string_view extra = {});
+
 // "1 queued prompt was not sent. It comes back when you reopen the session you left."
 std::string unsent_prompts_text(AgentTab::Unsent unsent);
 

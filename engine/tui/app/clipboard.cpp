@@ -22,10 +22,10 @@ bool has_desktop_clipboard() { return is_set("DISPLAY") && !is_set("SSH_CONNECTI
 
 bool copy_to_desktop(std::string_view text, const Cancel& cancel) {
     const Deadline deadline = Deadline::in_ms(2000);
-    Command command;
+    zelk::Command command;
     command.argv = {"xclip", "-selection", "clipboard"};
-    command.in = Command::Stream::pipe;
-    command.out = command.err = Command::Stream::null;
+    command.in = zelk::Command::Stream::pipe;
+    command.out = command.err = zelk::Command::Stream::null;
     // What xclip leaves behind holds the text until something else is copied: the group isn't ended here.
     auto child = Child::start(command);
     if (!child) return false;
@@ -45,7 +45,7 @@ bool copy_to_desktop(std::string_view text, const Cancel& cancel) {
 
 Result<std::string> read_desktop_clipboard(ClipboardKind kind, const Cancel& cancel) {
     const bool image = kind == ClipboardKind::image;
-    Command command{.argv = {"xclip", "-selection", "clipboard", "-o"}};
+    zelk::Command command{.argv = {"xclip", "-selection", "clipboard", "-o"}};
     if (image) command.argv.insert(command.argv.end(), {"-t", "image/png"});
     auto read = zelk::run(std::move(command),
                           {.deadline = Deadline::in_ms(2000),

@@ -16,15 +16,14 @@ constexpr std::string_view kEllipsis = "…";
 
 using policy::Action;
 using policy::CommandAction;
-using Run = CommandAction::Run;
 
 enum class Family { command, monitor, scheduled, reminder, write, edit, mcp, subagent, skill, other };
 
 Family family_of(const Action& action) {
     if (auto* command = std::get_if<CommandAction>(&action.detail))
-        return command->run == Run::monitor_stream      ? Family::monitor
-               : command->run == Run::monitor_scheduled ? Family::scheduled
-                                                        : Family::command;
+        return command->run == CommandAction::Run::monitor_stream      ? Family::monitor
+               : command->run == CommandAction::Run::monitor_scheduled ? Family::scheduled
+                                                                       : Family::command;
     if (auto* change = std::get_if<policy::FileMutation>(&action.detail))
         return change->edit ? Family::edit : Family::write;
     if (std::holds_alternative<policy::McpIdentity>(action.detail)) return Family::mcp;

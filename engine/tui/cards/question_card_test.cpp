@@ -7,7 +7,7 @@
 namespace zelk::tui {
 namespace {
 
-Key typed(std::string text) { return {.kind = Key::Kind::text, .text = std::move(text)}; }
+Key text_key(std::string text) { return {.kind = Key::Kind::text, .text = std::move(text)}; }
 
 std::vector<tools::UserQuestion> questions(int count, int options) {
     std::vector<tools::UserQuestion> all(static_cast<size_t>(count));
@@ -22,11 +22,11 @@ TEST(QuestionCard, HasAnAnswerForEachQuestionBeforeItIsDone) {
     const Key enter{.kind = Key::Kind::enter}, tab{.kind = Key::Kind::tab}, up{.kind = Key::Kind::up};
     QuestionCard card(questions(3, 2));
     card.key(tab);
-    card.key(typed("2"));  // the second question; goes on to the third
+    card.key(text_key("2"));  // the second question; goes on to the third
     card.key(up);
     card.key(enter);  // nothing written yet
     EXPECT_FALSE(card.take_answers());
-    card.key(typed("1 of each"));
+    card.key(text_key("1 of each"));
     card.key(enter);  // and back to the first
     card.key(enter);
     EXPECT_EQ(card.take_answers(), (Texts{"Option 1", "Option 2", "1 of each"}));

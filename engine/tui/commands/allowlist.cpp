@@ -19,7 +19,7 @@ using config::RuleChange;
 using Kind = RuleChange::Kind;
 using Tone = Notice::Tone;
 
-constexpr std::string_view kUsage =
+constexpr std::string_view kAllowlistUsage =
     "usage: /allowlist [view [effective|workspace|global]|[workspace|global] add|remove|reset ...]";
 constexpr std::string_view kResetUsage =
     "usage: /allowlist reset [commands|tools|urls|web-fetch-domains|all]";
@@ -44,13 +44,6 @@ Kind kind_of(std::string_view tool) {
     if (tool == "bash") return Kind::commands;
     if (tool == "web_fetch") return Kind::web_fetch_domains;
     return tool == "url" || tool == "open_url" || tool == "browser_navigate" ? Kind::urls : Kind::tools;
-}
-
-std::string_view take_word(std::string_view& text) {
-    text = trim(text);
-    const std::string_view word = text.substr(0, text.find_first_of(" \t"));
-    text = trim(text.substr(word.size()));
-    return word;
 }
 
 enum class View { effective, workspace, global };
@@ -162,7 +155,7 @@ void run_allowlist(std::string_view argument, Jobs& jobs, AgentTab& tab) {
         const std::string which = lower_ascii(take_word(argument));
         constexpr std::string_view kViews[] = {"effective", "workspace", "global"};
         const auto* found = which.empty() ? kViews : std::ranges::find(kViews, which);
-        if (found == std::end(kViews)) return say(notice(Tone::error, std::string(kUsage)));
+        if (found == std::end(kViews)) return say(notice(Tone::error, std::string(kAllowlistUsage)));
         auto settings = config::load_settings(workspace);
         if (!settings)
             return say(
@@ -197,7 +190,7 @@ void run_allowlist(std::string_view argument, Jobs& jobs, AgentTab& tab) {
         order.kind = words->one;
         order.rule = argument;
     } else {
-        return say(notice(Tone::error, std::string(kUsage)));
+        return say(notice(Tone::error, std::string(kAllowlistUsage)));
     }
     (void)jobs.start("allowlist",
                      [&tab, order = std::move(order)](const Cancel&) { return carry_out(order, tab); });

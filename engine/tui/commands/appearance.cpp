@@ -14,11 +14,6 @@ namespace {
 
 using Tone = Notice::Tone;
 
-void say(AgentTab& tab, Tone tone, std::string_view about, std::string text) {
-    tab.transcript().add_notice(
-        Notice{.tone = tone, .title = std::string(about), .text = std::move(text), .extra = {}});
-}
-
 bool without_colours() {
     const char* no_colour = std::getenv("NO_COLOR");
     return no_colour && *no_colour;

@@ -32,11 +32,6 @@ namespace {
 using Tone = Notice::Tone;
 using providers::ModelInfo;
 
-void say(AgentTab& tab, Tone tone, std::string_view about, std::string text, std::string extra = {}) {
-    tab.transcript().add_notice(Notice{
-        .tone = tone, .title = std::string(about), .text = std::move(text), .extra = std::move(extra)});
-}
-
 std::string effort_label(const Effort& effort) {
     return effort.empty() || effort == "auto" ? "default" : printable(effort);
 }

@@ -21,18 +21,6 @@ constexpr std::string_view kUsage =
     "usage: /permissions remember <allow|deny> <tool-name> <arguments-json>\n"
     "       /permissions revoke <rule-id>";
 
-void say(AgentTab& tab, Tone tone, std::string_view about, std::string_view text) {
-    tab.transcript().add_notice(
-        Notice{.tone = tone, .title = std::string(about), .text = std::string(text), .extra = {}});
-}
-
-std::string_view take_word(std::string_view& text) {
-    text = trim(text);
-    const std::string_view word = text.substr(0, text.find_first_of(" \t\n"));
-    text = trim(text.substr(word.size()));
-    return word;
-}
-
 RememberedDecisions decisions_of(const AgentTab& tab) {
     const auto& remembered = tab.permissions().remembered;
     return remembered ? *remembered : RememberedDecisions();

@@ -9,7 +9,6 @@ namespace {
 
 using std::string_view;
 
-constexpr string_view kBlanks = " \t\r\n";
 constexpr string_view kPunctuation = "!,.:;?)]}>\"'`";
 
 bool may_precede(char c) { return string_view("\t\n\r \"'(<[`{").contains(c); }
@@ -20,8 +19,8 @@ size_t find_unescaped(string_view text, size_t at, string_view signs) {
     return std::min(at, text.size());
 }
 
-bool ends_word(string_view text, size_t at) {
-    size_t end = std::min(text.find_first_of(kBlanks, at), text.size());
+bool only_punctuation_follows(string_view text, size_t at) {
+    size_t end = std::min(text.find_first_of(kPromptBlanks, at), text.size());
     return text.substr(at, end - at).find_first_not_of(kPunctuation) == string_view::npos;
 }
 
@@ -47,9 +46,9 @@ std::optional<Mention> read_mention(string_view text, size_t at) {
         // Without its end it goes to the end of the line.
         if (!mention.closed) end = std::min(text.find_first_of("\t\r\n", mention.path), text.size());
         mention.end = end + mention.closed;
-        mention.ends_word = !mention.closed || ends_word(text, mention.end);
+        mention.ends_word = !mention.closed || only_punctuation_follows(text, mention.end);
     } else {
-        mention.end = find_unescaped(text, mention.path, kBlanks);
+        mention.end = find_unescaped(text, mention.path, kPromptBlanks);
     }
     return mention;
 }

@@ -5,6 +5,8 @@
 
 namespace zelk::tui {
 
+inline constexpr std::string_view kPromptBlanks = " \t\r\n";
+
 // A file that a prompt names: @src/main.cpp, or @"my notes.txt" with \" and \\ for those two signs.
 struct Mention {
     size_t start{}, end{};  // of all of it, from the @ on

@@ -13,15 +13,15 @@ using std::string_view;
 
 bool is_control(char32_t c) { return c < 0x20 || (c >= 0x7f && c < 0xa0) || c == 0x200b || c == 0xfeff; }
 
-bool is_letter(string_view text, size_t at) { return !ends_word(utf8_step(text, at).character); }
+bool is_letter_at(string_view text, size_t at) { return !ends_word(utf8_step(text, at).character); }
 
 // An apostrophe between letters belongs to the word.
 bool is_word(string_view text, size_t at) {
-    if (is_letter(text, at)) return true;
+    if (is_letter_at(text, at)) return true;
     char32_t c = utf8_step(text, at).character;
     if ((c != '\'' && c != 0x2019) || at == 0) return false;
     size_t next = next_stop(text, at);
-    return next < text.size() && is_letter(text, next) && is_letter(text, previous_stop(text, at));
+    return next < text.size() && is_letter_at(text, next) && is_letter_at(text, previous_stop(text, at));
 }
 
 bool is_not_blank(string_view text, size_t at) {

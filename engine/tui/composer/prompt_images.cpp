@@ -16,7 +16,6 @@ namespace {
 using conversation::ImageAttachment;
 using std::string_view;
 
-constexpr string_view kBlanks = " \t\r\n";
 constexpr size_t kLongestPath = 4096;
 
 bool is_image_name(string_view name) {
@@ -58,7 +57,7 @@ size_t word_end(string_view text, size_t at) {
             quote = c == quote ? 0 : quote;
         else if (c == '"' || c == '\'')
             quote = c;
-        else if (kBlanks.contains(c))
+        else if (kPromptBlanks.contains(c))
             break;
     }
     return std::min(at, text.size());
@@ -74,7 +73,7 @@ Result<TextBuffer> with_named_images(const TextBuffer& buffer, const std::string
     out.number_images_from(buffer.first_image());
     out.set({text, labels});
     size_t moved = 0;  // wraps around where the text got shorter
-    for (size_t at = 0; (at = text.find_first_not_of(kBlanks, at)) != std::string::npos;) {
+    for (size_t at = 0; (at = text.find_first_not_of(kPromptBlanks, at)) != std::string::npos;) {
         const size_t start = at;
         at = word_end(text, start);
         if (std::ranges::any_of(
@@ -100,13 +99,13 @@ Result<TextBuffer> with_named_images(const TextBuffer& buffer, const std::string
 }  // namespace
 
 std::optional<ImagePath> read_image_path(string_view text) {
-    const size_t blanks = std::min(text.find_first_not_of(kBlanks), text.size());
-    text = trim(text.substr(blanks), kBlanks);
+    const size_t blanks = std::min(text.find_first_not_of(kPromptBlanks), text.size());
+    text = trim(text.substr(blanks), kPromptBlanks);
     if (text.empty() || text.size() > 2 * kLongestPath) return std::nullopt;
     if (text.starts_with("@\"")) {
         auto mention = read_mention(text, 0);
         if (!mention || !mention->closed || !mention->ends_word ||
-            text.find_first_of(kBlanks, mention->end) != string_view::npos)
+            text.find_first_of(kPromptBlanks, mention->end) != string_view::npos)
             return std::nullopt;
         string_view path = text.substr(mention->path, mention->end - 1 - mention->path);
         if (!is_image_name(path)) return std::nullopt;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text/ascii.h"
 #include "engine/conversation/image.h"
 
 namespace zelk::tui {
@@ -26,8 +27,6 @@ size_t hidden_bytes(const Placeholder& placeholder) {
 bool overlap(const Placeholder& placeholder, TextRange range) {
     return placeholder.start < range.end && range.start < placeholder.end;
 }
-
-bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
 }  // namespace
 
@@ -165,7 +164,7 @@ bool TextBuffer::insert_paste(std::string content) {
 bool TextBuffer::insert_image(conversation::ImageAttachment image) {
     Passage passage = image_passage(std::move(image));
     const size_t end = selection().end;
-    if (end == text_.size() || !is_blank(text_[end])) {
+    if (end == text_.size() || !is_white_space(text_[end])) {
         passage.text += ' ';
         passage.placeholders[0].blank_after = true;
     }

@@ -5,18 +5,18 @@
 #include "base/text/fuzzy_match.h"
 #include "engine/tui/commands/command_table.h"
 #include "engine/tui/composer/composer.h"
+#include "engine/tui/composer/mention.h"
 
 namespace zelk::tui {
 namespace {
 
 using std::string_view;
 
-constexpr string_view kBlanks = " \t\r\n";
 constexpr size_t kLongestLine = 4096;  // longer texts are no commands that someone types
 
 string_view without_blanks(string_view text) {
-    text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
-    return text.substr(0, text.find_last_not_of(kBlanks) + 1);
+    text.remove_prefix(std::min(text.find_first_not_of(kPromptBlanks), text.size()));
+    return text.substr(0, text.find_last_not_of(kPromptBlanks) + 1);
 }
 
 bool starts_with_ignoring_case(string_view text, string_view start) {
@@ -60,9 +60,9 @@ void SlashPalette::update(const Composer& composer) {
     // Someone who walks through the history goes on with up and down.
     if (text.size() > kLongestLine || composer.recalling()) return;
     string_view line = text_;
-    line.remove_prefix(std::min(line.find_first_not_of(kBlanks), line.size()));
+    line.remove_prefix(std::min(line.find_first_not_of(kPromptBlanks), line.size()));
     if (!line.starts_with('/')) return;
-    size_t end = line.find_first_of(kBlanks);
+    size_t end = line.find_first_of(kPromptBlanks);
     if (end == string_view::npos) return list_commands(line);
     const CommandEntry* command = find_command(line.substr(0, end));
     if (!command || !command->takes_argument) return;
@@ -105,8 +105,8 @@ void SlashPalette::list_commands(string_view typed) {
 
 // Goes on from word to word as far as they are whole.
 void SlashPalette::list_words(const std::vector<PaletteWord>& words, string_view typed) {
-    typed.remove_prefix(std::min(typed.find_first_not_of(kBlanks), typed.size()));
-    size_t end = typed.find_first_of(kBlanks);
+    typed.remove_prefix(std::min(typed.find_first_not_of(kPromptBlanks), typed.size()));
+    size_t end = typed.find_first_of(kPromptBlanks);
     if (end != string_view::npos) {
         for (const PaletteWord& word : words) {
             if (!is_same_word(word.name, typed.substr(0, end))) continue;

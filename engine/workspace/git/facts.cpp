@@ -15,7 +15,7 @@
 namespace zelk::workspace {
 namespace {
 
-constexpr size_t kMaxPointer = 4095, kMaxConfig = 16383, kMaxIndex = 16384;
+constexpr size_t kMaxName = 4095, kMaxConfig = 16383, kSmallIndex = 16384;
 constexpr uint32_t kMaxEntries = 32;
 
 std::optional<std::string> read_small(const std::string& path, size_t max_bytes) {
@@ -34,7 +34,7 @@ std::string git_folder_of(const std::string& workspace_root) {
     if (::lstat(path.c_str(), &status) != 0) return {};
     if (S_ISDIR(status.st_mode)) return path;
     if (!S_ISREG(status.st_mode)) return {};
-    std::string text = read_small(path, kMaxPointer).value_or("");
+    std::string text = read_small(path, kMaxName).value_or("");
     std::string_view pointer = trim(text);
     if (!pointer.starts_with(kOpening)) return {};
     pointer = trim(pointer.substr(kOpening.size()));
@@ -131,9 +131,9 @@ bool is_dirty(const std::string& workspace_root, const std::string& git_folder, 
     if (::lstat(join_path(git_folder, "index.lock").c_str(), &status) == 0 || errno != ENOENT) return false;
     std::string index = join_path(git_folder, "index");
     if (deadline.passed() || ::lstat(index.c_str(), &status) != 0 || !S_ISREG(status.st_mode) ||
-        status.st_size > static_cast<off_t>(kMaxIndex))
+        status.st_size > static_cast<off_t>(kSmallIndex))
         return false;
-    return index_shows_change(workspace_root, read_small(index, kMaxIndex).value_or(""), deadline);
+    return index_shows_change(workspace_root, read_small(index, kSmallIndex).value_or(""), deadline);
 }
 
 }  // namespace
@@ -143,10 +143,10 @@ GitFacts collect_git_facts(const std::string& workspace_root, Deadline deadline)
     if (workspace_root.empty()) return facts;
     std::string folder = git_folder_of(workspace_root);
     if (folder.empty() || deadline.passed()) return facts;
-    auto head = read_small(join_path(folder, "HEAD"), kMaxPointer);
+    auto head = read_small(join_path(folder, "HEAD"), kMaxName);
     if (!head || deadline.passed()) return facts;
     facts.branch = branch_in(*head);
-    std::string common = read_small(join_path(folder, "commondir"), kMaxPointer).value_or("");
+    std::string common = read_small(join_path(folder, "commondir"), kMaxName).value_or("");
     common = trim(common).empty() ? folder : absolute_or_in(folder, trim(common));
     if (!deadline.passed()) facts.github = origin(common);
     facts.dirty = !deadline.passed() && is_dirty(workspace_root, folder, deadline);
