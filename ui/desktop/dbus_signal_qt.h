@@ -17,7 +17,7 @@ public:
         bus.connect({}, path, interface, name, this, SLOT(came(QDBusMessage)));
     }
 
-public slots:
+public Q_SLOTS:
     void came(const QDBusMessage& message) { f_(message); }
 
 private:
