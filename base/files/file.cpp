@@ -195,11 +195,12 @@ Result<void> replace_user_file(const std::string& path, std::string_view bytes) 
 }
 
 Result<FileLock> FileLock::take(const Folder& folder, std::string_view name, Deadline deadline,
-                                const Cancel& cancel) {
+                                const Cancel& cancel, Share share) {
+    const int kind = share == Share::readers ? LOCK_SH : LOCK_EX;
     Fd fd = TRY(open_lock_file(folder, name));
     for (;;) {
         if (cancel.requested()) return fail("Cancelled");
-        if (::flock(fd.get(), LOCK_EX | LOCK_NB) == 0) return FileLock(std::move(fd));
+        if (::flock(fd.get(), kind | LOCK_NB) == 0) return FileLock(std::move(fd));
         if (errno == EINTR) continue;
         if (errno != EWOULDBLOCK) return fail("LockUnsupported");
         if (deadline.passed()) return fail("LockBusy");

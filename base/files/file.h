@@ -43,7 +43,8 @@ Result<void> replace_user_file(const std::string& path, std::string_view bytes);
 // status 86 when ZELK_TEST_FAIL_ON_DURABLE_MUTATION is 1: a test sees what runs before the first change.
 void before_durable_change();
 
-// An exclusive lock that other processes see, held while this lives. The lock file stays.
+// A lock that other processes see, held while this lives. The lock file stays.
+enum class Share { nobody, readers };  // readers: many at once, and nobody who shares it with none
 class FileLock {
 public:
     FileLock(FileLock&&) = default;
@@ -52,7 +53,7 @@ public:
 
     // LockBusy when the deadline passes first (one that has passed already: one try), or Cancelled.
     static Result<FileLock> take(const Folder& folder, std::string_view name, Deadline deadline,
-                                 const Cancel& cancel = Cancel::never());
+                                 const Cancel& cancel = Cancel::never(), Share share = Share::nobody);
     int fd() const { return fd_.get(); }  // the holder may write who it is
 
 private:

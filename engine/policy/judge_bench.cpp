@@ -1,6 +1,6 @@
 #include <benchmark/benchmark.h>
 
-#include "engine/policy/redaction/secrets.h"
+#include "base/text/redaction/secrets.h"
 #include "engine/policy/target.h"
 
 using namespace zelk::policy;

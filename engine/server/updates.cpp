@@ -7,7 +7,7 @@
 #include "base/json/writer.h"
 #include "base/sync/date.h"
 #include "base/text/base64.h"
-#include "engine/policy/redaction/key_values.h"
+#include "base/text/redaction/key_values.h"
 
 namespace zelk::server {
 namespace {
@@ -158,7 +158,7 @@ std::string tool_call(const CallCard& card) {
             .member("title", card.title)
             .member("kind", tool_kind(card.name))
             .member("status", "pending");
-        if (std::string input = policy::displayed_arguments(card.arguments_json); !input.empty())
+        if (std::string input = displayed_arguments(card.arguments_json); !input.empty())
             out.key("rawInput").raw(input);
         out.key("_meta").begin_object().key("zelk").begin_object().key("toolCall").begin_object();
         out.member("internal", card.internal).end_object().end_object().end_object();

@@ -2,7 +2,7 @@
 
 #include "base/json/writer.h"
 #include "base/text/display.h"
-#include "engine/policy/redaction/secrets.h"
+#include "base/text/redaction/secrets.h"
 
 namespace zelk::tools {
 namespace {
@@ -55,14 +55,14 @@ std::string failure_json(const ToolFailure& failure) {
     std::string text;
     json::Writer json(text);
     json.begin_object().key("error").begin_object();
-    json.member("type", "tool_execution_failed").member("tool_name", policy::redact_secrets(failure.tool));
-    json.member("message", policy::redact_secrets(failure.message));
+    json.member("type", "tool_execution_failed").member("tool_name", redact_secrets(failure.tool));
+    json.member("message", redact_secrets(failure.message));
     if (!failure.details.empty()) {
         json.key("details").begin_object();
         for (const FailureDetail& detail : failure.details) {
             json.key(detail.key);
             if (auto* words = std::get_if<std::string>(&detail.value))
-                json.value(policy::redact_secrets(*words));
+                json.value(redact_secrets(*words));
             else
                 std::visit([&](const auto& value) { json.value(value); }, detail.value);
         }

@@ -6,8 +6,8 @@
 #include "base/json/values.h"
 #include "base/json/writer.h"
 #include "base/text/display.h"
+#include "base/text/redaction/secrets.h"
 #include "engine/policy/outcomes.h"
-#include "engine/policy/redaction/secrets.h"
 
 namespace zelk::agent {
 namespace {
@@ -106,8 +106,8 @@ std::string refusal_text(std::string_view tool, const policy::Verdict& verdict) 
     json::Writer json(text);
     json.begin_object().key("error").begin_object();
     json.member("type", words.held ? "tool_review_held" : "tool_permission_denied");
-    json.member("tool_name", policy::redact_secrets(tool))
-        .member("message", policy::redact_secrets(words.message))
+    json.member("tool_name", redact_secrets(tool))
+        .member("message", redact_secrets(words.message))
         .member("reason", words.reason);
     if (words.held && verdict.review) json.member("review_cause", policy::review_code_word(*verdict.review));
     json.member(words.held ? "held" : "denied", true);

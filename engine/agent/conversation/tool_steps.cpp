@@ -4,9 +4,9 @@
 
 #include "base/crypto/hash.h"
 #include "base/json/values.h"
+#include "base/text/redaction/secrets.h"
 #include "base/trace/trace.h"
 #include "engine/agent/conversation/injected_frames.h"
-#include "engine/policy/redaction/secrets.h"
 
 namespace zelk::agent {
 namespace {
@@ -38,7 +38,7 @@ Action file_action(std::string_view tool) {
 // An id that comes from outside may hold a secret, and a record stays: then another stands for it, the same
 // each time, so that calls and results still find each other. Whether it was so.
 bool mask_secret_id(std::string& id) {
-    if (!policy::next_secret(id)) return false;
+    if (!next_secret(id)) return false;
     id = "redacted-" + sha256_hex(id).substr(0, 24);
     return true;
 }

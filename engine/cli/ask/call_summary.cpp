@@ -2,8 +2,8 @@
 
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/redaction/key_values.h"
 #include "engine/cli/ask/tool_calls.h"
-#include "engine/policy/redaction/key_values.h"
 
 namespace zelk::cli {
 namespace {
@@ -62,7 +62,7 @@ CallSummary summarize_call(const ToolCall& call, const ToolResult* result, std::
     CallSummary summary{.name = call.name,
                         .status = category.empty() ? "success" : "error",
                         .call_id = call.id,
-                        .arguments = policy::displayed_arguments(call.arguments_json)};
+                        .arguments = displayed_arguments(call.arguments_json)};
     auto parsed = json::Document::parse(call.arguments_json);
     json::Value arguments = parsed ? parsed->root() : json::Value();
     if (call.name == "shell") {
@@ -77,7 +77,7 @@ CallSummary summarize_call(const ToolCall& call, const ToolResult* result, std::
     }
     if (call.name == "ask_user_question") summary.question = first_question(arguments);
     if (result) {
-        std::string shown = policy::redact_key_values(result->output);
+        std::string shown = redact_key_values(result->output);
         summary.result = {cut_end(shown, kMostPreviewBytes, ""), result->output.size()};
         summary.result_cut = summary.result->text.size() < shown.size();
         summary.command_result = result->command_result;

@@ -11,6 +11,7 @@
 #include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/redaction/key_values.h"
 #include "base/trace/trace.h"
 #include "engine/agent/session_setup.h"
 #include "engine/cli/ask/host.h"
@@ -23,7 +24,6 @@
 #include "engine/config/write_settings.h"
 #include "engine/conversation/attach_image.h"
 #include "engine/conversation/image.h"
-#include "engine/policy/redaction/key_values.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/errors.h"
 #include "engine/sessions/log/record.h"
@@ -193,7 +193,7 @@ private:
             bool denied = status == 401 || status == 403;
             return providers::refusal_line(status, model->details,
                                            denied ? "API access denied" : "API request failed", 1024,
-                                           policy::redact_key_values);
+                                           redact_key_values);
         }
         return end.error ? ask_error_text(*end.error) : "the request failed";
     }

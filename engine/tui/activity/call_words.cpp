@@ -10,7 +10,7 @@
 #include "base/net/url.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
-#include "engine/policy/redaction/secrets.h"
+#include "base/text/redaction/secrets.h"
 
 namespace zelk::tui {
 namespace {
@@ -116,14 +116,14 @@ std::string page_host(std::string_view url) {
 }
 
 std::string page_label(std::string_view url) {
-    const std::string safe = policy::redact_secrets(url);
+    const std::string safe = redact_secrets(url);
     auto parsed = Url::parse(url);
     if (!parsed) return one_line(safe, 200);
     const std::string_view path =
         without_trailing_slashes(std::string_view(parsed->target).substr(0, parsed->target.find('?')));
     const std::string_view last = file_name(path);
     if (last.empty()) return parsed->host;
-    return policy::next_secret(last) ? "[redacted]" : one_line(last, 200);
+    return next_secret(last) ? "[redacted]" : one_line(last, 200);
 }
 
 std::string_view terminal_verb(const ToolCard& card) {

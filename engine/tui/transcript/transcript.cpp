@@ -6,8 +6,8 @@
 #include "base/error_words.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/redaction/key_values.h"
 #include "engine/agent/failure_words.h"
-#include "engine/policy/redaction/key_values.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/errors.h"
 #include "engine/tui/activity/call_groups.h"
@@ -46,7 +46,7 @@ std::string failure_words(const agent::TurnEnd& end) {
     const auto& model = end.model_failure;
     if (model && model->http_status)
         return providers::refusal_line(static_cast<int>(*model->http_status), model->details,
-                                       "API request failed", 1024, policy::redact_key_values);
+                                       "API request failed", 1024, redact_key_values);
     return end.error ? agent::failure_notice("Request failed", *end.error) : "Failed";
 }
 

@@ -1,4 +1,4 @@
-#include "engine/policy/redaction/key_values.h"
+#include "base/text/redaction/key_values.h"
 
 #include <algorithm>
 #include <optional>
@@ -8,7 +8,7 @@
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 
-namespace zelk::policy {
+namespace zelk {
 namespace {
 
 constexpr std::string_view kMask = "[redacted]";
@@ -121,4 +121,4 @@ std::string displayed_arguments(std::string_view arguments_json) {
     return shown;
 }
 
-}  // namespace zelk::policy
+}  // namespace zelk

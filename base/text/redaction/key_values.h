@@ -5,7 +5,7 @@
 #include <string_view>
 
 // Secrets that stand behind their names: `password=…`, `"api_key": "…"`.
-namespace zelk::policy {
+namespace zelk {
 
 // Whether what a key of that name holds is none of anybody's business.
 bool is_sensitive_key(std::string_view name);
@@ -23,4 +23,4 @@ std::string redact_key_values(std::string_view text);
 // in it cut after 4096 bytes. Empty for what isn't an object.
 std::string displayed_arguments(std::string_view arguments_json);
 
-}  // namespace zelk::policy
+}  // namespace zelk

@@ -1,8 +1,8 @@
-#include "engine/policy/redaction/secrets.h"
+#include "base/text/redaction/secrets.h"
 
 #include <gtest/gtest.h>
 
-namespace zelk::policy {
+namespace zelk {
 namespace {
 
 TEST(Secrets, AreMaskedWhereverTheyStand) {
@@ -43,4 +43,4 @@ TEST(Secrets, AreNotCutInTheMiddle) {
 }
 
 }  // namespace
-}  // namespace zelk::policy
+}  // namespace zelk

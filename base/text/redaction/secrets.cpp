@@ -1,13 +1,13 @@
-#include "engine/policy/redaction/secrets.h"
+#include "base/text/redaction/secrets.h"
 
 #include <algorithm>
 
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/redaction/key_values.h"
 #include "base/trace/trace.h"
-#include "engine/policy/redaction/key_values.h"
 
-namespace zelk::policy {
+namespace zelk {
 namespace {
 
 struct Prefix {
@@ -204,4 +204,4 @@ size_t cut_before_secret(std::string_view text, size_t cut) {
     return earliest;
 }
 
-}  // namespace zelk::policy
+}  // namespace zelk

@@ -1,8 +1,8 @@
-#include "engine/policy/redaction/key_values.h"
+#include "base/text/redaction/key_values.h"
 
 #include <gtest/gtest.h>
 
-namespace zelk::policy {
+namespace zelk {
 namespace {
 
 TEST(KeyValues, HideWhatStandsBehindASensitiveName) {
@@ -32,4 +32,4 @@ TEST(KeyValues, ArgumentsAreShownShortAndWithoutSecrets) {
 }
 
 }  // namespace
-}  // namespace zelk::policy
+}  // namespace zelk

@@ -5,7 +5,7 @@
 #include <string_view>
 
 // Keys, passwords and tokens in text that is shown, recorded or sent on: command lines, output, errors, JSON.
-namespace zelk::policy {
+namespace zelk {
 
 struct SecretSpan {
     size_t start{}, size{};
@@ -23,4 +23,4 @@ bool may_end_in_secret(std::string_view text);
 // Where to cut a text so that no start of a secret stays that nobody would recognise: `cut` or before it.
 size_t cut_before_secret(std::string_view text, size_t cut);
 
-}  // namespace zelk::policy
+}  // namespace zelk
