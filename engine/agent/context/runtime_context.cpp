@@ -11,13 +11,13 @@
 #include <ranges>
 
 #include "base/files/home.h"
+#include "base/git/facts.h"
 #include "base/sync/date.h"
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
 #include "base/version.h"
 #include "engine/agent/compaction/state.h"
 #include "engine/config/words.h"
-#include "engine/workspace/git/facts.h"
 
 namespace zelk::agent {
 namespace {
@@ -93,13 +93,13 @@ std::string turn_context(const AgentSession& session) {
     text += fmt::format("provider: {}\neffort: {}\nfast_mode: {}\nultrafast_mode: {}\nhome_directory: {}\n",
                         escape_markup(config::provider_word(choice.provider)), escape_markup(choice.effort),
                         choice.fast_mode, choice.ultrafast_mode, or_else(home_folder(), "(unknown)"));
-    workspace::GitFacts git = workspace::collect_git_facts(session.workspace_root);
+    git::GitFacts git = git::collect_git_facts(session.workspace_root);
     if (git.branch) text += "git_branch: " + escape_markup(*git.branch) + "\n";
     text += git.dirty ? "git_worktree: dirty\n" : "git_worktree: unknown\n";
     if (git.github)
         text += fmt::format("github_repo: {}\nrepo_name: {}\ngithub_host: {}\n",
                             escape_markup(git.github->full_name), escape_markup(git.github->name),
-                            workspace::kGitHubHost);
+                            git::kGitHubHost);
     return text + "</zelk-turn-context>";
 }
 

@@ -15,16 +15,16 @@ constexpr size_t kMaxCandidates = 100'000;
 
 }  // namespace
 
-Result<workspace::WalkResult> list_candidates(const std::string& folder, bool hidden_folders,
-                                              const Cancel& cancel) {
-    auto found = workspace::walk_workspace(
-        folder, {.max_files = kMaxCandidates, .hidden_folders = hidden_folders}, cancel);
+Result<git::WalkResult> list_candidates(const std::string& folder, bool hidden_folders,
+                                        const Cancel& cancel) {
+    auto found =
+        git::walk_workspace(folder, {.max_files = kMaxCandidates, .hidden_folders = hidden_folders}, cancel);
     if (!found) return found.error() == "Cancelled" ? std::move(found) : fail("FileNotFound");
     trace("tool", "{} files below {}", found->count, folder);
     return found;
 }
 
-std::string candidate_notes(const workspace::WalkResult& candidates) {
+std::string candidate_notes(const git::WalkResult& candidates) {
     std::string notes;
     auto out = std::back_inserter(notes);
     if (candidates.truncated)

@@ -24,9 +24,9 @@ struct Node {
 };
 
 // The paths come in order: whatever lies in one folder comes together.
-Node build_tree(const workspace::WalkResult& candidates) {
+Node build_tree(const git::WalkResult& candidates) {
     Node root;
-    for (workspace::WalkedFile file(candidates.runs); file.next();) {
+    for (git::WalkedFile file(candidates.runs); file.next();) {
         Node* node = &root;
         std::string_view rest = file.path();
         for (size_t slash; ++node->file_count, (slash = rest.find('/')) != rest.npos;) {

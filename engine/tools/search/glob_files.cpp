@@ -115,7 +115,7 @@ Result<ToolOutput> run_glob(const GlobRequest& request, const SearchRoot& given,
         return std::unexpected(std::move(candidates).error());
     if (!candidates)
         return search_failure(kGlobFiles, "Unable to discover glob candidates:", root, candidates.error());
-    for (workspace::WalkedFile file(candidates->runs); file.next();)
+    for (git::WalkedFile file(candidates->runs); file.next();)
         if (glob->matches(file.path()) && !found.add(request.only_count, shown_root, file.path())) break;
     return answer(show(request, found) + candidate_notes(*candidates));
 }

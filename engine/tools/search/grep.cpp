@@ -37,12 +37,12 @@ private:
         FoundLines found;
     };
     void work();
-    Result<Fd> open(int root, const workspace::WalkedFile& file) const;
+    Result<Fd> open(int root, const git::WalkedFile& file) const;
 
     const GrepQuery& query_;
     const Cancel& cancel_;
     const Literal wanted_{query_.pattern, query_.ignore_case};
-    workspace::WalkResult candidates_;
+    git::WalkResult candidates_;
     std::atomic<size_t> next_ = 0, collected_ = 0;
     std::mutex mutex_;
     std::vector<Hit> hits_;
@@ -78,7 +78,7 @@ void FolderScan::work() {
     while (root && !cancel_.requested() && (query_.only_count || collected_ < kMaxCollected)) {
         size_t run = next_++;
         if (run >= candidates_.runs.size()) break;
-        for (workspace::WalkedFile file({&candidates_.runs[run], 1}); file.next();) {
+        for (git::WalkedFile file({&candidates_.runs[run], 1}); file.next();) {
             if (query_.include && !query_.include->matches(file.path())) continue;
             auto opened = open(root.get(), file);
             auto found = opened ? scanner.scan(opened->get(), file.path()) : std::unexpected(opened.error());
@@ -94,7 +94,7 @@ void FolderScan::work() {
     std::ranges::move(hits, std::back_inserter(hits_));
 }
 
-Result<Fd> FolderScan::open(int root, const workspace::WalkedFile& file) const {
+Result<Fd> FolderScan::open(int root, const git::WalkedFile& file) const {
     if (!file.is_link()) {
         Fd opened(::openat(root, file.path().c_str(), kOpen | O_NOFOLLOW));
         if (opened) return opened;

@@ -3,9 +3,9 @@
 #include <string>
 #include <vector>
 
+#include "base/git/walk.h"
 #include "base/text/glob.h"
 #include "engine/tools/search/line_scan.h"
-#include "engine/workspace/walk/walk.h"
 
 namespace zelk::tools {
 
@@ -27,7 +27,7 @@ struct GrepFound {
     std::vector<File> files;  // those with lines, in the order of their paths
     uint64_t lines{};
     bool capped{};  // kMaxCollected lines were reached; there may be more
-    workspace::WalkResult candidates;
+    git::WalkResult candidates;
 };
 
 // The lines that hold the text, in the files of the project below a folder. The same whatever

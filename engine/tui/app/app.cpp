@@ -13,6 +13,7 @@
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
+#include "base/git/facts.h"
 #include "base/process/live_children.h"
 #include "base/sync/date.h"
 #include "base/sync/deadline.h"
@@ -42,7 +43,6 @@
 #include "engine/tui/screen/screen.h"
 #include "engine/tui/transcript/full_view.h"
 #include "engine/tui/view/footer.h"
-#include "engine/workspace/git/facts.h"
 
 namespace zelk::tui {
 namespace {
@@ -312,9 +312,7 @@ private:
     void look_up_branch() {
         if (!start_.settings.settings.status_line.workspace) return;
         (void)jobs_.start("branch", [this, folder = start_.workspace](const Cancel&) -> Jobs::Done {
-            return [this, branch = workspace::collect_git_facts(folder).branch.value_or("")] {
-                branch_ = branch;
-            };
+            return [this, branch = git::collect_git_facts(folder).branch.value_or("")] { branch_ = branch; };
         });
     }
 

@@ -8,7 +8,7 @@
 #include "engine/tui/composer/mention.h"
 #include "engine/tui/input/key.h"
 #include "engine/tui/render/line.h"
-#include "engine/workspace/walk/file_search.h"
+#include "engine/workspace/index/file_search.h"
 
 namespace zelk::tui {
 

@@ -4,12 +4,12 @@
 #include <cstdlib>
 
 #include "base/files/file.h"
-#include "engine/workspace/git/config_text.h"
-#include "engine/workspace/git/index.h"
-#include "engine/workspace/walk/ignore_rules.h"
+#include "base/git/config_text.h"
+#include "base/git/ignore_rules.h"
+#include "base/git/index.h"
 
 using namespace zelk;
-using namespace zelk::workspace;
+using namespace zelk::git;
 
 // A repository comes from anywhere, and so do its files. The first byte chooses which of them this is.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

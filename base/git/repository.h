@@ -5,7 +5,7 @@
 
 #include "base/error.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 
 // A git repository as its files tell it. Nothing here runs git: what a repository's settings would start is
 // never started.
@@ -26,4 +26,4 @@ std::optional<Repository> repository_at(const std::string& folder);
 Result<std::optional<std::string>> read_git_file(int folder, const std::string& path, size_t max_bytes,
                                                  bool follow_link = true);
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <string_view>
 
-namespace zelk::workspace {
+namespace zelk::git {
 
 // A number as git's binary files hold it; its bytes must be there.
 template <typename T>
@@ -14,4 +14,4 @@ T big_endian(std::string_view bytes, size_t at) {
     return std::endian::native == std::endian::little ? std::byteswap(value) : value;
 }
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

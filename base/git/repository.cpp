@@ -1,4 +1,4 @@
-#include "engine/workspace/git/repository.h"
+#include "base/git/repository.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -12,7 +12,7 @@
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 namespace {
 
 constexpr size_t kMaxPointer = 4096;  // HEAD, commondir, a .git that is a file
@@ -87,4 +87,4 @@ std::optional<Repository> find_repository(const std::string& folder) {
     }
 }
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

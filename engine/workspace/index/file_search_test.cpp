@@ -1,4 +1,4 @@
-#include "engine/workspace/walk/file_search.h"
+#include "engine/workspace/index/file_search.h"
 
 #include <gtest/gtest.h>
 

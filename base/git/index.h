@@ -6,7 +6,7 @@
 
 #include "base/error.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 
 // The paths that git tracks, from the repository's own index file. Large repositories have a hundred
 // thousand: only their hashes are kept.
@@ -34,4 +34,4 @@ private:
     size_t used_ = 0;
 };
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

@@ -4,9 +4,9 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/workspace/git/repository.h"
+#include "base/git/repository.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 
 // One line `name = value` of git's configuration. Section and name are in lower case.
 struct GitConfigEntry {
@@ -46,4 +46,4 @@ struct FileSettings {
 };
 FileSettings file_settings(const GitConfig& config, const std::optional<Repository>& repository);
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

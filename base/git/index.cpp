@@ -1,4 +1,4 @@
-#include "engine/workspace/git/index.h"
+#include "base/git/index.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -12,9 +12,9 @@
 #include <optional>
 
 #include "base/files/fd.h"
-#include "engine/workspace/git/big_endian.h"
+#include "base/git/big_endian.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 
 // Goes through the file's body in pieces: memory that is touched for the first time costs more than reading.
 class IndexFile {
@@ -189,4 +189,4 @@ uint64_t TrackedPaths::hash_of(Kind kind, std::string_view path) {
     return hash ? hash : 1;
 }
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

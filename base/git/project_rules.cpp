@@ -1,4 +1,4 @@
-#include "engine/workspace/walk/project_rules.h"
+#include "base/git/project_rules.h"
 
 #include <fcntl.h>
 
@@ -6,10 +6,10 @@
 
 #include "base/files/folder.h"
 #include "base/files/path.h"
+#include "base/git/config.h"
 #include "base/trace/trace.h"
-#include "engine/workspace/git/config.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 namespace {
 
 constexpr size_t kMaxIgnoreFile = 1 << 20;
@@ -86,4 +86,4 @@ const TrackedPaths& ProjectRules::tracked() const {
 
 bool ProjectRules::incomplete() const { return incomplete_ || index_refused_; }
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

@@ -1,4 +1,4 @@
-#include "engine/workspace/walk/walk.h"
+#include "base/git/walk.h"
 
 #include <dirent.h>
 #include <fcntl.h>
@@ -16,11 +16,11 @@
 #include <utility>
 
 #include "base/files/fd.h"
+#include "base/git/project_rules.h"
 #include "base/sync/workers.h"
 #include "base/trace/trace.h"
-#include "engine/workspace/walk/project_rules.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 namespace {
 
 constexpr unsigned kMaxThreads = 8;
@@ -440,4 +440,4 @@ Result<WalkResult> walk_workspace(const std::string& root, const WalkOptions& op
     return Walk(root, options, cancel).run();
 }
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

@@ -1,4 +1,4 @@
-#include "engine/workspace/git/config.h"
+#include "base/git/config.h"
 
 #include <fcntl.h>
 
@@ -9,12 +9,12 @@
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
+#include "base/git/config_text.h"
 #include "base/text/cut.h"
 #include "base/text/glob.h"
 #include "base/trace/trace.h"
-#include "engine/workspace/git/config_text.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 namespace {
 
 using Layer = GitConfigEntry::Layer;
@@ -212,4 +212,4 @@ FileSettings file_settings(const GitConfig& config, const std::optional<Reposito
     return settings;
 }
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

@@ -5,7 +5,7 @@
 
 #include "base/sync/deadline.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 
 struct GitHubRepository {
     std::string full_name, name;  // "owner/name", "name"
@@ -23,4 +23,4 @@ inline constexpr std::string_view kGitHubHost = "github.com";
 // Reads only git's own small files, so that a request never waits for a large repository.
 GitFacts collect_git_facts(const std::string& workspace_root, Deadline deadline = Deadline::in_ms(50));
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

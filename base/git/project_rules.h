@@ -5,11 +5,11 @@
 #include <optional>
 #include <string>
 
-#include "engine/workspace/git/index.h"
-#include "engine/workspace/git/repository.h"
-#include "engine/workspace/walk/ignore_rules.h"
+#include "base/git/ignore_rules.h"
+#include "base/git/index.h"
+#include "base/git/repository.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 
 // What decides which files below a folder belong to the project, but for the ignore files below it.
 class ProjectRules {
@@ -50,4 +50,4 @@ private:
 // an error.
 Result<std::optional<std::string>> read_ignore_file(int folder);
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

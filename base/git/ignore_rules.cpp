@@ -1,4 +1,4 @@
-#include "engine/workspace/walk/ignore_rules.h"
+#include "base/git/ignore_rules.h"
 
 #include <algorithm>
 
@@ -6,7 +6,7 @@
 #include "base/text/glob.h"
 #include "base/trace/trace.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 namespace {
 
 constexpr std::string_view kSpecial = "*?[\\";
@@ -115,4 +115,4 @@ bool IgnoreRules::fits(const Rule& rule, std::string_view path, std::string_view
                      {.is_path = true, .ignore_case = ignore_case});
 }
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

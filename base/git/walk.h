@@ -8,7 +8,7 @@
 #include "base/sync/cancel.h"
 #include "base/text/text_store.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 
 struct WalkOptions {
     size_t max_files = 100'000;
@@ -58,4 +58,4 @@ struct WalkResult {
 Result<WalkResult> walk_workspace(const std::string& root, const WalkOptions& options = {},
                                   const Cancel& cancel = Cancel::never());
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

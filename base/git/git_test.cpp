@@ -1,15 +1,15 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "base/git/config.h"
+#include "base/git/config_text.h"
+#include "base/git/facts.h"
+#include "base/git/index.h"
 #include "base/process/child.h"
 #include "base/text/cut.h"
-#include "engine/workspace/git/config.h"
-#include "engine/workspace/git/config_text.h"
-#include "engine/workspace/git/facts.h"
-#include "engine/workspace/git/index.h"
 #include "tests/temp_folder.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 namespace {
 
 std::string git(const std::string& folder, std::vector<std::string> words) {
@@ -159,4 +159,4 @@ TEST_F(GitFiles, GiveFactsForTheModel) {
 }
 
 }  // namespace
-}  // namespace zelk::workspace
+}  // namespace zelk::git

@@ -1,4 +1,4 @@
-#include "engine/workspace/git/facts.h"
+#include "base/git/facts.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -8,11 +8,11 @@
 #include <cerrno>
 
 #include "base/files/path.h"
+#include "base/git/big_endian.h"
+#include "base/git/repository.h"
 #include "base/text/cut.h"
-#include "engine/workspace/git/big_endian.h"
-#include "engine/workspace/git/repository.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 namespace {
 
 constexpr size_t kMaxName = 4095, kMaxConfig = 16383, kSmallIndex = 16384;
@@ -153,4 +153,4 @@ GitFacts collect_git_facts(const std::string& workspace_root, Deadline deadline)
     return facts;
 }
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

@@ -3,7 +3,7 @@
 #include <string_view>
 #include <vector>
 
-namespace zelk::workspace {
+namespace zelk::git {
 
 // The rules of one ignore file, as git reads them. Immutable: threads share them.
 class IgnoreRules {
@@ -39,4 +39,4 @@ private:
     std::vector<Rule> rules_;  // the last one first
 };
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

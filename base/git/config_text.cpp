@@ -1,11 +1,11 @@
-#include "engine/workspace/git/config_text.h"
+#include "base/git/config_text.h"
 
 #include <algorithm>
 #include <cctype>
 
 #include "base/text/cut.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 namespace {
 
 bool is_name_character(char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '-'; }
@@ -135,4 +135,4 @@ std::optional<std::vector<GitConfigEntry>> parse_git_config(std::string_view tex
     return Parser(text).parse();
 }
 
-}  // namespace zelk::workspace
+}  // namespace zelk::git

@@ -1,4 +1,4 @@
-#include "engine/workspace/walk/walk.h"
+#include "base/git/walk.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -11,7 +11,7 @@
 #include "base/text/cut.h"
 #include "tests/temp_folder.h"
 
-namespace zelk::workspace {
+namespace zelk::git {
 namespace {
 
 class WalkTest : public testing::Test {
@@ -158,4 +158,4 @@ TEST_F(WalkTest, IsTheSameForAnyNumberOfThreads) {
 }
 
 }  // namespace
-}  // namespace zelk::workspace
+}  // namespace zelk::git

@@ -1,4 +1,4 @@
-#include "engine/workspace/walk/file_search.h"
+#include "engine/workspace/index/file_search.h"
 
 #include <algorithm>
 #include <compare>
@@ -161,9 +161,9 @@ private:
 
 Result<std::shared_ptr<const FileList>> FileList::read(const std::string& root, const Cancel& cancel) {
     auto list = std::make_shared<FileList>();
-    list->walked_ = TRY(walk_workspace(root, {}, cancel));
+    list->walked_ = TRY(git::walk_workspace(root, {}, cancel));
     std::set<string_view> folders;
-    for (const FileRun& run : list->walked_.runs) {
+    for (const git::FileRun& run : list->walked_.runs) {
         string_view folder = run.folder;
         while (!folder.empty() && folders.insert(folder).second)
             folder = folder.substr(0, name_start(folder));  // one may hold nothing but folders
@@ -184,11 +184,11 @@ std::vector<FoundFile> FileList::find(string_view typed, const Cancel& cancel) c
             top.push_back({std::string(path), {}});
     };
     for (const std::string& folder : folders_) offer(folder);
-    for (const FileRun& run : walked_.runs) {
+    for (const git::FileRun& run : walked_.runs) {
         if (cancel.requested()) break;
         // What the folder's name has of the letters needn't be in the file's.
         const string_view left = string_view(letters).substr(letters_in(run.folder, letters));
-        for (WalkedFile file(std::span(&run, 1)); file.next();)
+        for (git::WalkedFile file(std::span(&run, 1)); file.next();)
             if (letters_in(string_view(file.path()).substr(run.folder.size()), left) == left.size())
                 offer(file.path());
     }

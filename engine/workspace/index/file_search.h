@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "base/error.h"
+#include "base/git/walk.h"
 #include "base/sync/cancel.h"
-#include "engine/workspace/walk/walk.h"
 
 namespace zelk::workspace {
 
@@ -27,7 +27,7 @@ public:
     std::vector<FoundFile> find(std::string_view typed, const Cancel& cancel) const;
 
 private:
-    WalkResult walked_;
+    git::WalkResult walked_;
     std::vector<std::string> folders_;
 };
 
