@@ -43,27 +43,28 @@ bool fits(std::string_view pattern, std::string_view text, bool ignore_case) {
 
 class Reader {
 public:
-    explicit Reader(const std::optional<Repository>& repository) : repository_(repository) {}
+    Reader(const std::optional<Repository>& repository, Includes includes)
+        : repository_(repository), includes_(includes) {}
 
     void read(const std::string& path, Layer layer, int depth = 0) {
         if (limit_reported_) return;
         if (++files_tried_ > kMaxFiles) {
             limit_reported_ = true;
-            return report("include_limit", path);
+            return report("include_limit", path, layer);
         }
-        if (depth > kMaxDepth) return report("include_depth", path);
+        if (depth > kMaxDepth) return report("include_depth", path, layer);
         if (path == "/dev/null") return;
         config_.files.push_back(path);
-        if (!path.starts_with('/')) return report("relative_path", path);
+        if (!path.starts_with('/')) return report("relative_path", path, layer);
         auto text = read_git_file(AT_FDCWD, path, kMaxBytes);
-        if (!text) return report(text.error().name, path);
+        if (!text) return report(text.error().name, path, layer);
         if (!*text) return;
         if ((bytes_ += (*text)->size()) > kMaxBytes) {
             bytes_ -= (*text)->size();
-            return report("config_bytes_limit", path);
+            return report("config_bytes_limit", path, layer);
         }
         auto entries = parse_git_config(**text);
-        if (!entries) return report("invalid_config", path);
+        if (!entries) return report("invalid_config", path, layer);
         for (GitConfigEntry& entry : *entries) {
             entry.layer = layer;
             std::string included = included_file(entry, path);
@@ -75,16 +76,17 @@ public:
     GitConfig& config() { return config_; }
 
 private:
-    void report(std::string_view reason, const std::string& path) {
+    void report(std::string_view reason, const std::string& path, Layer layer) {
         trace("git", "configuration {}: {}", path, reason);
-        config_.problems.push_back({std::string(reason), path});
+        config_.problems.push_back({std::string(reason), path, layer});
     }
 
     std::string included_file(const GitConfigEntry& entry, const std::string& file) {
         if (entry.name != "path" || !entry.value || entry.value->empty()) return {};
         bool always = entry.section == "include" && !entry.subsection;
         bool sometimes = entry.section == "includeif" && entry.subsection;
-        if (!always && !(sometimes && holds(*entry.subsection, file))) return {};
+        if (!always && !(sometimes && (includes_ == Includes::any || holds(*entry.subsection, file))))
+            return {};
         const std::string& value = *entry.value;
         if (value.starts_with("~/")) return home_folder().empty() ? "" : home_folder() + value.substr(1);
         if (value.starts_with('~')) return {};
@@ -133,6 +135,7 @@ private:
     }
 
     const std::optional<Repository>& repository_;
+    Includes includes_;
     GitConfig config_;
     size_t files_tried_ = 0, bytes_ = 0;
     bool limit_reported_ = false;
@@ -148,8 +151,8 @@ const GitConfigEntry* GitConfig::find(std::string_view section, std::string_view
     return nullptr;
 }
 
-GitConfig read_git_config(const std::optional<Repository>& repository) {
-    Reader reader(repository);
+GitConfig read_git_config(const std::optional<Repository>& repository, Includes includes) {
+    Reader reader(repository, includes);
     const char* no_system = std::getenv("GIT_CONFIG_NOSYSTEM");
     if (!no_system || !parse_git_bool(no_system).value_or(false))
         reader.read(environment("GIT_CONFIG_SYSTEM", "/etc/gitconfig"), Layer::system);

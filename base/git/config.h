@@ -19,6 +19,7 @@ struct GitConfigEntry {
 };
 struct GitConfigProblem {
     std::string reason, path;  // "invalid_config", "too_large", "AccessDenied"…
+    GitConfigEntry::Layer layer{};
 };
 struct GitConfig {
     std::vector<GitConfigEntry> entries;  // as read: of two with the same name, the later one counts
@@ -30,8 +31,10 @@ struct GitConfig {
 };
 
 // What git would read for that repository (or outside of any), with what the files include. At most 64 files
-// and 1 MiB together.
-GitConfig read_git_config(const std::optional<Repository>& repository);
+// and 1 MiB together. `any`: also what they include on a condition that doesn't hold now.
+enum class Includes { that_hold, any };
+GitConfig read_git_config(const std::optional<Repository>& repository,
+                          Includes includes = Includes::that_hold);
 
 // Git's words for true and false, or a number; nothing for anything else.
 std::optional<bool> parse_git_bool(const std::optional<std::string>& value);

@@ -57,6 +57,8 @@ Result<std::optional<std::string>> read_git_file(int folder, const std::string& 
     return fail(text.error() == "StreamTooLong" ? "too_large" : "ReadFailed");
 }
 
+bool is_git_folder(const std::string& folder) { return with_git_dir(folder).has_value(); }
+
 std::optional<Repository> repository_at(const std::string& folder) {
     std::string path = join_path(folder, ".git");
     struct stat status;

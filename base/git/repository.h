@@ -21,6 +21,9 @@ std::optional<Repository> find_repository(const std::string& folder);
 // The one whose work tree begins in this very folder.
 std::optional<Repository> repository_at(const std::string& folder);
 
+// Whether the folder is one of git's own, as ".git" is, or a bare repository.
+bool is_git_folder(const std::string& folder);
+
 // A file of git's, whole: nothing when it is missing, "too_large" above the limit. The path is taken from the
 // open folder.
 Result<std::optional<std::string>> read_git_file(int folder, const std::string& path, size_t max_bytes,

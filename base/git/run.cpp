@@ -1,0 +1,414 @@
+#include "base/git/run.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <deque>
+#include <mutex>
+#include <span>
+
+#include "base/files/folder.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "base/git/config.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+
+namespace zelk::git {
+namespace {
+
+using std::string, std::string_view;
+using Words = std::vector<string>;
+
+constexpr std::chrono::seconds kLongestQuestion{5};
+constexpr size_t kMostKept = 32;  // repositories
+
+// What is off for every repository. Nothing may be fetched by GIT_ALLOW_PROTOCOL, so that what serves
+// fetching needs no setting.
+constexpr string_view kFixed[]{
+    "core.fsmonitor=false",           "core.hooksPath=/dev/null",    "core.alternateRefsCommand=/bin/false",
+    "log.showSignature=false",
+    "gpg.program=/bin/false",  // `format.pretty` may ask for signatures
+    "gpg.openpgp.program=/bin/false", "gpg.x509.program=/bin/false", "gpg.ssh.program=/bin/false",
+    "status.submoduleSummary=false",  "safe.bareRepository=explicit"};
+
+Words closed_environment() {
+    Words entries{"PATH=/usr/bin:/bin",
+                  "LC_ALL=C",
+                  "LANG=C",
+                  "GIT_OPTIONAL_LOCKS=0",
+                  "GIT_PAGER=cat",
+                  "PAGER=cat",
+                  "GIT_TERMINAL_PROMPT=0",
+                  "GIT_NO_LAZY_FETCH=1",
+                  "GIT_ALLOW_PROTOCOL=none"};
+    for (const char* name :
+         {"HOME", "XDG_CONFIG_HOME", "GIT_CONFIG_GLOBAL", "GIT_CONFIG_SYSTEM", "GIT_CONFIG_NOSYSTEM"})
+        if (const char* value = std::getenv(name)) entries.push_back(string(name) + "=" + value);
+    return entries;
+}
+
+// Options that undo what is turned off, write a file, or show a page. Git takes any clear beginning of one.
+bool is_open_option(string_view word) {
+    static constexpr string_view kOpen[]{"--ext-diff",  "--textconv",        "--filters", "--output",
+                                         "--no-index",  "--submodule",       "--help",    "--alternate-refs",
+                                         "--exec-path", "--edit-description"};
+    word = word.substr(0, word.find('='));
+    if (!word.starts_with("--") || word.size() < 4 || word == "--text" || word == "--filter") return false;
+    return std::ranges::any_of(kOpen, [&](string_view open) { return open.starts_with(word); });
+}
+
+// With two words left behind its options, of which one lies outside, `git diff` compares any two files.
+void stay_in_repository(Words& words) {
+    auto left = std::find_if(words.begin() + 1, words.end(),
+                             [](const string& word) { return !word.starts_with('-') || word == "--"; });
+    const bool paths = left != words.end() && *left == "--";
+    if (words.end() - left != 2 + paths) return;
+    if (paths)
+        words.push_back(words.back());  // named twice is shown once
+    else if (words.back() == "--")
+        words.pop_back();
+    else
+        words.emplace_back("--");
+}
+
+// The whole command for git, or nothing when it isn't one that only reads.
+std::optional<Words> reading_words(Words words) {
+    struct Reader {
+        string_view name, needs;  // an option or word without which it writes
+        std::initializer_list<string_view> off;
+    };
+    static const std::initializer_list<string_view> kDiff{"--no-ext-diff", "--no-textconv",
+                                                          "--submodule=short", "--ignore-submodules=dirty"};
+    static const Reader kReaders[]{{"status", {}, {"--ignore-submodules=dirty"}},
+                                   {"diff", {}, kDiff},
+                                   {"log", {}, kDiff},
+                                   {"show", {}, kDiff},
+                                   {"diff-tree", {}, kDiff},
+                                   {"diff-index", {}, kDiff},
+                                   {"diff-files", {}, kDiff},
+                                   {"blame", {}, {"--no-textconv"}},
+                                   {"branch", "--list", {}},
+                                   {"worktree", "list", {}},
+                                   {"remote", "-v", {}},
+                                   {"config", "--list", {}},
+                                   {"rev-parse", {}, {}},
+                                   {"rev-list", {}, {}},
+                                   {"merge-base", {}, {}},
+                                   {"for-each-ref", {}, {}},
+                                   {"ls-files", {}, {}},
+                                   {"ls-tree", {}, {}},
+                                   {"cat-file", {}, {}},
+                                   {"check-ignore", {}, {}}};
+    if (words.empty()) return {};
+    const auto reader = std::ranges::find(kReaders, words[0], &Reader::name);
+    if (reader == std::end(kReaders)) return {};
+    if (!reader->needs.empty() && (words.size() < 2 || words[1] != reader->needs)) return {};
+    if (reader->needs == "-v" && words.size() > 2) return {};
+
+    const auto paths = std::ranges::find(words, "--");
+    for (const string& word : std::span(words.begin(), paths)) {
+        if (is_open_option(word)) return {};
+        if (words[0] != "status") continue;
+        // `status -v` shows a difference, with all that this starts.
+        if (word.starts_with("--v") ||
+            (word.starts_with('-') && !word.starts_with("--") && word.contains('v')))
+            return {};
+    }
+    if (words[0] == "diff") stay_in_repository(words);
+    words.insert(words.begin() + 1, reader->off.begin(), reader->off.end());
+    return words;
+}
+
+struct Stamp {
+    string path;
+    struct stat status{};  // all zeros: it isn't there
+    static Stamp of(string path) {
+        Stamp stamp{.path = std::move(path)};
+        if (::stat(stamp.path.c_str(), &stamp.status) != 0) stamp.status = {};
+        return stamp;
+    }
+    bool holds() const {
+        const struct stat now = of(path).status;
+        auto same_time = [](const timespec& a, const timespec& b) {
+            return a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec;
+        };
+        return now.st_dev == status.st_dev && now.st_ino == status.st_ino && now.st_size == status.st_size &&
+               same_time(now.st_mtim, status.st_mtim) && same_time(now.st_ctim, status.st_ctim);
+    }
+};
+
+struct Answer {
+    string folder, program;
+    Words environment;
+    KnownRepository known;
+    Words off;  // "-c", "filter.x.clean=" and so on, for the names that the settings use
+    std::vector<Stamp> stamps;
+};
+
+std::mutex answers_mutex;
+std::deque<std::shared_ptr<const Answer>> answers;  // the newest first
+
+Command closed_command(const string& folder, string_view program, const Words& off, Words words) {
+    Command command{.argv = {string(program), "--no-pager", "--no-optional-locks"},
+                    .cwd = folder,
+                    .environment = closed_environment()};
+    for (string_view setting : kFixed) command.argv.insert(command.argv.end(), {"-c", string(setting)});
+    command.argv.insert(command.argv.end(), off.begin(), off.end());
+    command.argv.insert(command.argv.end(), std::make_move_iterator(words.begin()),
+                        std::make_move_iterator(words.end()));
+    return command;
+}
+
+Result<RunResult> ask(Command command, const Cancel& cancel) {
+    auto result =
+        run(std::move(command), {.deadline = Deadline::in(kLongestQuestion), .out_bytes = 4 << 20}, cancel);
+    if (!result) return fail(result.error() == "FileNotFound" ? "GitMissing" : result.error().name);
+    if (result->stop == RunResult::Stop::cancelled) return fail("Cancelled");
+    if (result->stop == RunResult::Stop::timeout) return fail("Timeout");
+    if (result->out_cut) return fail("UnsafeGit");
+    return result;
+}
+
+std::unexpected<Error> unsafe(const string& folder, string_view why) {
+    trace("git", "not run in {}: {}", folder, why);
+    return fail("UnsafeGit");
+}
+
+// As git looks for it. What git takes for one and our readers don't is refused.
+Result<Repository> locate(const string& folder) {
+    for (string_view here = folder;; here = parent_path(here)) {
+        const string path(here);
+        if (auto found = repository_at(path)) return *found;
+        struct stat status;
+        if (::lstat(join_path(path, ".git").c_str(), &status) == 0 && S_ISLNK(status.st_mode))
+            return unsafe(folder, "its .git is a link");
+        if (is_git_folder(path)) return unsafe(folder, "it is a git folder itself");
+        if (here == "/") return fail("NotRepository");
+    }
+}
+
+Result<void> check_version(string_view program, const Cancel& cancel) {
+    static std::mutex mutex;
+    static string known;  // a program that is new enough
+    if (std::lock_guard lock(mutex); known == program) return {};
+    auto said = TRY(ask(
+        {.argv = {string(program), "--version"}, .cwd = "/", .environment = closed_environment()}, cancel));
+    constexpr string_view kOpening = "git version ";
+    constexpr int kOldest = 25;  // 2.25
+    if (!said.end.ok() || !said.out.starts_with(kOpening)) return fail("GitTooOld");
+    char* end = nullptr;
+    const long major = std::strtol(said.out.c_str() + kOpening.size(), &end, 10);
+    const long minor = *end == '.' ? std::strtol(end + 1, nullptr, 10) : -1;
+    if (major < 2 || (major == 2 && minor < kOldest)) return fail("GitTooOld");
+    std::lock_guard lock(mutex);
+    known = program;
+    return {};
+}
+
+// The name in "filter.NAME.clean", when the key is that of such a setting.
+string_view name_in(string_view key, string_view section, std::initializer_list<string_view> variables) {
+    const size_t first = key.find('.'), last = key.rfind('.');
+    if (first == key.npos || first == last || key.substr(0, first) != section) return {};
+    if (std::ranges::find(variables, key.substr(last + 1)) == variables.end()) return {};
+    return key.substr(first + 1, last - first - 1);
+}
+
+string key_of(const GitConfigEntry& entry) {
+    return entry.section + "." + (entry.subsection ? *entry.subsection + "." : "") + entry.name;
+}
+
+// The settings that turn off what has a name; nothing when a name can't stand in one.
+std::optional<Words> names_off(const std::vector<string>& keys) {
+    Words filters, hooks, off;
+    for (const string& key : keys) {
+        string_view filter = name_in(key, "filter", {"clean", "smudge", "process"});
+        string_view hook = name_in(key, "hook", {"command"});
+        string_view name = filter.empty() ? hook : filter;
+        if (name.empty()) continue;
+        if (name.contains('=')) return {};
+        Words& names = filter.empty() ? hooks : filters;
+        if (std::ranges::find(names, name) == names.end()) names.emplace_back(name);
+    }
+    auto turn_off = [&](string setting) { off.insert(off.end(), {"-c", std::move(setting)}); };
+    for (const string& name : filters) {
+        for (string_view variable : {"clean", "smudge", "process"})
+            turn_off("filter." + name + "." + string(variable) + "=");
+        turn_off("filter." + name + ".required=false");  // else git fails for want of it
+    }
+    for (const string& name : hooks) turn_off("hook." + name + ".enabled=false");
+    return off;
+}
+
+// Whether git, run by anybody else, might start something for that setting.
+bool names_program(const GitConfigEntry& entry) {
+    static constexpr string_view kNames[]{"alias.",
+                                          "browser.",
+                                          "core.alternaterefscommand",
+                                          "core.askpass",
+                                          "core.editor",
+                                          "core.fsmonitor",
+                                          "core.gitproxy",
+                                          "core.hookspath",
+                                          "core.pager",
+                                          "core.sshcommand",
+                                          "credential.helper",
+                                          "diff.command",
+                                          "diff.external",
+                                          "diff.textconv",
+                                          "difftool.",
+                                          "filter.clean",
+                                          "filter.process",
+                                          "filter.smudge",
+                                          "gpg.defaultkeycommand",
+                                          "gpg.program",
+                                          "hook.command",
+                                          "interactive.difffilter",
+                                          "man.",
+                                          "merge.driver",
+                                          "mergetool.",
+                                          "pager.",
+                                          "remote.proxy",
+                                          "remote.receivepack",
+                                          "remote.uploadpack",
+                                          "remote.vcs",
+                                          "sequence.editor",
+                                          "submodule.update",
+                                          "tar.command",
+                                          "trailer.",
+                                          "uploadpack.packobjectshook",
+                                          "url.insteadof",
+                                          "url.pushinsteadof"};
+    if (entry.layer < GitConfigEntry::Layer::local) return false;
+    const string key = entry.section + "." + entry.name;
+    return std::ranges::any_of(
+        kNames, [&](string_view name) { return name.ends_with('.') ? key.starts_with(name) : key == name; });
+}
+
+// A hook that would run: git leaves those alone that nobody may execute.
+bool has_hooks(const Repository& repository) {
+    auto hooks = Folder::open(repository.common_dir + "/hooks");
+    auto names = hooks ? hooks->names() : Result<Words>();
+    return std::ranges::any_of(names.value_or(Words()), [&](const string& name) {
+        struct stat status;
+        return !name.ends_with(".sample") && ::fstatat(hooks->fd(), name.c_str(), &status, 0) == 0 &&
+               S_ISREG(status.st_mode) && (status.st_mode & 0111);
+    });
+}
+
+// Anybody who may write here could name another project's git folder as this one's.
+bool is_own(const Repository& repository, const GitConfig& config) {
+    if (!is_inside(repository.git_dir, repository.common_dir)) return false;
+    if (is_inside(repository.git_dir, repository.work_tree)) return true;
+    const GitConfigEntry* tree = config.find("core", "worktree");
+    if (tree && tree->layer >= GitConfigEntry::Layer::local) return true;  // as for submodules
+    auto back = read_git_file(AT_FDCWD, repository.git_dir + "/gitdir", 4096);
+    if (!back || !*back) return false;
+    auto file = real_path(normal_path(repository.git_dir, trim(**back)));
+    auto ours = real_path(repository.work_tree + "/.git");
+    return file && ours && *file == *ours;
+}
+
+Result<std::shared_ptr<const Answer>> ask_git(const string& folder, Repository found, const Cancel& cancel,
+                                              string_view program) {
+    TRY(check_version(program, cancel));
+    Answer answer{.folder = folder, .program = string(program), .environment = closed_environment()};
+    for (const char* file : {"/HEAD", "/commondir", "/config.worktree"})
+        answer.stamps.push_back(Stamp::of(found.git_dir + file));
+    answer.stamps.push_back(Stamp::of(found.work_tree + "/.git"));
+    answer.stamps.push_back(Stamp::of(found.common_dir + "/hooks"));
+    const GitConfig config = read_git_config(found, Includes::any);
+    for (const string& file : config.files) answer.stamps.push_back(Stamp::of(file));
+    for (const GitConfigProblem& problem : config.problems)
+        if (problem.layer >= GitConfigEntry::Layer::local) return unsafe(folder, problem.reason);
+
+    auto listed =
+        TRY(ask(closed_command(folder, program, {}, {"config", "-z", "--name-only", "--list"}), cancel));
+    if (!listed.end.ok()) return unsafe(folder, listed.err);
+    Words keys;
+    for (string_view key : split(listed.out, '\0')) keys.emplace_back(key);
+    for (const GitConfigEntry& entry : config.entries) keys.push_back(key_of(entry));
+    auto off = names_off(keys);
+    if (!off) return unsafe(folder, "a name can't be turned off");
+    answer.off = *std::move(off);
+
+    auto places = TRY(ask(
+        closed_command(folder, program, answer.off, {"rev-parse", "--absolute-git-dir", "--show-toplevel"}),
+        cancel));
+    auto git_dir = real_path(found.git_dir);
+    if (!git_dir || !places.out.starts_with(*git_dir + "\n"))
+        return unsafe(folder, places.out.empty() ? places.err : "git sees another repository");
+    string_view tree = string_view(places.out).substr(git_dir->size() + 1);
+    if (tree.ends_with('\n')) tree.remove_suffix(1);
+
+    KnownRepository& known = answer.known;
+    known.is_own = is_own(found, config);
+    known.starts_programs = has_hooks(found) || std::ranges::any_of(config.entries, names_program);
+    known.repository = std::move(found);
+    known.repository.work_tree = tree;
+    known.repository.prefix = tree.empty() ? "" : string(relative_to(tree, folder));
+    return std::make_shared<const Answer>(std::move(answer));
+}
+
+Result<std::shared_ptr<const Answer>> know(const string& given, const Cancel& cancel, string_view program) {
+    const string folder = TRY(real_path(given));
+    Repository found = TRY(locate(folder));
+    const Words environment = closed_environment();
+    auto fits = [&](const std::shared_ptr<const Answer>& answer) {
+        return answer->folder == folder && answer->program == program && answer->environment == environment;
+    };
+    std::shared_ptr<const Answer> known;
+    {
+        std::lock_guard lock(answers_mutex);
+        auto kept = std::ranges::find_if(answers, fits);
+        if (kept != answers.end()) known = *kept;
+    }
+    if (known && known->known.repository.git_dir == found.git_dir &&
+        std::ranges::all_of(known->stamps, &Stamp::holds))
+        return known;
+    known = TRY(ask_git(folder, std::move(found), cancel, program));
+    std::lock_guard lock(answers_mutex);
+    std::erase_if(answers, fits);
+    answers.push_front(known);
+    if (answers.size() > kMostKept) answers.pop_back();
+    return known;
+}
+
+}  // namespace
+
+Result<Command> closed_git(const string& folder, Words words, const Cancel& cancel, string_view program) {
+    auto reading = reading_words(std::move(words));
+    if (!reading) return unsafe(folder, "no reading command");
+    auto known = TRY(know(folder, cancel, program));
+    return closed_command(folder, program, known->off, *std::move(reading));
+}
+
+Command persons_git(const string& folder, Words words) {
+    // Ours may be those of a git that started us, as for a hook: they would lead to its repository.
+    static constexpr string_view kOfOne[]{"GIT_DIR=",
+                                          "GIT_WORK_TREE=",
+                                          "GIT_INDEX_FILE=",
+                                          "GIT_OBJECT_DIRECTORY=",
+                                          "GIT_ALTERNATE_OBJECT_DIRECTORIES=",
+                                          "GIT_PREFIX=",
+                                          "GIT_COMMON_DIR=",
+                                          "GIT_NAMESPACE=",
+                                          "GIT_TERMINAL_PROMPT="};
+    Words environment{"GIT_TERMINAL_PROMPT=0"};
+    for (char** entry = environ; *entry; ++entry)
+        if (std::ranges::none_of(kOfOne,
+                                 [&](string_view name) { return string_view(*entry).starts_with(name); }))
+            environment.emplace_back(*entry);
+    words.insert(words.begin(), {"git", "--no-pager"});
+    return {.argv = std::move(words), .cwd = folder, .environment = std::move(environment)};
+}
+
+Result<KnownRepository> know_repository(const string& folder, const Cancel& cancel, string_view program) {
+    return TRY(know(folder, cancel, program))
+    ->known;
+}
+
+}  // namespace zelk::git

@@ -1,0 +1,33 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/git/repository.h"
+#include "base/process/child.h"
+
+namespace zelk::git {
+
+inline constexpr std::string_view kGit = "/usr/bin/git";  // never one of the PATH; tests pass another
+
+// `git WORDS`, for what no person typed: it starts nothing that a repository or a setting names, asks nobody,
+// fetches nothing and locks nothing. Only for commands that read. NotRepository, GitMissing, GitTooOld,
+// Timeout, Cancelled; UnsafeGit: another command, a folder that is itself a git folder, or a name that can't
+// be turned off. To be run at once: what the repository names may change.
+Result<Command> closed_git(const std::string& folder, std::vector<std::string> words, const Cancel& cancel,
+                           std::string_view program = kGit);
+
+// The git on the PATH, with the person's hooks, filters and signing: only for what a person asked for, or to
+// finish that.
+Command persons_git(const std::string& folder, std::vector<std::string> words);
+
+struct KnownRepository {
+    Repository repository;  // with the work tree that git sees: core.worktree may lead elsewhere. None: empty
+    bool is_own{};          // its git folder lies in the work tree, or knows it
+    bool starts_programs{};  // by what it names itself, under any other git
+};
+// Asks git once, and again when a file has changed that the answer came from. The same errors.
+Result<KnownRepository> know_repository(const std::string& folder, const Cancel& cancel,
+                                        std::string_view program = kGit);
+
+}  // namespace zelk::git
