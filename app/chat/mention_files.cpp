@@ -1,63 +1,28 @@
 #include "app/chat/mention_files.h"
 
-#include <dirent.h>
-#include <sys/stat.h>
-
 #include <algorithm>
-#include <memory>
 #include <set>
 
 #include "app/config/letters.h"
-#include "base/process/child.h"
-#include "base/text/cut.h"
+#include "base/git/repository.h"
+#include "base/git/walk.h"
 #include "base/text/utf8.h"
 
 namespace zelk::app {
 namespace {
 
-constexpr size_t kMostFromGit = 20'000, kMostWalked = 5'000, kMostShown = 10;
-constexpr int kDepth = 4;
-
-std::vector<std::string> by_git(const std::string& folder, const Cancel& stop) {
-    Command command{.argv = {"git", "ls-files", "--cached", "--others", "--exclude-standard"}, .cwd = folder};
-    auto answer = run(std::move(command), {.deadline = Deadline::in_ms(10'000), .out_bytes = 8 << 20}, stop);
-    std::vector<std::string> files;
-    if (!answer || !answer->end.ok()) return files;
-    std::string text = to_valid_utf8(answer->out);
-    for (std::string_view line : split(text, '\n')) {
-        if (line.ends_with('\r')) line.remove_suffix(1);
-        if (!line.empty() && files.size() < kMostFromGit) files.emplace_back(line);
-    }
-    return files;
-}
-
-struct CloseFolder {
-    void operator()(DIR* folder) const { closedir(folder); }
-};
-
-void walk(const std::string& root, const std::string& below, int depth, std::vector<std::string>& files) {
-    if (depth > kDepth || files.size() > kMostWalked) return;
-    std::unique_ptr<DIR, CloseFolder> folder(opendir((root + "/" + below).c_str()));
-    if (!folder) return;
-    while (const dirent* entry = readdir(folder.get())) {
-        std::string name = to_valid_utf8(entry->d_name);
-        if (name.starts_with('.') || name == "dist" || name == "build" || name == "target" ||
-            name == "node_modules")
-            continue;
-        struct stat status{};
-        std::string path = below + name;
-        if (stat((root + "/" + path).c_str(), &status) == 0 && S_ISDIR(status.st_mode))
-            walk(root, path + "/", depth + 1, files);
-        else
-            files.push_back(std::move(path));
-    }
-}
+constexpr size_t kMostFiles = 20'000, kMostShown = 10;
 
 }  // namespace
 
 std::vector<std::string> list_mention_files(const std::string& folder, const Cancel& stop) {
-    std::vector<std::string> files = by_git(folder, stop);
-    if (files.empty()) walk(folder, "", 0, files);
+    std::vector<std::string> files;
+    // Outside of a repository, as in a home folder, what lies in hidden folders is nobody's work.
+    const bool in_repository = git::find_repository(folder).has_value();
+    auto walked =
+        git::walk_workspace(folder, {.max_files = kMostFiles, .hidden_folders = in_repository}, stop);
+    if (!walked) return files;
+    for (git::WalkedFile file(walked->runs); file.next();) files.push_back(to_valid_utf8(file.path()));
     std::set<std::string> folders;
     for (const std::string& file : files)
         for (size_t at = file.rfind('/'); at != std::string::npos && at > 0; at = file.rfind('/', at - 1))

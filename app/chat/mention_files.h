@@ -7,8 +7,8 @@
 
 namespace zelk::app {
 
-// The files of a folder that can be named after an "@", and the folders they lie in ("src/"): by git, with
-// its rules on what to leave out, else by a short walk. Reads the disk.
+// The files of a folder that can be named after an "@", and the folders they lie in ("src/"): all but
+// what git ignores, or outside of repositories what builds leave behind. Reads the disk.
 std::vector<std::string> list_mention_files(const std::string& folder, const Cancel& stop);
 
 // The ten that fit best what was typed, in lower case; an empty text fits all.

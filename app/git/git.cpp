@@ -8,6 +8,7 @@
 
 #include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/git/run.h"
 #include "base/text/cut.h"
 #include "base/text/line_diff.h"
 #include "base/text/utf8.h"
@@ -18,19 +19,13 @@ namespace {
 constexpr size_t kMostFiles = 120, kMostPreviewLines = 120, kMostUntrackedBytes = 64000;
 constexpr int64_t kLongestMs = 30'000;
 
-// Its output when it went well.
+// What git says, run so that it starts nothing of the folder's; nothing when it can't or won't.
 std::string ask(const std::string& folder, std::vector<std::string> words, const Cancel& cancel) {
-    auto result = run_git(folder, std::move(words), cancel);
-    return result && result->end.ok() ? to_valid_utf8(result->out) : std::string();
-}
-
-bool is_in_repository(std::string folder) {
-    struct stat status{};
-    while (!folder.empty()) {
-        if (::stat((folder + "/.git").c_str(), &status) == 0) return true;
-        folder.resize(folder.rfind('/') == folder.npos ? 0 : folder.rfind('/'));
-    }
-    return ::stat("/.git", &status) == 0;
+    auto command = git::closed_git(folder, std::move(words), cancel);
+    if (!command) return {};
+    auto result =
+        run(*std::move(command), {.deadline = Deadline::in_ms(kLongestMs), .out_bytes = 16 << 20}, cancel);
+    return result && result->end.ok() ? std::move(result->out) : std::string();
 }
 
 uint64_t number(std::string_view text) {
@@ -44,15 +39,43 @@ struct Counts {
 };
 using CountTable = std::unordered_map<std::string, Counts>;
 
-// "3\t1\tpath" for each file; work tree and index add up.
+// "3\t1\tpath" for each file, of a renamed one with both paths behind it; work tree and index add up.
 void add_counts(CountTable& counts, const std::string& output) {
-    for (std::string_view line : split_lines(output)) {
-        const std::vector<std::string_view> fields = split(line, '\t');
-        if (fields.size() < 3) continue;
-        Counts& file = counts[std::string(fields[2])];
-        file.added += number(fields[0]);
-        file.removed += number(fields[1]);
+    const std::vector<std::string_view> entries = split(output, '\0');
+    for (size_t i = 0; i < entries.size(); ++i) {
+        const size_t second = entries[i].find('\t'), third = entries[i].find('\t', second + 1);
+        if (second == std::string_view::npos || third == std::string_view::npos) continue;
+        std::string_view path = entries[i].substr(third + 1);
+        if (path.empty() && i + 2 < entries.size()) path = entries[i += 2];
+        Counts& file = counts[std::string(path)];
+        file.added += number(entries[i].substr(0, second));
+        file.removed += number(entries[i].substr(second + 1, third - second - 1));
     }
+}
+
+// A name as a difference writes it: with odd characters in quotes, escaped as in C; a tab behind blanks.
+std::string written_name(std::string_view text) {
+    if (text.ends_with('\t')) text.remove_suffix(1);
+    if (text.size() < 2 || !text.starts_with('"')) return std::string(text);
+    text = text.substr(1, text.size() - 2);
+    std::string name;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] != '\\' || i + 1 == text.size()) {
+            name += text[i];
+            continue;
+        }
+        constexpr std::string_view kEscaped = "abtnvfr", kMeant = "\a\b\t\n\v\f\r";
+        const char next = text[++i];
+        if (size_t which = kEscaped.find(next); which != kEscaped.npos) {
+            name += kMeant[which];
+        } else if (next >= '0' && next <= '3' && i + 2 < text.size()) {
+            name += static_cast<char>((next - '0') * 64 + (text[i + 1] - '0') * 8 + (text[i + 2] - '0'));
+            i += 2;
+        } else {
+            name += next;
+        }
+    }
+    return name;
 }
 
 using Previews = std::unordered_map<std::string, std::vector<std::string>>;
@@ -60,15 +83,22 @@ using Previews = std::unordered_map<std::string, std::vector<std::string>>;
 Previews read_previews(const std::string& diff) {
     Previews previews;
     std::vector<std::string>* current = nullptr;
+    bool in_head = false;
     for (std::string_view line : split_lines(diff)) {
         if (line.starts_with("diff --git ")) {
-            const size_t path = line.find(" b/");
-            current = path == line.npos ? nullptr : &previews[std::string(trim(line.substr(path + 3), "\""))];
+            current = nullptr;
+            in_head = true;
+        } else if (line.starts_with("@@")) {
+            in_head = false;
+        } else if (in_head) {
+            // "--- a/old" comes first; the new name counts, where there is one.
+            if (!line.starts_with("--- ") && !line.starts_with("+++ ")) continue;
+            const std::string name = written_name(line.substr(4));
+            if (name != "/dev/null") current = &previews[name.substr(std::min<size_t>(2, name.size()))];
             continue;
         }
-        const bool shown = line.starts_with("@@") || (line.starts_with('+') && !line.starts_with("+++")) ||
-                           (line.starts_with('-') && !line.starts_with("---"));
-        if (shown && current && current->size() < kMostPreviewLines) current->emplace_back(line);
+        const bool shown = line.starts_with("@@") || line.starts_with('+') || line.starts_with('-');
+        if (shown && current && current->size() < kMostPreviewLines) current->push_back(to_valid_utf8(line));
     }
     return previews;
 }
@@ -88,24 +118,26 @@ void preview_untracked(const std::string& folder, ChangedFile& file) {
     file.preview = join(shown, "\n");
 }
 
-std::vector<ChangedFile> read_files(const std::string& folder, const Cancel& cancel) {
+std::vector<ChangedFile> read_files(const std::string& folder, const std::string& prefix,
+                                    const Cancel& cancel) {
     std::vector<ChangedFile> files;
-    const std::string status =
-        ask(folder,
-            {"-c", "status.relativePaths=true", "-c", "color.status=false", "status", "--short", "--", "."},
-            cancel);
+    const std::string status = ask(folder, {"status", "--porcelain", "-z", "--", "."}, cancel);
     if (status.empty()) return files;
     CountTable counts;
-    add_counts(counts, ask(folder, {"diff", "--relative", "--numstat", "--", "."}, cancel));
-    add_counts(counts, ask(folder, {"diff", "--relative", "--cached", "--numstat", "--", "."}, cancel));
-    Previews previews = read_previews(ask(folder, {"diff", "--relative", "HEAD", "--", "."}, cancel));
-    for (std::string_view line : split_lines(status)) {
-        if (files.size() == kMostFiles) break;
-        if (line.size() <= 3) continue;
-        std::string_view path = trim(line.substr(3));
-        if (size_t arrow = path.rfind(" -> "); arrow != path.npos) path.remove_prefix(arrow + 4);
-        ChangedFile file{.path = std::string(trim(path, "\"")),
-                         .status = std::string(trim(line.substr(0, 2)))};
+    add_counts(counts, ask(folder, {"diff", "--relative", "--numstat", "-z", "--", "."}, cancel));
+    add_counts(counts, ask(folder, {"diff", "--relative", "--cached", "--numstat", "-z", "--", "."}, cancel));
+    Previews previews = read_previews(
+        ask(folder,
+            {"diff", "--relative", "--color=never", "--src-prefix=a/", "--dst-prefix=b/", "HEAD", "--", "."},
+            cancel));
+    const std::vector<std::string_view> entries = split(status, '\0');
+    for (size_t i = 0; i < entries.size() && files.size() < kMostFiles; ++i) {
+        if (entries[i].size() <= 3) continue;
+        std::string_view path = entries[i].substr(3);  // from the work tree on
+        const std::string letters(trim(entries[i].substr(0, 2)));
+        if (letters.starts_with('R') || letters.starts_with('C')) ++i;  // its old name stands behind it
+        if (!prefix.empty() && path.starts_with(prefix + "/")) path.remove_prefix(prefix.size() + 1);
+        ChangedFile file{.path = std::string(path), .status = letters};
         const Counts count = counts[file.path];
         file.added = count.added;
         file.removed = count.removed;
@@ -113,6 +145,7 @@ std::vector<ChangedFile> read_files(const std::string& folder, const Cancel& can
             preview_untracked(folder, file);
         else
             file.preview = join(previews[file.path], "\n");
+        file.path = to_valid_utf8(file.path);
         files.push_back(std::move(file));
     }
     return files;
@@ -121,7 +154,8 @@ std::vector<ChangedFile> read_files(const std::string& folder, const Cancel& can
 Result<void> checkout(const std::string& folder, std::vector<std::string> words, std::string_view otherwise,
                       const Cancel& cancel) {
     words.insert(words.begin(), "checkout");
-    auto result = run_git(folder, std::move(words), cancel);
+    auto result =
+        run(git::persons_git(folder, std::move(words)), {.deadline = Deadline::in_ms(kLongestMs)}, cancel);
     if (!result) return fail(result.error().name, "Git error: " + error_notice(result.error().name));
     if (result->end.ok()) return {};
     const std::string errors = to_valid_utf8(result->err);
@@ -132,22 +166,15 @@ Result<void> checkout(const std::string& folder, std::vector<std::string> words,
 
 }  // namespace
 
-Result<RunResult> run_git(const std::string& folder, std::vector<std::string> words, const Cancel& cancel) {
-    Command command{
-        .argv = {"git", "--no-optional-locks", "--no-pager", "-C", folder, "-c", "core.quotepath=false"}};
-    command.argv.insert(command.argv.end(), std::make_move_iterator(words.begin()),
-                        std::make_move_iterator(words.end()));
-    return run(std::move(command), {.deadline = Deadline::in_ms(kLongestMs), .out_bytes = 16 << 20}, cancel);
-}
-
 GitStatus read_git_status(const std::string& folder, const Cancel& cancel) {
     GitStatus status;
-    if (!is_in_repository(folder)) return status;
-    status.files = read_files(folder, cancel);
-    status.branch = trim(ask(folder, {"rev-parse", "--abbrev-ref", "HEAD"}, cancel));
-    const std::string branches = ask(folder, {"branch", "--format=%(refname:short)"}, cancel);
-    for (std::string_view line : split_lines(branches))
-        if (!trim(line).empty()) status.branches.emplace_back(trim(line));
+    auto known = git::know_repository(folder, cancel);
+    if (!known) return status;
+    status.files = read_files(folder, known->repository.prefix, cancel);
+    status.branch = to_valid_utf8(trim(ask(folder, {"rev-parse", "--abbrev-ref", "HEAD"}, cancel)));
+    const std::string branches =
+        ask(folder, {"for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads"}, cancel);
+    for (std::string_view line : split_lines(branches)) status.branches.push_back(to_valid_utf8(line));
     std::ranges::sort(status.branches);
     return status;
 }

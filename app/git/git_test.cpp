@@ -1,8 +1,10 @@
 #include "app/git/git.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "app/state/folder_state.h"
+#include "base/git/run.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::app {
@@ -15,18 +17,21 @@ TEST(Git, SaysWhatChangedInAFolder) {
     const Cancel& never = Cancel::never();
     home.write("work/sub/old.txt", "1\n2\n3\n");
     home.write("work/übel.txt", "a\nb\n");
+    home.write("work/old -> real\n\".rs", "1\n");  // one name
     EXPECT_TRUE(read_git_status(folder, never).branch.empty()) << "no repository yet";
-    auto git = [&](std::vector<std::string> words) {
+    auto in_git = [&](std::vector<std::string> words) {
         words.insert(words.begin(), {"-c", "user.name=a", "-c", "user.email=a@b"});
-        auto result = run_git(folder, std::move(words), never);
+        auto result = run(git::persons_git(folder, std::move(words)), {});
         ASSERT_TRUE(result && result->end.ok()) << (result ? result->err : result.error().text);
     };
-    git({"init", "-q", "-b", "trunk"});
-    git({"add", "-A"});
-    git({"commit", "-qm", "first"});
-    git({"mv", "sub/old.txt", "sub/new name.txt"});
+    in_git({"init", "-q", "-b", "trunk"});
+    in_git({"add", "-A"});
+    in_git({"commit", "-qm", "first"});
+    in_git({"mv", "sub/old.txt", "sub/new name.txt"});
     home.write("work/übel.txt", "a\nc\nd\n");
     home.write("work/fresh.txt", "x\ny");
+    home.write("work/old -> real\n\".rs", "2\n");
+    in_git({"config", "core.fsmonitor", "touch '" + (home / "started") + "'"});
 
     GitStatus status = read_git_status(folder, never);
     EXPECT_EQ(status.branch, "trunk");
@@ -35,9 +40,13 @@ TEST(Git, SaysWhatChangedInAFolder) {
         all += file.status + " " + file.path + " +" + std::to_string(file.added) + " -" +
                std::to_string(file.removed) + "\n" + file.preview + "\n";
     EXPECT_EQ(all,
+              "M old -> real\n\".rs +1 -1\n@@ -1 +1 @@\n-1\n+2\n"
               "R sub/new name.txt +0 -0\n\n"
               "M übel.txt +2 -1\n@@ -1,2 +1,3 @@\n-b\n+c\n+d\n"
               "?? fresh.txt +2 -0\n+x\n+y\n");
+    EXPECT_NE(::access((home / "started").c_str(), F_OK), 0) << "the folder's settings started something";
+    EXPECT_EQ(read_git_status(folder + "/sub", never).files[0].path, "new name.txt");
+    in_git({"config", "--unset", "core.fsmonitor"});
 
     EXPECT_TRUE(create_branch(folder, branch_name(" Zelk/Fix login page! "), never));
     status = read_git_status(folder, never);

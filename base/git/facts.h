@@ -11,7 +11,7 @@ struct GitHubRepository {
     std::string full_name, name;  // "owner/name", "name"
 };
 
-// What a model is told of a workspace's repository. What can't be found out in time is left out.
+// What is told of a folder's repository in passing. What can't be found out in time is left out.
 struct GitFacts {
     std::optional<std::string> branch;  // "detached:1234abcd…" without one
     bool dirty = false;                 // known to differ from what is committed; false: not known

@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <optional>
 #include <span>
+#include <utility>
 
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "base/git/run.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/policy/action.h"
-#include "engine/policy/git_programs.h"
 #include "engine/policy/shell_tokens.h"
 
 namespace zelk::policy {
@@ -87,7 +90,22 @@ bool take_letters(std::string_view word, std::string_view known, Texts& argv) {
     return true;
 }
 
-Planned plan_ls(Words words) {
+struct Context {  // of a whole command
+    const std::string& folder;
+    const Cancel& cancel;
+    bool routine = false;
+    Texts shows;
+    bool git_is_known = false;
+    std::string work_tree;
+};
+
+// With all links followed where there is something.
+std::string place_of(const Context& context, const std::string& path) {
+    std::string written = normal_path(context.folder, path);
+    return real_path(written).value_or(written);
+}
+
+Planned plan_ls(Words words, Context& context) {
     Stage stage{.argv = {"/bin/ls"}};
     size_t i = 0;
     while (i < words.size() && take_letters(words[i], "1AFadnp", stage.argv)) ++i;
@@ -96,7 +114,10 @@ Planned plan_ls(Words words) {
     else if (std::ranges::any_of(words.subspan(i), [](auto& word) { return word.starts_with('-'); }))
         return refuse(unsupported_argument);
     if (i < words.size()) stage.argv.emplace_back("--");
-    stage.argv.insert(stage.argv.end(), words.begin() + i, words.end());
+    for (const std::string& path : words.subspan(i)) {
+        context.shows.push_back(place_of(context, path));
+        stage.argv.push_back(path);
+    }
     return stage;
 }
 
@@ -149,12 +170,6 @@ Planned plan_printf(Words words) {
     return stage;
 }
 
-struct GitContext {  // asked once for a whole pipeline
-    const std::string& folder;
-    const Cancel& cancel;
-    std::optional<GitPrograms> programs;
-};
-
 std::optional<std::string_view> git_option(std::string_view subcommand, std::string_view word) {
     if (subcommand == "status") {
         if (word == "-s") return "--short";
@@ -173,12 +188,28 @@ std::optional<std::string_view> git_option(std::string_view subcommand, std::str
     return std::nullopt;
 }
 
-Planned plan_git(Words words, GitContext& git, bool last_stage) {
+// Whether git can run in the folder with all that it would start turned off. Outside of a repository it will
+// only say so.
+bool learn_git(Context& context) {
+    if (std::exchange(context.git_is_known, true)) return true;
+    auto known = git::know_repository(context.folder, context.cancel);
+    if (!known) return known.error() == "NotRepository";
+    context.work_tree = known->repository.work_tree;
+    if (!context.work_tree.empty()) context.shows.push_back(context.work_tree);
+    if (!known->is_own) context.shows.push_back(known->repository.git_dir);
+    return true;
+}
+
+Planned plan_git(Words words, Context& context, bool last_stage) {
+    static const Texts kRoutine[]{
+        {"remote", "-v"}, {"worktree", "list"}, {"worktree", "list", "--porcelain"}};
+    if (Texts all(words.begin(), words.end());
+        context.routine && std::ranges::find(kRoutine, all) != std::end(kRoutine))
+        return learn_git(context) ? Planned(Stage{.argv = std::move(all), .git = true}) : refuse(unsafe_git);
     if (words.empty() || !is_one_of(words[0], {"status", "diff", "log"})) return refuse(command_owned_input);
     const std::string& subcommand = words[0];
     Texts options{subcommand, "--ignore-submodules=all"};
-    if (subcommand != "status")
-        options.insert(options.end(), {"--no-textconv", "--no-ext-diff", "--color=never"});
+    if (subcommand != "status") options.emplace_back("--color=never");
     // What counts the commits, or looks for one, must see them all.
     if (subcommand == "log" && last_stage) options.emplace_back("--max-count=100");
     for (size_t i = 1; i < words.size(); ++i) {
@@ -197,23 +228,21 @@ Planned plan_git(Words words, GitContext& git, bool last_stage) {
             return refuse(unsupported_argument);
         }
     }
-    if (!git.programs) {
-        auto programs = git_programs(git.folder, git.cancel);
-        if (!programs) return refuse(unsafe_git);
-        git.programs = *std::move(programs);
-    }
-    Stage stage{.argv = {std::string(kGit), "--no-pager", "--no-optional-locks"}, .git = true};
-    stage.argv.insert(stage.argv.end(), git.programs->off.begin(), git.programs->off.end());
-    stage.argv.insert(stage.argv.end(), options.begin(), options.end());
-    return stage;
+    if (!learn_git(context)) return refuse(unsafe_git);
+    // Of a path elsewhere git knows nothing, but `git diff` compares any two files.
+    const auto dashes = std::ranges::find(words, "--");
+    for (const std::string& path : words.subspan(std::min<size_t>(dashes - words.begin() + 1, words.size())))
+        if (!path.starts_with(':') && !is_inside(place_of(context, path), context.work_tree))
+            return refuse(unsupported_argument);
+    return Stage{.argv = std::move(options), .git = true};
 }
 
-Planned plan_stage(Words words, GitContext& git, bool last_stage) {
+Planned plan_stage(Words words, Context& context, bool last_stage) {
     const std::string& program = words[0];
     Words rest = words.subspan(1);
     if (program.contains('=')) return refuse(dynamic_shell);
-    if (program == "git") return plan_git(rest, git, last_stage);
-    if (program == "ls") return plan_ls(rest);
+    if (program == "git") return plan_git(rest, context, last_stage);
+    if (program == "ls") return plan_ls(rest, context);
     if (program == "wc") return plan_wc(rest);
     if (program == "head" || program == "tail") return plan_head_or_tail(program, rest);
     if (program == "grep") return plan_grep(rest);
@@ -233,6 +262,40 @@ Planned plan_stage(Words words, GitContext& git, bool last_stage) {
                   {"sh", "bash", "zsh", "dash", "env", "xargs", "sudo", "doas", "kill", "pkill", "nohup"}))
         return refuse(process_or_system);
     return refuse(unknown_command);
+}
+
+std::expected<DirectPlan, RiskClass> plan_pipeline(std::string_view command, Context& context) {
+    command = trim(command, " \t\n");
+    if (command.empty()) return refuse(unknown_command);
+    if (command.size() > kLongestCommand) return refuse(unsupported_argument);
+    if (command.contains('\r')) return refuse(unsupported_shell);
+    if (auto risk = shell_syntax(command)) return refuse(*risk);
+    auto tokens = shell_tokens(command);
+    if (!tokens) return refuse(unsupported_shell);
+
+    std::vector<Texts> stages(1);
+    for (const ShellToken& token : *tokens) {
+        const bool is_operator = std::string_view("&|<>(){};").contains(token.raw[0]);
+        if (is_operator && token.text == "|") {
+            stages.emplace_back();
+        } else if (is_operator) {
+            return refuse(token.text == "<" ? unsupported_input_redirect : unsupported_shell);
+        } else {
+            stages.back().push_back(token.text);
+        }
+    }
+    if (stages.size() > kMostStages) return refuse(process_or_system);
+
+    DirectPlan plan;
+    for (const Texts& words : stages) {
+        if (words.empty()) return refuse(unsupported_shell);
+        auto stage = plan_stage(words, context, &words == &stages.back());
+        if (!stage) return refuse(stage.error());
+        plan.stages.push_back(*std::move(stage));
+    }
+    context.shows.push_back(place_of(context, "."));
+    plan.shows = context.shows;
+    return plan;
 }
 
 }  // namespace
@@ -256,43 +319,72 @@ std::string_view risk_class_word(RiskClass risk) {
 
 std::expected<DirectPlan, RiskClass> plan_direct_command(std::string_view command, const std::string& folder,
                                                          const Cancel& cancel) {
-    command = trim(command, " \t\n");
-    if (command.empty()) return refuse(unknown_command);
-    if (command.size() > kLongestCommand) return refuse(unsupported_argument);
-    if (command.contains('\r')) return refuse(unsupported_shell);
-    if (auto risk = shell_syntax(command)) return refuse(*risk);
-    auto tokens = shell_tokens(command);
-    if (!tokens) return refuse(unsupported_shell);
-
-    std::vector<Texts> stages(1);
-    for (const ShellToken& token : *tokens) {
-        const bool is_operator = std::string_view("&|<>(){};").contains(token.raw[0]);
-        if (is_operator && token.text == "|") {
-            stages.emplace_back();
-        } else if (is_operator) {
-            return refuse(token.text == "<" ? unsupported_input_redirect : unsupported_shell);
-        } else {
-            stages.back().push_back(token.text);
-        }
-    }
-    if (stages.size() > kMostStages) return refuse(process_or_system);
-
-    DirectPlan plan;
-    GitContext git{folder, cancel, {}};
-    for (const Texts& words : stages) {
-        if (words.empty()) return refuse(unsupported_shell);
-        auto stage = plan_stage(words, git, &words == &stages.back());
-        if (!stage) return refuse(stage.error());
-        plan.stages.push_back(*std::move(stage));
-    }
-    return plan;
+    Context context{folder, cancel};
+    return plan_pipeline(command, context);
 }
 
-void plan_without_shell(CommandAction& run, const Cancel& cancel) {
+std::expected<DirectPlan, RiskClass> plan_routine_command(std::string_view command, const std::string& folder,
+                                                          const Cancel& cancel) {
+    auto tokens = shell_tokens(command);
+    if (!tokens || tokens->empty()) return refuse(unsupported_shell);
+    Context context{folder, cancel, true};
+    DirectPlan whole{.routine = true};
+    const std::vector<ShellToken>& all = *tokens;
+    for (size_t first = 0; first <= all.size();) {
+        size_t end = first;
+        while (end < all.size() && all[end].raw != "&&") ++end;
+        size_t last = end;  // without 2>&1, which changes nothing here: both streams are shown
+        if (last >= first + 4 && all[last - 3].raw == "2" && all[last - 2].raw == ">&" &&
+            all[last - 1].raw == "1" && all[last - 3].end == all[last - 2].start)
+            last -= 3;
+        if (last == first) return refuse(unsupported_shell);
+        auto plan =
+            plan_pipeline(command.substr(all[first].start, all[last - 1].end - all[first].start), context);
+        if (!plan) return plan;
+        plan->stages[0].then = first > 0;
+        whole.stages.insert(whole.stages.end(), plan->stages.begin(), plan->stages.end());
+        first = end + 1;
+    }
+    if (whole.stages.size() > kMostStages) return refuse(process_or_system);
+    whole.shows = std::move(context.shows);
+    return whole;
+}
+
+std::optional<Texts> files_in_differences(const DirectPlan& plan, const std::string& folder,
+                                          const Cancel& cancel) {
+    Texts files;
+    for (const Stage& stage : plan.stages) {
+        if (!stage.git || stage.argv[0] != "diff") continue;
+        Texts words = stage.argv;
+        const auto paths = std::ranges::find(words, "--");
+        const bool only_names = std::any_of(words.begin(), paths, [](auto& word) {
+            return is_one_of(word, {"--stat", "--shortstat", "--numstat", "--name-only", "--name-status"});
+        });
+        if (only_names) continue;
+        words.erase(std::remove(words.begin(), paths, "--check"), paths);
+        words.insert(words.begin() + 1, {"--name-only", "-z", "--no-renames", "--no-relative"});
+        auto known = git::know_repository(folder, cancel);
+        if (!known && known.error() == "NotRepository") continue;
+        auto command = git::closed_git(folder, std::move(words), cancel);
+        if (!known || !command) return {};
+        auto named =
+            run(*std::move(command), {.deadline = Deadline::in_ms(5000), .out_bytes = 16 << 20}, cancel);
+        if (!named || !named->end.ok() || named->out_cut) return {};
+        for (std::string_view name : split(named->out, '\0'))
+            if (!name.empty()) files.push_back(join_path(known->repository.work_tree, name));
+    }
+    return files;
+}
+
+void plan_without_shell(CommandAction& run, PermissionMode mode, const Cancel& cancel) {
     if (run.run != CommandAction::Run::foreground || run.placement != CommandAction::Placement::local ||
         run.reload)
         return;
     auto plan = plan_direct_command(run.command, run.cwd, cancel);
+    if (!plan && plan.error() != unsafe_git && mode == PermissionMode::auto_)
+        if (auto routine = plan_routine_command(run.command, run.cwd, cancel);
+            routine || routine.error() == unsafe_git)
+            plan = std::move(routine);
     if (plan) {
         run.plan = std::make_shared<const DirectPlan>(*std::move(plan));
     } else {

@@ -1,5 +1,6 @@
 #pragma once
 #include <expected>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,15 +10,19 @@
 
 namespace zelk::policy {
 
-// A short pipeline of programs that only read, with every argument as it will be passed: it can run without a
-// shell and without anybody's approval. For `git status`, `ls -a src`, `git log -n 5 | head -n 3`.
+// A few programs that only read, with every argument as it will be passed: they can run without a shell, and
+// without anybody's approval where they show nothing but the session's folders. For `git status`, `ls -a
+// src`, `git log -n 5 | head -n 3`.
 struct DirectPlan {
     struct Stage {
-        Texts argv;  // an absolute program first
+        Texts argv;  // an absolute program first; of git its words, for git::closed_git when it runs
         bool git{};
+        bool then{};  // begins the next pipeline, which runs if the one before went well
         bool operator==(const Stage&) const = default;
     };
     std::vector<Stage> stages;
+    Texts shows;     // real paths of all folders and files of which it may tell something
+    bool routine{};  // runs unasked in auto mode only
 };
 
 // Why a command needs a shell, as it is traced.
@@ -42,9 +47,18 @@ std::string_view risk_class_word(RiskClass risk);
 std::expected<DirectPlan, RiskClass> plan_direct_command(std::string_view command, const std::string& folder,
                                                          const Cancel& cancel = Cancel::never());
 
+// The same for auto mode, where also `git remote -v` and `git worktree list` are routine, and several such
+// commands with "&&" between them.
+std::expected<DirectPlan, RiskClass> plan_routine_command(std::string_view command, const std::string& folder,
+                                                          const Cancel& cancel = Cancel::never());
+
+// The files whose contents are in the differences that the plan shows; nothing when git can't say.
+std::optional<Texts> files_in_differences(const DirectPlan& plan, const std::string& folder,
+                                          const Cancel& cancel);
+
 // For a tool that describes a command: gives it its plan, when it has one. Not needed in full access, where
 // commands run in the shell that was asked for.
 struct CommandAction;
-void plan_without_shell(CommandAction& run, const Cancel& cancel);
+void plan_without_shell(CommandAction& run, PermissionMode mode, const Cancel& cancel);
 
 }  // namespace zelk::policy

@@ -1,9 +1,8 @@
 #include "engine/policy/direct_plan.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include "base/process/child.h"
+#include "base/git/run.h"
 #include "base/text/cut.h"
 #include "engine/policy/routine_commands.h"
 #include "tests/temp_folder.h"
@@ -56,47 +55,67 @@ TEST(DirectPlan, TakesOnlyWhatReads) {
     EXPECT_EQ(planned(std::string(8193, 'a')), "unsupported_argument");
 }
 
-// A repository may name programs for git to start: none of them runs.
-TEST(DirectPlan, GitStartsNothingThatARepositoryNames) {
-    test::TempFolder folder;
-    auto git = [&](Texts words) {
-        Command command{.argv = {"/usr/bin/git"}, .cwd = folder.path()};
-        command.argv.insert(command.argv.end(), words.begin(), words.end());
-        return run(std::move(command), {})->end.ok();
-    };
-    const std::string trap = "touch " + (folder / "trapped") + "; cat";
-    folder.write(".gitattributes", "* filter=x diff=x\n");
-    ASSERT_TRUE(git({"init", "-q", "."}));
-    folder.write("file", "one\n");
-    ASSERT_TRUE(git({"add", "."}));
-    folder.write("file", "two\n");
-    for (std::string key :
-         {"filter.x.clean", "core.fsmonitor", "diff.x.textconv", "diff.external", "core.pager"})
-        ASSERT_TRUE(git({"config", key, trap}));
-
-    for (std::string_view command : {"git status --short", "git diff", "git diff --stat | cat"}) {
-        auto plan = plan_direct_command(command, folder.path());
-        ASSERT_TRUE(plan) << command;
-        auto result = run({.argv = plan->stages[0].argv, .cwd = folder.path()}, {});
-        EXPECT_TRUE(result->end.ok()) << result->err;
-        EXPECT_TRUE(result->out.contains("file")) << command;
-        EXPECT_FALSE(::access((folder / "trapped").c_str(), F_OK) == 0) << command;
+class GitPlan : public testing::Test {
+protected:
+    GitPlan() {
+        folder_.write("work/file", "one\n");
+        for (const char* name : {"work", "other"}) EXPECT_TRUE(git({"init", "-q", name}));
+        EXPECT_TRUE(git({"-C", "work", "add", "."}));
     }
-    ASSERT_TRUE(git({"config", "filter.a=b.clean", trap}));
-    EXPECT_EQ(planned("git status", folder.path()), "unsafe_git");
-    EXPECT_EQ(planned("git status", folder / "missing"), "unsafe_git");
+    bool git(Texts words) {
+        words.insert(words.begin(), std::string(git::kGit));
+        return run({.argv = words, .cwd = folder_.path()}, {})->end.ok();
+    }
+    test::TempFolder folder_;
+    test::TempEnvironment home_{"HOME", folder_.path().c_str()};
+};
+
+TEST_F(GitPlan, KeepsToTheRepository) {
+    const std::string work = folder_ / "work";
+    struct Case {
+        std::string command, plan;
+    };
+    for (const Case& c :
+         {Case{"git status -s", "status --ignore-submodules=all --short"},
+          Case{"git log -n 1_0 | head",
+               "log --ignore-submodules=all --color=never --max-count=10 | "
+               "/usr/bin/head -n 10"},
+          Case{"git diff -- file " + work + "/file ':(top)x'",
+               "diff --ignore-submodules=all --color=never -- file " + work + "/file :(top)x"},
+          Case{"git diff -- /dev/null file", "unsupported_argument"},
+          Case{"git diff -- ../other/x", "unsupported_argument"},
+          Case{"git diff --ext-diff", "unsupported_argument"}, Case{"git remote -v", "command_owned_input"}})
+        EXPECT_EQ(planned(c.command, work), c.plan) << c.command;
+    EXPECT_EQ(planned("git log", work + "/.git"), "unsafe_git");
+    EXPECT_EQ(planned("git status", work + "/missing"), "unsafe_git");
+    EXPECT_EQ(planned("git status", folder_.path()),
+              "status --ignore-submodules=all");  // git says that it is none
+    ASSERT_TRUE(git({"-C", "work", "config", "core.worktree", "../../other"}));
+    EXPECT_EQ(plan_direct_command("git diff", work)->shows, (Texts{folder_ / "other", work}));
+}
+
+TEST_F(GitPlan, IsRoutineInAutoMode) {
+    auto routine = [&](std::string_view command) {
+        auto plan = plan_routine_command(command, folder_ / "work");
+        if (!plan) return std::string(risk_class_word(plan.error()));
+        std::string all;
+        for (const DirectPlan::Stage& stage : plan->stages)
+            all += (stage.then ? " && " : all.empty() ? "" : " | ") + stage.argv[0];
+        return all;
+    };
+    EXPECT_EQ(routine("git status && git remote -v 2>&1 && git worktree list | wc -l"),
+              "status && remote && worktree | /usr/bin/wc");
+    for (std::string_view command : {"git status --ignored", "git status --help", "git fetch --all",
+                                     "git status; ls", "git status &&", "&& git status", "git status || ls",
+                                     "git status 2> x", "git status && npm test", "git remote -v x"})
+        EXPECT_EQ(routine(command).find("status"), std::string::npos) << command;
 }
 
 TEST(RoutineCommands, AreTheProjectsOwn) {
     for (std::string_view command :
          {"npm test 2>&1", "npm ci && npm run build -- --x", "yarn install", "which node npm", "node -v",
           "zig build test", "zelk session current --tail 1000 --json", "zelk session current --tail=007"})
-        EXPECT_EQ(routine_command(command), Routine::yes) << command;
-    for (std::string_view command :
-         {"git status && git remote -v", "git fetch --all", "git fetch origin --depth=1", "git worktree list",
-          "git fetch me@host:path", "git fetch HTTPS://host/x", "git fetch -- ../x",
-          "npm test && git status"})
-        EXPECT_EQ(routine_command(command), Routine::unless_git_starts_programs) << command;
+        EXPECT_TRUE(is_routine_command(command)) << command;
     for (std::string_view command : {"",
                                      "npm",
                                      "npm run",
@@ -110,20 +129,14 @@ TEST(RoutineCommands, AreTheProjectsOwn) {
                                      "npm test &&",
                                      "npm test\nls",
                                      "A=1 npm test",
-                                     "git log",
-                                     "git fetch",
-                                     "git fetch --prune",
-                                     "git fetch --upload-pack=x o",
-                                     "git fetch ext::sh",
-                                     "git fetch foo://x",
-                                     "git -c core.pager=x status",
-                                     "git status \"a;b\"",
+                                     "git status",
+                                     "npm test && git fetch --all",
                                      "which -a node",
                                      "node -e x",
                                      "zelk session current --tail 1001",
                                      "zelk session current --tail=00",
                                      "zelk session current --tail +5"})
-        EXPECT_EQ(routine_command(command), Routine::no) << command;
+        EXPECT_FALSE(is_routine_command(command)) << command;
 }
 
 }  // namespace

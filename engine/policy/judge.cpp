@@ -4,7 +4,7 @@
 #include "base/trace/trace.h"
 #include "engine/policy/action.h"
 #include "engine/policy/approval.h"
-#include "engine/policy/git_programs.h"
+#include "engine/policy/direct_plan.h"
 #include "engine/policy/outcomes.h"
 #include "engine/policy/protected_places.h"
 #include "engine/policy/remembered.h"
@@ -105,20 +105,28 @@ private:
     }
 
     Result<Verdict> decide_command(const CommandAction& command) const {
-        if (command.plan) return run(configured_rule);
+        if (command.plan) {
+            if (!may_show(*command.plan, command.cwd)) return undecided(mode_);
+            return run(command.plan->routine ? auto_mode : configured_rule);
+        }
         if (mode_ != PermissionMode::auto_) return ask();
         if (command.unsafe_git) return refuse(PermissionOutcome::policy_denied, kUnsafeGit);
         const bool plain_run =
             command.run == CommandAction::Run::foreground || command.run == CommandAction::Run::tty;
         if (command.reload || !plain_run || command.placement != CommandAction::Placement::local)
             return undecided(mode_);
-        Routine routine = routine_command(command.command);
-        if (routine == Routine::unless_git_starts_programs) {
-            auto programs = git_programs(command.cwd, cancel_);
-            if (!programs && programs.error() == "Cancelled") return std::unexpected(programs.error());
-            routine = programs && !programs->repository_starts ? Routine::yes : Routine::no;
-        }
-        return routine == Routine::yes ? run(auto_mode) : undecided(mode_);
+        return is_routine_command(command.command) ? run(auto_mode) : undecided(mode_);
+    }
+
+    // Only what the session may read without a question: its folders, but for what a rule keeps.
+    bool may_show(const DirectPlan& plan, const std::string& folder) const {
+        auto fits = [&](const std::string& path) { return is_in_folders(path) && may_read_file(path); };
+        if (!std::ranges::all_of(plan.shows, fits)) return false;
+        const bool keeps_some = std::ranges::any_of(
+            permissions_.rules, [](const PermissionRule& rule) { return rule.decision != Rule::allow; });
+        if (!keeps_some) return true;
+        auto files = files_in_differences(plan, folder, cancel_);
+        return files && std::ranges::all_of(*files, [&](auto& file) { return may_read_file(file); });
     }
 
     Verdict decide_change(const FileMutation& change) const {

@@ -1,9 +1,15 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <cstdio>
+
+#include "base/git/run.h"
 #include "engine/policy/action.h"
 #include "engine/policy/approval.h"
+#include "engine/policy/direct_plan.h"
 #include "engine/policy/remembered.h"
 #include "engine/policy/target.h"
+#include "tests/temp_folder.h"
 
 namespace zelk::policy {
 namespace {
@@ -221,6 +227,61 @@ TEST(Judge, ModesDecideWhatNoRuleDoes) {
     // A write to a file that may not be read would tell what it holds.
     EXPECT_EQ(judged(change("/project/key"), with_rules({{"read", "key", Rule::ask}}), auto_).decision,
               question);
+}
+
+// A plan needs nobody's yes where it shows what may be read anyway.
+TEST(Judge, PlansShowOnlyTheSessionsFolders) {
+    test::TempFolder folder;
+    test::TempEnvironment home("HOME", folder.path().c_str());
+    auto git = [&](Texts words) {
+        words.insert(words.begin(), std::string(git::kGit));
+        EXPECT_TRUE(run({.argv = words, .cwd = folder.path()}, {})->end.ok()) << words[1];
+    };
+    folder.write("work/.env", "key=1\n");
+    folder.write("work/file", "one\n");
+    folder.write("other/file", "one\n");
+    folder.write("odd/HEAD", "ref: refs/heads/x\n");
+    folder.write("odd/refs/x", "");
+    folder.write("odd/objects/x", "");
+    for (const char* name : {"work", "other", "work/led"}) git({"init", "-q", name});
+    git({"-C", "work", "add", ".env", "file"});
+    git({"-C", "work/led", "config", "core.worktree", "../../../other"});
+    folder.write("work/thief/.git", "gitdir: ../../other/.git\n");
+    ASSERT_EQ(::rename((folder / "odd").c_str(), (folder / "work/odd").c_str()), 0);
+    ASSERT_EQ(::symlink("../other", (folder / "work/link").c_str()), 0);
+
+    const std::vector<PermissionRule> keep{{"read", ".env", Rule::deny}};
+    struct Case {
+        std::string command, cwd;
+        std::vector<PermissionRule> rules;
+        Decision in_ask, in_auto;
+    };
+    constexpr Decision yes = Decision::run, question = Decision::ask, no = Decision::refuse;
+    for (const Case& c :
+         {Case{"git diff", "work", {}, yes, yes}, Case{"git diff", "other", {}, question, question},
+          Case{"git diff", "work/led", {}, question, question},
+          Case{"git diff", "work/thief", {}, question, question},
+          Case{"git log", "work/odd", {}, question, no},
+          Case{"git diff -- /dev/null ../other/file", "work", {}, question, question},
+          Case{"ls", "work", {}, yes, yes}, Case{"ls ..", "work", {}, question, question},
+          Case{"ls link", "work", {}, question, question}, Case{"ls .env", "work", keep, question, question},
+          Case{"git diff", "work", keep, yes, yes},
+          Case{"git diff --cached", "work", keep, question, question},
+          Case{"git diff --cached --stat", "work", keep, yes, yes},
+          Case{"git diff --cached -- --stat .env", "work", keep, question, question},
+          Case{"git diff --cached -- file", "work", keep, yes, yes},
+          Case{"git status && git remote -v", "work", {}, question, yes},
+          Case{"git status --ignored", "work", {}, question, question},
+          Case{"git fetch --all", "work", {}, question, question}}) {
+        Permissions permissions{.rules = c.rules, .folders = {folder / "work"}};
+        for (PermissionMode mode : {ask, auto_}) {
+            CommandAction run{.command = c.command, .cwd = folder / c.cwd};
+            plan_without_shell(run, mode, Cancel::never());
+            EXPECT_EQ(judged(describe_command({.id = "1", .name = "shell"}, run), permissions, mode).decision,
+                      mode == ask ? c.in_ask : c.in_auto)
+                << c.command << " in " << c.cwd;
+        }
+    }
 }
 
 TEST(Judge, AlwaysHoldsForTheSessionAndNoFurther) {

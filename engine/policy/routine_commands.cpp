@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <span>
 
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "engine/policy/shell_tokens.h"
 
@@ -49,113 +48,34 @@ bool is_session_command(Words words) {
     return true;
 }
 
-// A remote's name or its address. "ext::…" is a command line.
-bool is_remote(std::string_view word) {
-    static constexpr std::string_view kSchemes[]{"file", "git", "ssh", "git+ssh", "ssh+git", "http", "https"};
-    size_t end = 0;
-    while (end < word.size() &&
-           (is_letter_or_digit(word[end]) || std::string_view("+-.").contains(word[end])))
-        ++end;
-    std::string_view rest = word.substr(end);
-    if (rest.starts_with("::")) return false;
-    return !rest.starts_with("://") || is_in(kSchemes, lower_ascii(word.substr(0, end)));
-}
-
-bool is_fetch_word(std::string_view word, bool options_ended) {
-    static constexpr std::string_view kOptions[]{"--all",
-                                                 "--tags",
-                                                 "-t",
-                                                 "--no-tags",
-                                                 "-n",
-                                                 "--quiet",
-                                                 "-q",
-                                                 "--verbose",
-                                                 "-v",
-                                                 "--dry-run",
-                                                 "--force",
-                                                 "-f",
-                                                 "--unshallow",
-                                                 "--update-shallow",
-                                                 "--progress",
-                                                 "--multiple",
-                                                 "--atomic",
-                                                 "--append",
-                                                 "-a",
-                                                 "--porcelain",
-                                                 "--show-forced-updates",
-                                                 "--no-show-forced-updates",
-                                                 "--write-fetch-head",
-                                                 "--no-write-fetch-head",
-                                                 "--set-upstream",
-                                                 "--refetch",
-                                                 "--prefetch",
-                                                 "--ipv4",
-                                                 "-4",
-                                                 "--ipv6",
-                                                 "-6",
-                                                 "--recurse-submodules",
-                                                 "--no-recurse-submodules"};
-    static constexpr std::string_view kWithValue[]{
-        "--depth=",           "--deepen=", "--shallow-since=",
-        "--shallow-exclude=", "--jobs=",   "--recurse-submodules="};
-    if (word.empty()) return true;
-    if (word[0] == '-' && !options_ended)
-        return is_in(kOptions, word) ||
-               std::ranges::any_of(kWithValue, [&](auto start) { return word.starts_with(start); });
-    return !is_letter_or_digit(word[0]) || is_remote(word);
-}
-
-bool is_git_command(Words words) {
-    if (words.empty()) return false;
-    if (words[0] == "status") return true;
-    if (words[0] == "remote") return words.size() == 2 && words[1] == "-v";
-    if (words[0] == "worktree") return words.size() > 1 && words[1] == "list";
-    if (words[0] != "fetch" || words.size() < 2) return false;
-    bool ended = false;
-    return std::ranges::all_of(words.subspan(1), [&](std::string_view word) {
-        if (word != "--" || ended) return is_fetch_word(word, ended);
-        ended = true;
-        return true;
-    });
-}
-
-Routine routine_segment(Words words) {
+bool is_routine(Words words) {
     std::string_view program = words[0];
     words = words.subspan(1);
-    bool yes = false;
-    if (program == "git") return is_git_command(words) ? Routine::unless_git_starts_programs : Routine::no;
-    if (program == "node") yes = asks_version(words);
+    if (program == "node") return asks_version(words);
     if (program == "which")
-        yes = !words.empty() &&
-              std::ranges::none_of(words, [](auto word) { return word.empty() || word[0] == '-'; });
-    if (program == "npm") yes = is_package_command(words, true);
-    if (program == "bun" || program == "pnpm" || program == "yarn") yes = is_package_command(words, false);
-    if (program == "zig") yes = !words.empty() && words[0] == "build";
-    if (program == "zelk") yes = is_session_command(words);
-    return yes ? Routine::yes : Routine::no;
+        return !words.empty() &&
+               std::ranges::none_of(words, [](auto word) { return word.empty() || word[0] == '-'; });
+    if (program == "npm") return is_package_command(words, true);
+    if (program == "bun" || program == "pnpm" || program == "yarn") return is_package_command(words, false);
+    if (program == "zig") return !words.empty() && words[0] == "build";
+    return program == "zelk" && is_session_command(words);
 }
 
 }  // namespace
 
-Routine routine_command(std::string_view command) {
+bool is_routine_command(std::string_view command) {
     command = trim(command, " \t");
     if (command.empty() || command.size() > 8192 || command.find_first_of("\r\n") != command.npos)
-        return Routine::no;
+        return false;
     auto tokens = shell_tokens(command);
-    if (!tokens) return Routine::no;
+    if (!tokens) return false;
 
-    Routine answer = Routine::yes;
-    std::vector<std::string_view> words;
-    auto end_segment = [&] {
-        Routine segment = words.empty() ? Routine::no : routine_segment(words);
-        words.clear();
-        if (segment != Routine::yes) answer = segment;
-        return segment != Routine::no;
-    };
+    std::vector<std::string_view> words;  // of one command
     const std::vector<ShellToken>& all = *tokens;
     for (size_t i = 0; i < all.size(); ++i) {
         if (all[i].raw == "&&") {
-            if (!end_segment()) return Routine::no;
+            if (words.empty() || !is_routine(words)) return false;
+            words.clear();
             continue;
         }
         // 2>&1 at the end of a command
@@ -166,11 +86,11 @@ Routine routine_command(std::string_view command) {
             i += 2;
             continue;
         }
-        if (all[i].raw.find_first_of("\r\n#$()*;?[^`{}~") != std::string_view::npos) return Routine::no;
-        if (!all[i].quoted && all[i].raw.find_first_of("&|<>") != std::string_view::npos) return Routine::no;
+        if (all[i].raw.find_first_of("\r\n#$()*;?[^`{}~") != std::string_view::npos) return false;
+        if (!all[i].quoted && all[i].raw.find_first_of("&|<>") != std::string_view::npos) return false;
         words.push_back(all[i].text);
     }
-    return end_segment() ? answer : Routine::no;
+    return !words.empty() && is_routine(words);
 }
 
 }  // namespace zelk::policy

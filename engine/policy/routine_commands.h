@@ -3,13 +3,8 @@
 
 namespace zelk::policy {
 
-// Commands of everyday development that run unasked in auto mode: versions, `which`, the project's own
-// install, test and run commands, what git shows and fetches.
-enum class Routine {
-    no,
-    yes,
-    unless_git_starts_programs  // that the repository's configuration names
-};
-Routine routine_command(std::string_view command);
+// Commands of everyday development that run unasked in auto mode: versions, `which`, and the project's own
+// install, test and run commands. Those of git run by a plan (direct_plan.h), or are reviewed.
+bool is_routine_command(std::string_view command);
 
 }  // namespace zelk::policy

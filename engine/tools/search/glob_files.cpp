@@ -8,6 +8,7 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/glob.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/search/candidates.h"
@@ -70,11 +71,11 @@ struct Found {
 };
 
 std::string show(const GlobRequest& request, const Found& found) {
-    if (request.only_count)
-        return fmt::format("[glob] count {} matches for {}\n", found.count, request.pattern);
-    if (found.count == 0) return fmt::format("[glob] no matches for {}\n", request.pattern);
-    std::string text = fmt::format("[glob] {} matches for {}\n", found.count, request.pattern);
-    for (const std::string& path : found.paths) ((text += " - ") += path) += "\n";
+    const std::string pattern = printable(request.pattern);
+    if (request.only_count) return fmt::format("[glob] count {} matches for {}\n", found.count, pattern);
+    if (found.count == 0) return fmt::format("[glob] no matches for {}\n", pattern);
+    std::string text = fmt::format("[glob] {} matches for {}\n", found.count, pattern);
+    for (const std::string& path : found.paths) ((text += " - ") += printable(path)) += "\n";
     if (found.more) text += fmt::format("... truncated to first {} matches\n", kMaxListed);
     return text;
 }

@@ -72,6 +72,13 @@ TEST_F(SearchTools, SearchOnlyTextThatBelongsToTheWorkspace) {
               "Not a regular file or directory: " + folder_ / "pipe");
 }
 
+// One odd name neither hides the others nor passes for two.
+TEST_F(SearchTools, ShowEachFileOnALineOfText) {
+    for (const char* name : {"a\nb.c", "\xff.c", "plain.c"}) folder_.write(name, "");
+    EXPECT_EQ(glob(R"({"pattern":"*.c"})"),
+              "[glob] 3 matches for *.c\n - a\\x0ab.c\n - plain.c\n - \\xff.c\n");
+}
+
 // Lines of any length, read in pieces that may cut the text or a character.
 TEST_F(SearchTools, FindTextAnywhereInHugeLines) {
     for (size_t before : {65'530, 131'068, 262'140, 262'144, 700'001}) {

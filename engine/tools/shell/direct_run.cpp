@@ -5,35 +5,56 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
-#include <cstdlib>
+#include <span>
+
+#include "base/git/run.h"
 
 namespace zelk::tools::shell {
 namespace {
 
 constexpr size_t kMostStages = 8;
 
-std::vector<std::string> stage_environment(bool git, const config::AgentIdentity& identity) {
-    std::vector<std::string> entries{"PATH=/usr/bin:/bin", "LC_ALL=C", "LANG=C"};
-    if (git) {
-        for (const char* fixed :
-             {"GIT_OPTIONAL_LOCKS=0", "GIT_TERMINAL_PROMPT=0", "GIT_PAGER=cat", "PAGER=cat"})
-            entries.emplace_back(fixed);
-        for (const char* name :
-             {"HOME", "XDG_CONFIG_HOME", "GIT_CONFIG_GLOBAL", "GIT_CONFIG_SYSTEM", "GIT_CONFIG_NOSYSTEM"})
-            if (const char* value = std::getenv(name)) entries.push_back(std::string(name) + "=" + value);
-    }
-    return config::agent_environment(identity, std::move(entries));
+using Stages = std::span<const policy::DirectPlan::Stage>;
+
+constexpr std::string_view kChanged =
+    "zelk did not run this command: what git would show or start here changed after it was approved. "
+    "Request it again to ask for approval.\n";
+constexpr std::string_view kNoRepository =
+    "fatal: not a git repository (or any of the parent directories): .git\n";  // in git's own words
+
+// The repository may have changed since the plan was judged, by another call of the same step.
+Result<Command> git_command(const policy::DirectPlan& plan, const Texts& words, const std::string& cwd,
+                            const Cancel& cancel) {
+    auto known = TRY(git::know_repository(cwd, cancel));
+    const std::string& tree = known.repository.work_tree;
+    auto is_planned = [&](const std::string& path) {
+        return std::ranges::find(plan.shows, path) != plan.shows.end();
+    };
+    if ((!tree.empty() && !is_planned(tree)) || (!known.is_own && !is_planned(known.repository.git_dir)))
+        return fail("UnsafeGit");
+    return git::closed_git(cwd, words, cancel);
 }
 
-Result<std::vector<Child>> start_all(const policy::DirectPlan& plan, const std::string& cwd,
-                                     const config::AgentIdentity& identity) {
+Result<std::vector<Command>> commands_of(const policy::DirectPlan& plan, Stages stages,
+                                         const std::string& cwd, const config::AgentIdentity& identity,
+                                         const Cancel& cancel) {
+    std::vector<Command> commands;
+    for (const auto& stage : stages) {
+        Command& command = commands.emplace_back(Command{.argv = stage.argv, .cwd = cwd});
+        if (stage.git) command = TRY(git_command(plan, stage.argv, cwd, cancel));
+        command.environment = config::agent_environment(
+            identity, command.environment.value_or(Texts{"PATH=/usr/bin:/bin", "LC_ALL=C", "LANG=C"}));
+    }
+    return commands;
+}
+
+Result<std::vector<Child>> start_all(std::vector<Command> commands) {
     std::vector<Child> children;
     Fd input;  // the end of the last one's output
-    for (const auto& stage : plan.stages) {
-        const bool last = children.size() + 1 == plan.stages.size();
-        Command command{
-            .argv = stage.argv, .cwd = cwd, .environment = stage_environment(stage.git, identity)};
+    for (Command& command : commands) {
+        const bool last = &command == &commands.back();
         if (!children.empty()) command.join_group = children[0].pid();
         if (input) {
             command.in = Command::Stream::inherit;
@@ -58,15 +79,9 @@ Result<std::vector<Child>> start_all(const policy::DirectPlan& plan, const std::
     return children;
 }
 
-}  // namespace
-
-Result<CommandEnd> run_pipeline(const policy::DirectPlan& plan, const std::string& cwd,
-                                const config::AgentIdentity& identity, const SessionLimits& limits,
+Result<CommandEnd> run_pipeline(std::vector<Command> commands, Deadline deadline, const SessionLimits& limits,
                                 const SessionHooks& hooks) {
-    if (plan.stages.empty() || plan.stages.size() > kMostStages) return fail("InvalidDirectPlan");
-    if (limits.cancel.requested()) return fail("CancelledBeforeExecution");
-    const Deadline deadline = limits.time ? Deadline::in(*limits.time) : Deadline();
-    auto children = TRY(start_all(plan, cwd, identity));
+    auto children = TRY(start_all(std::move(commands)));
     if (hooks.started) hooks.started(children[0].pid());
 
     CommandEnd result;
@@ -109,6 +124,34 @@ Result<CommandEnd> run_pipeline(const policy::DirectPlan& plan, const std::strin
         auto end = children[i].wait(kill_at.or_earlier(deadline));
         ChildEnd how = end ? *end : children[i].stop(limits.grace);
         if (i + 1 == children.size()) result.end = how;
+    }
+    return result;
+}
+
+}  // namespace
+
+Result<CommandEnd> run_plan(const policy::DirectPlan& plan, const std::string& cwd,
+                            const config::AgentIdentity& identity, const SessionLimits& limits,
+                            const SessionHooks& hooks) {
+    const Stages stages = plan.stages;
+    if (stages.empty() || stages.size() > kMostStages) return fail("InvalidDirectPlan");
+    if (limits.cancel.requested()) return fail("CancelledBeforeExecution");
+    const Deadline deadline = limits.time ? Deadline::in(*limits.time) : Deadline();
+    CommandEnd result;
+    for (size_t first = 0, next; first < stages.size(); first = next) {
+        next = first + 1;
+        while (next < stages.size() && !stages[next].then) ++next;
+        auto commands = commands_of(plan, stages.subspan(first, next - first), cwd, identity, limits.cancel);
+        if (!commands && commands.error() == "Cancelled")
+            return first ? Result<CommandEnd>(CommandEnd{.cancelled = true})
+                         : fail("CancelledBeforeExecution");
+        if (!commands) {
+            const bool missing = commands.error() == "NotRepository";
+            hooks.output(true, missing ? kNoRepository : kChanged);
+            return CommandEnd{.end = ChildEnd{ChildEnd::Kind::exited, missing ? 128 : 126}};
+        }
+        result = TRY(run_pipeline(*std::move(commands), deadline, limits, hooks));
+        if (!result.end || !result.end->ok() || result.cancelled || result.timed_out) break;
     }
     return result;
 }

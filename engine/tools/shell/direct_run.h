@@ -7,11 +7,11 @@
 
 namespace zelk::tools::shell {
 
-// Runs a pipeline of programs without a shell, each with its words as they are and an
-// environment that says nothing of the user's but where git's settings are.
-// InvalidDirectPlan, DirectExecutableUnavailable, CancelledBeforeExecution.
-Result<CommandEnd> run_pipeline(const policy::DirectPlan& plan, const std::string& cwd,
-                                const config::AgentIdentity& identity, const SessionLimits& limits,
-                                const SessionHooks& hooks);
+// Runs the plan's programs without a shell, each with its words as they are and an environment that says
+// nothing of the user's but where git's settings are. InvalidDirectPlan, DirectExecutableUnavailable,
+// CancelledBeforeExecution.
+Result<CommandEnd> run_plan(const policy::DirectPlan& plan, const std::string& cwd,
+                            const config::AgentIdentity& identity, const SessionLimits& limits,
+                            const SessionHooks& hooks);
 
 }  // namespace zelk::tools::shell

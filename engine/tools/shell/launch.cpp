@@ -32,7 +32,7 @@ public:
     Result<CommandEnd> run() {
         const policy::CommandAction& action = what_.action;
         if (action.plan)
-            return run_pipeline(*action.plan, action.cwd, {.session_id = what_.session_id}, limits(), hooks_);
+            return run_plan(*action.plan, action.cwd, {.session_id = what_.session_id}, limits(), hooks_);
         if (action.env == policy::CommandAction::Env::clean)
             return run_shell(TRY(clean_shell(action.shell_path, action.command)));
         auto kind = shell_kind(action.shell_path);

@@ -144,7 +144,7 @@ Result<Prepared> prepare_run(std::shared_ptr<Shell> shell, const ToolCall& call,
     const bool may_differ =
         action.env == CommandAction::Env::user && known && known->may_name(action.command);
     if (context.mode != PermissionMode::full_access && !may_differ)
-        policy::plan_without_shell(action, *context.cancel);
+        policy::plan_without_shell(action, context.mode, *context.cancel);
     auto described = policy::describe_command(call, action);
     const uint64_t generation = shell->login.generation(action.shell_path);
     return make_run(std::move(described),
