@@ -19,6 +19,9 @@ bool is_hidden(char32_t c) {
            (c >= 0xe0000 && c <= 0xe007f) || (c >= 0xe0100 && c <= 0xe01ef);
 }
 
+// Embeddings, overrides and isolates: they can show a path from its end.
+bool turns_text(char32_t c) { return (c >= 0x202a && c <= 0x202e) || (c >= 0x2066 && c <= 0x2069); }
+
 }  // namespace
 
 DisplayCell::DisplayCell(std::string_view text, size_t at) {
@@ -52,8 +55,10 @@ std::string printable(std::string_view text, Keep keep) {
             continue;
         }
         DisplayCell cell(text, at);
-        bool visible = keep == Keep::prose && cell.size > 1 && utf8_step(text, at).character >= 0xa0;
-        out += visible ? text.substr(at, cell.size) : cell.shown();
+        const char32_t character = utf8_step(text, at).character;
+        const bool as_is =
+            keep == Keep::prose && cell.size > 1 && character >= 0xa0 && !turns_text(character);
+        out += as_is ? text.substr(at, cell.size) : cell.shown();
         at += cell.size;
     }
     return out;

@@ -27,6 +27,8 @@ TEST(Display, ShowsOutsideTextSafely) {
 TEST(Display, LeavesProseReadable) {
     EXPECT_EQ(printable("👨\u200d👩\tمی\u200cخواهم\u0085\x1b\xff", Keep::prose),
               "👨\u200d👩\tمی\u200cخواهم\\u{0085}\\x1b\\xff");
+    EXPECT_EQ(printable("src/\u202egpj.exe\u2066\u2069", Keep::prose),
+              "src/\\u{202e}gpj.exe\\u{2066}\\u{2069}");
 }
 
 TEST(Display, PutsTextOnOneLine) {
