@@ -42,6 +42,14 @@ bool closes(std::string_view character) {
     return std::ranges::find(kClosing, character) != std::end(kClosing);
 }
 
+// Words that a cut text doesn't end with.
+bool leads_on(std::string_view word) {
+    constexpr std::string_view kWords[] = {"a",  "an",   "the", "and",  "or", "for", "of", "to",  "in",
+                                           "on", "with", "by",  "from", "at", "as",  "vs", "via", "behind"};
+    return std::ranges::any_of(kWords,
+                               [&](std::string_view each) { return equal_ignoring_case(word, each); });
+}
+
 class Breaker {
 public:
     Breaker(std::string_view text, int first_room, int room)
@@ -172,13 +180,10 @@ Line shorten_line(Line line, int columns) {
         while (!kept.empty() && std::string_view(" ,-:;").contains(kept.back())) kept.remove_suffix(1);
         if (const size_t open = kept.rfind('('); open != kept.npos && kept.find(')', open) == kept.npos)
             kept = kept.substr(0, open);
-        const size_t blank = kept.rfind(' ');
-        for (std::string_view filler : {"a", "an", "the", "and", "or", "for", "of", "to", "in", "on", "with",
-                                        "by", "from", "at", "as", "vs", "via", "behind"})
-            if (blank != kept.npos && equal_ignoring_case(kept.substr(blank + 1), filler))
-                kept = kept.substr(0, blank);
+        if (const size_t blank = kept.rfind(' '); blank != kept.npos && leads_on(kept.substr(blank + 1)))
+            kept = kept.substr(0, blank);
     }
-    if (display_width(kept) * 2 < columns) return fit_line(std::move(line), columns);
+    if (kept.empty() || display_width(kept) * 2 < columns) return fit_line(std::move(line), columns);
     Line cut;
     flat.slice({0, kept.size()}, cut);
     append(cut, "…", line[0].style);
