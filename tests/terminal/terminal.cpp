@@ -18,6 +18,7 @@
 #include <thread>
 
 #include "base/files/fd.h"
+#include "base/text/width.h"
 
 namespace zelk::test {
 namespace {
@@ -121,6 +122,27 @@ struct Terminal::State {
         if (what == "[?996n") write(options.dark ? "\x1b[?997;1n" : "\x1b[?997;2n");
     }
 
+    // What has no room any more goes to the scrollback.
+    void break_rows(int columns, int rows) {
+        const auto cursor = screen.cursor();
+        std::string text = "\x1b[m\x1b[H\x1b[2J";
+        int count = 0, at = 0;
+        for (int row = 0; row < screen.rows(); ++row) {
+            std::string rest = screen.row_text(row);
+            if (row == cursor.row) at = count + cursor.column / columns;
+            do {
+                const std::string_view piece = fit_columns(rest, columns);
+                text += (count++ ? "\r\n" : "") + std::string(piece);
+                rest.erase(0, piece.size());
+            } while (!rest.empty());
+        }
+        screen.resize(columns, rows);
+        screen.feed(text);
+        const int row = std::clamp(at - std::max(count - rows, 0), 0, rows - 1);
+        screen.feed("\x1b[" + std::to_string(row + 1) + ";" + std::to_string(cursor.column % columns + 1) +
+                    "H");
+    }
+
     void write(std::string_view bytes) {
         while (!bytes.empty()) {
             ssize_t count = ::write(master.get(), bytes.data(), bytes.size());
@@ -192,7 +214,10 @@ void Terminal::type(std::string_view keys) { state_->write(keys); }
 void Terminal::resize(int columns, int rows) {
     {
         std::lock_guard lock(state_->mutex);
-        state_->screen.resize(columns, rows);
+        if (state_->options.breaks)
+            state_->break_rows(columns, rows);
+        else
+            state_->screen.resize(columns, rows);
     }
     winsize size = size_of(columns, rows);
     ::ioctl(state_->master.get(), TIOCSWINSZ, &size);

@@ -17,6 +17,7 @@ public:
         int columns = 80, rows = 24;
         bool answers = true;  // to questions for the cursor, colours and attributes
         bool dark = true;
+        bool breaks = false;  // rows that a narrower window has no room for; else it cuts them off
         std::string cwd;
         std::vector<std::string> environment;  // more "NAME=value"; TERM is xterm-256color where nobody says
         std::string before;                    // what stands on the screen when the program starts

@@ -31,8 +31,10 @@ constexpr int kLeastRows = 5;
 constexpr int64_t kMostCells = 262144;
 constexpr int kAnswerMs = 200, kPositionMs = 100;
 constexpr int kPatienceWithKey = 30;  // once something was typed: a terminal that is silent delays no key
-constexpr std::chrono::milliseconds kSettle{100};  // a size that was dragged about comes to rest
-constexpr size_t kMostReplay = 128 << 10;          // of a loaded conversation goes to the scrollback
+// A size that is dragged about has come to rest. The multiplexer tells of it every quarter of a second.
+constexpr std::chrono::milliseconds kSettle{100}, kSettleInTmux{300};
+constexpr size_t kMostWords = 4096;        // of a row
+constexpr size_t kMostReplay = 128 << 10;  // of a loaded conversation goes to the scrollback
 
 const Line kEmpty;
 struct NoRows : Rows {
@@ -77,20 +79,55 @@ std::optional<bool> dark_by_environment() {
     return number > 255 ? std::nullopt : std::optional(number < 8);
 }
 
-// How much a row says, the same however a text is broken into rows: blanks and frames come and go. A row
-// without any text counts too.
+// Blanks and frames come and go when a text is broken into other rows: how many such bytes stand there.
+size_t blank_at(std::string_view text, size_t at) {
+    if (text[at] == ' ') return 1;
+    const bool frame =
+        text[at] == '\xe2' && at + 2 < text.size() && (text[at + 1] == '\x94' || text[at + 1] == '\x95');
+    return frame ? 3 : 0;
+}
+
+// What a row says, the same however a text is broken into rows.
+std::string words_in(const Line& row) {
+    std::string words;
+    for (const Span& span : row)
+        for (size_t i = 0; i < span.text.size();) {
+            const size_t blank = blank_at(span.text, i);
+            if (blank == 0) words += span.text[i];
+            i += std::max<size_t>(blank, 1);
+        }
+    return words;
+}
+
+// How much that is. A row without any text counts too.
 size_t text_in(const Line& row) {
     size_t count = 0;
-    for (const Span& span : row) {
-        const std::string& text = span.text;
-        for (size_t i = 0; i < text.size(); ++i) {
-            if (text[i] == '\xe2' && i + 2 < text.size() && (text[i + 1] == '\x94' || text[i + 1] == '\x95'))
-                i += 2;
-            else if (text[i] != ' ')
-                ++count;
+    for (const Span& span : row)
+        for (size_t i = 0; i < span.text.size();) {
+            const size_t blank = blank_at(span.text, i);
+            count += blank == 0;
+            i += std::max<size_t>(blank, 1);
         }
-    }
     return std::max<size_t>(count, 1);
+}
+
+// The row without that much of its text, and without the blanks behind it; its indentation stays.
+Line without_start(const Line& row, size_t size) {
+    Line rest;
+    bool begun = false;
+    for (const Span& span : row) {
+        std::string text;
+        for (size_t i = 0; i < span.text.size();) {
+            const size_t blank = blank_at(span.text, i), step = std::max<size_t>(blank, 1);
+            begun |= blank == 0;
+            if (!begun || size == 0) text.append(span.text, i, step);
+            if (blank == 0 && size > 0 && --size == 0)
+                while (i + 1 < span.text.size() && span.text[i + 1] == ' ') ++i;
+            i += step;
+        }
+        if (!text.empty()) rest.push_back({std::move(text), span.style, span.link});
+    }
+    return rest;
 }
 
 // A terminal that is gone is told from one that never was.
@@ -155,13 +192,17 @@ struct Screen::State {
     size_t remaining{};                 // how many there were from there on
     Place anchor, end_of_conversation;  // of that row, and behind the last one
     size_t text_above{};                // in the anchor's block: says where it is after a new layout
+    size_t cut{};                       // so much of the first row's text is in the scrollback too
+    std::string last_words;             // that went there
     int laid_out_for{};                 // columns
-    bool starts_below = true;           // what shows now stays, and the conversation begins under it
-    bool skips_to_end{};                // of what stays: the conversation goes on
+    int repeated{};  // rows that a new size pushed into the scrollback twice, as far as no others came since
+    bool starts_below = true;  // what shows now stays, and the conversation begins under it
+    bool skips_to_end{};       // of what stays: the conversation goes on
 
     // ---- sizes
 
-    bool resize_seen{}, relocate{}, unsettled{}, usable = true;
+    bool relocate{}, unsettled{}, usable = true;
+    bool dragged{};  // one size follows the other: nothing is painted until it rests
     Deadline settles;
 
     std::string pending;  // output that the terminal hasn't taken
@@ -178,11 +219,13 @@ struct Screen::State {
         (void)flush();
     }
     void place(std::string& frame);
-    void find_again(std::string& frame);
+    bool size_holds();
+    bool find_again(std::string& frame);
     void find_first(const Rows& wanted, bool anew);
     void paint(const Picture& picture);
     void paint_inline(const Picture& picture, RowWriter& writer, std::string& frame);
     void push_out(int count, RowWriter& writer, std::string& frame);
+    void note_above(const Line& row);
     void paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame);
     void leave_alternate(std::string& frame);
     void end_frame(std::string frame, std::optional<Cursor> wanted);
@@ -268,15 +311,23 @@ void Screen::State::place(std::string& frame) {
     top = 0;
 }
 
+// What is painted for one size and arrives at another leaves rubbish in the scrollback. The next size is told
+// soon, and brings a new picture.
+bool Screen::State::size_holds() {
+    const auto now = size_of(out.get());
+    return !now || *now == size;
+}
+
 // After a new size: rows may have been broken anew, or have left the top. The cursor
-// still stands in our rows.
-void Screen::State::find_again(std::string& frame) {
-    relocate = false;
+// still stands in our rows. False when there is yet another size.
+bool Screen::State::find_again(std::string& frame) {
     replies.position.reset();
     replies.expect_position();
     answers_by = Deadline::in_ms(kPositionMs);
     send("\x1b[6n");
     wait_for_answers(kPositionMs, [](const Replies& all) { return all.position.has_value(); });
+    if (!size_holds()) return false;
+    relocate = false;
 
     bool breaks = breaks_rows_anew();
     auto height = [&](int row) { return breaks ? height_of(rows[row], size.columns) : 1; };
@@ -285,13 +336,20 @@ void Screen::State::find_again(std::string& frame) {
     int now = replies.position ? replies.position->row : std::min(cursor.row, size.rows - 1);
     int next = now - above, row = top;
     while (next < 0 && row < own) next += height(row++);
-    if (row > top) {
+    const auto shown = std::ranges::find_if(
+        places, [](const Place& place) { return place.row != Place::kNowhere && !place.again; });
+    if (shown != places.end() && shown->row > first) {
+        repeated += row - top;  // there is something before them that didn't show yet
+    } else if (row > top) {
+        for (int i = top; i < row; ++i) repeated += places[i].again;
         while (row < own && (places[row].row == Place::kNowhere || places[row].again)) ++row;
         const Place start = places[row].row == Place::kNowhere ? end_of_conversation : places[row];
-        if (start.block != anchor.block) text_above = 0;
+        text_above = start.block == anchor.block ? text_above + cut : 0;
+        cut = 0;
         for (int i = top; i < row; ++i) {
-            if (places[i].row != Place::kNowhere && places[i].block == start.block)
-                text_above += text_in(rows[i]);
+            if (places[i].row == Place::kNowhere || places[i].again) continue;
+            if (places[i].block == start.block) text_above += text_in(rows[i]);
+            note_above(rows[i]);
         }
         anchor = start;
         first = anchor.row;
@@ -300,6 +358,7 @@ void Screen::State::find_again(std::string& frame) {
     rows.assign(size.rows, {});
     places.assign(size.rows, {});
     clear_from(top, frame);
+    return true;
 }
 
 void Screen::State::start_below(std::string& frame, int blank_rows) {
@@ -312,21 +371,31 @@ void Screen::State::start_below(std::string& frame, int blank_rows) {
     starts_below = true;
 }
 
+void Screen::State::note_above(const Line& row) {
+    last_words += words_in(row);
+    if (last_words.size() > 2 * kMostWords) last_words.erase(0, last_words.size() - kMostWords);
+}
+
 // Which of the conversation's rows is the first that isn't in the scrollback.
 void Screen::State::find_first(const Rows& wanted, bool anew) {
     if (starts_below) {
         first = skips_to_end ? wanted.size() : 0;
+        cut = 0;
+        last_words.clear();
     } else {
         // By its block: there may be more or fewer rows before it than there were.
         first = wanted.block_start(anchor.block);
         const size_t end = wanted.block_start(anchor.block + 1);
         if (anew && laid_out_for != size.columns) {
-            // By its text: the block may also have grown since. What was cut in two is shown again.
-            for (size_t left = text_above; first < end && left > 0; ++first) {
+            // By its text: the block may also have grown since.
+            size_t left = text_above + cut;
+            for (; first < end && left > 0; ++first) {
                 const size_t text = text_in(wanted.row(first));
                 if (text > left) break;
                 left -= text;
             }
+            // Of a row that begins there only the rest is shown, if that is the text that we know.
+            cut = first < end && last_words.ends_with(words_in(wanted.row(first)).substr(0, left)) ? left : 0;
         } else {
             first = std::min(first + anchor.offset, end);
         }
@@ -338,6 +407,7 @@ void Screen::State::find_first(const Rows& wanted, bool anew) {
         for (const Span& span : wanted.row(--at)) bytes += span.text.size();
         ++bytes;
     }
+    if (first != at) cut = 0;
     first = at;
     skips_to_end = false;
 }
@@ -346,11 +416,11 @@ void Screen::State::find_first(const Rows& wanted, bool anew) {
 
 void Screen::State::paint(const Picture& picture) {
     wants = false;
-    if (!pending.empty() || !usable || !TakenTerminal::taken()) {
+    if (unsettled && settles.passed()) unsettled = dragged = false;
+    if (!pending.empty() || !usable || dragged || !TakenTerminal::taken() || !size_holds()) {
         wants = true;
         return;
     }
-    if (unsettled && settles.passed()) unsettled = false;
     std::string frame;
     RowWriter writer(frame, size.columns, colours);
     if (picture.full_screen) {
@@ -361,7 +431,11 @@ void Screen::State::paint(const Picture& picture) {
             wait_for_answers(kAnswerMs, [](const Replies& all) { return all.attributes; });
             place(frame);
         }
-        if (relocate) find_again(frame);
+        if (relocate && !find_again(frame)) {
+            send(frame);
+            wants = true;
+            return;
+        }
         paint_inline(picture, writer, frame);
     }
     revision = picture.revision;
@@ -387,13 +461,18 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     }
     find_first(wanted, anew);
     bool grew = anew || wanted.size() - first > remaining;
+    if (starts_below) repeated = 0;
+    if (const size_t before = end_of_conversation.row; !anew && wanted.size() > before)
+        repeated -= static_cast<int>(std::min<size_t>(repeated, wanted.size() - before));
 
     int from_conversation = static_cast<int>(wanted.size() - first);
     // One row at least is free for the shell, should we end here.
     int bottom = std::clamp<int>(picture.bottom.size(), 1, size.rows);
     int bottom_skips = std::max<int>(picture.bottom.size() - bottom, 0);
     int total = from_conversation + bottom, space = size.rows - top;
+    Line rest_of_first = cut ? without_start(wanted.row(first), cut) : Line();
     auto line = [&](int index) -> const Line& {
+        if (index == 0 && cut) return rest_of_first;
         if (index < from_conversation) return wanted.row(first + index);
         return picture.bottom.empty() ? kEmpty : picture.bottom[index - from_conversation + bottom_skips];
     };
@@ -426,9 +505,12 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     // Where rows went away (a block folded, a menu closed) the screen is filled from above. Those rows are in
     // the scrollback already and don't go there twice: what comes is painted over them.
     int again = 0;
-    if (first > 0 && total < size.rows - top && !picture.bottom.empty() && (top == 0 || !unsettled)) {
+    // Not while the size changes: the next one could push them out again.
+    const size_t most_again = std::max(size.rows - repeated, 0);
+    if (first > 0 && total < size.rows - top && !picture.bottom.empty() && !unsettled && most_again > 0) {
         push_out(std::exchange(top, 0), writer, frame);
-        again = static_cast<int>(std::min<size_t>(first, size.rows - total));
+        if (std::exchange(cut, 0)) ++repeated;  // below the row before it, it stands whole
+        again = static_cast<int>(std::min({first, most_again, static_cast<size_t>(size.rows - total)}));
     }
 
     int covered = std::max(total - (size.rows - top), 0);
@@ -442,6 +524,8 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     }
     writer.plain();
     int bottom_row = top + from_conversation - covered + again;
+    for (size_t index = 0; index < left; ++index) note_above(line(static_cast<int>(index)));
+    if (left > 0) cut = 0;
     first += left;
     end_of_conversation = {.row = wanted.size()};
     if (wanted.size() > 0) {
@@ -637,8 +721,8 @@ bool Screen::resized() {
         state.rows.assign(size->rows, {});
         state.places.assign(size->rows, {});
     }
-    state.unsettled = true;
-    state.settles = Deadline::in(kSettle);
+    state.dragged = std::exchange(state.unsettled, true);
+    state.settles = Deadline::in(environment_variable("TMUX").empty() ? kSettle : kSettleInTmux);
     state.wants = true;
     return true;
 }
@@ -656,7 +740,8 @@ void Screen::paint(const Picture& picture) { state_->paint(picture); }
 
 bool Screen::wants_paint() const {
     const State& state = *state_;
-    return state.pending.empty() && (state.wants || (state.unsettled && state.settles.passed()));
+    return state.pending.empty() &&
+           ((state.wants && !state.dragged) || (state.unsettled && state.settles.passed()));
 }
 
 bool Screen::is_shown(uint64_t revision) const {

@@ -4,7 +4,12 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <map>
+
+#include "base/text/cut.h"
+#include "engine/tui/render/wrap.h"
 #include "engine/tui/screen/replies.h"
+#include "tests/temp_folder.h"
 #include "tests/terminal/terminal.h"
 
 namespace zelk::tui {
@@ -174,7 +179,11 @@ TEST_F(ScreenTest, KeepsItsPlaceWhenTheSizeChanges) {
     raise(SIGWINCH);
     EXPECT_TRUE(screen->resized());
     EXPECT_EQ(screen->size(), (Size{20, 14}));
-    screen->paint({.conversation = &rows, .bottom = lines({"> hello", "footer"}), .cursor = Cursor{}});
+    paint(lines({"> hello", "footer"}));
+    EXPECT_EQ(shown(), rows_from(13, 20) + "> hello\nfooter\n\n\n\n");
+    // It is filled once the size rests.
+    ASSERT_TRUE(terminal.wait_for([&] { return screen->wants_paint(); }));
+    paint(lines({"> hello", "footer"}));
     EXPECT_EQ(shown(), rows_from(9, 20) + "> hello\nfooter");
     EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 12));
     EXPECT_FALSE(screen->resized());
@@ -233,6 +242,66 @@ TEST_F(BlocksOnScreen, LosesNoRowWhenTheWidthChangesWhileABlockGrows) {
     show(40);
     const std::string all = terminal.scrollback() + terminal.screen();
     for (int i = 1; i <= 40; ++i) EXPECT_TRUE(all.contains("output " + std::to_string(i) + "\n")) << i;
+}
+
+// A text whose words all differ.
+struct TextRows : TestRows {
+    void lay_out(int columns) {
+        rows.clear();
+        std::string text;
+        for (int i = 1; i <= 900; ++i) text += "w" + std::to_string(i) + (i % 30 ? " " : "\n\n");
+        wrap({{.text = text}}, {.columns = columns}, rows);
+        ++made;
+    }
+    size_t block_of(size_t) const override { return 0; }
+    size_t block_start(size_t block) const override { return block == 0 ? 0 : rows.size(); }
+};
+
+TEST(Screen, AWindowThatIsDraggedAboutRepeatsOneScreenAtMost) {
+    test::TempEnvironment no_tmux("TMUX", nullptr), no_xterm("XTERM_VERSION", nullptr), term("TERM", "xterm");
+    test::Terminal terminal{{.columns = 80, .rows = 24, .breaks = true}};
+    auto screen = std::move(*Screen::open(terminal.fd(), terminal.fd()));
+    TextRows text;
+    uint64_t revision = 0;
+    auto paint = [&] {
+        screen->paint({.conversation = &text,
+                       .bottom = lines({"> hello", "footer"}),
+                       .cursor = Cursor{},
+                       .revision = ++revision});
+    };
+    auto drag = [&](int columns, bool rests) {
+        terminal.resize(columns, 24);
+        raise(SIGWINCH);
+        EXPECT_TRUE(screen->resized());
+        text.lay_out(columns);
+        paint();
+        if (!rests) return;
+        EXPECT_TRUE(terminal.wait_for([&] { return screen->wants_paint(); }));
+        paint();
+        EXPECT_TRUE(screen->is_shown(revision));
+    };
+    auto repeated = [&] {
+        EXPECT_TRUE(terminal.shows("footer"));
+        std::string all = terminal.scrollback() + terminal.screen();
+        std::erase_if(all, [](char c) { return c == ' ' || c == '\n'; });  // rows end within words too
+        std::map<std::string, int> words;
+        for (std::string_view word : split(all, 'w')) ++words[std::string(word.substr(0, word.find('>')))];
+        int more = 0;
+        for (int i = 1; i <= 900; ++i) {
+            const int count = words[std::to_string(i)];
+            EXPECT_GE(count, 1) << i;
+            more += std::max(count - 1, 0);
+        }
+        return more;
+    };
+    text.lay_out(80);
+    paint();
+    for (int columns = 82; columns <= 120; columns += 2) drag(columns, false);
+    for (int columns = 118; columns >= 62; columns -= 2) drag(columns, false);
+    drag(80, true);
+    // Where it rests each time, the screen is filled with rows that a narrower one pushes out again.
+    for (int columns : {120, 60, 120, 60, 120, 60, 120, 60, 80}) drag(columns, true);
+    EXPECT_LE(repeated(), 24 * 120 / 5);
 }
 
 TEST_F(ScreenTest, ShowsAFullScreenAndComesBack) {
