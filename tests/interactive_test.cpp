@@ -1,9 +1,14 @@
+#include <fcntl.h>
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 
 #include <array>
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
 
+#include "base/files/fd.h"
 #include "base/text/base64.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
@@ -156,7 +161,8 @@ TEST_F(Interactive, CommandsChangeTheSession) {
              {"/permissions full-access", "permissions: mode set to full access"},
              {"/status", "Permissions    full access"},
              {"/compact", "No context to compact."},
-             {"/hlep", "Unknown command. Try /help."}}) {
+             {"/hlep", "Unknown command. Try /help."},
+             {"/quit now", "Unknown command. Try /help.\n\n"}}) {
         zelk->type("\x15" + line + "\r");
         EXPECT_TRUE(zelk->shows(shown)) << zelk->screen();
     }
@@ -227,6 +233,97 @@ TEST_F(Interactive, StartsAgainWhereAnotherSessionWorks) {
     EXPECT_NE(model.requests().back().http.body.find("Hi."), std::string::npos);
     zelk->type("\x03\x03");
     EXPECT_EQ(zelk->wait_for_end(), 0);
+}
+
+// What the launch asked for holds there too, as it was changed since.
+TEST_F(Interactive, StartsAgainWithItsLaunchFlags) {
+    use_model(home, model.url("/v1"), R"("permission_mode":"full-access",)");
+    home.write("other/file", "x");
+    folder = home / "other";
+    {
+        auto first = start();
+        model.add({.text = "Hi."});
+        first->type("hello\r");
+        EXPECT_TRUE(first->shows("Hi."));
+        first->type("/exit\r");
+        EXPECT_EQ(first->wait_for_end(), 0);
+    }
+    folder = home.path();
+    auto zelk = start({"--permission-mode", "ask", "--model", "mine"}, {}, "ask · mine");
+    zelk->type("/model other\r");
+    EXPECT_TRUE(zelk->shows("Switched to other")) << zelk->screen();
+    zelk->type("/resume\r");
+    EXPECT_TRUE(zelk->shows("No sessions found.")) << zelk->screen();
+    zelk->type("\t");
+    EXPECT_TRUE(zelk->shows("1 turn")) << zelk->screen();
+    zelk->type("\r");
+    EXPECT_TRUE(zelk->shows("Restart zelk there?")) << zelk->screen();
+    zelk->type("\r");
+    EXPECT_TRUE(zelk->shows("ask · other · ~/other")) << zelk->screen();
+    model.add({.calls = {{"shell", R"({"command":"touch made-it"})"}}});
+    model.add({.text = "As you say."});
+    zelk->type("go on\r");
+    answer(*zelk, "\x1b");
+    EXPECT_TRUE(zelk->shows("As you say.")) << zelk->screen();
+    EXPECT_EQ(model.requests().back().model, "other");
+    EXPECT_NE(::access((folder + "/other/made-it").c_str(), F_OK), 0);
+}
+
+TEST_F(Interactive, SavesTheModeThatShows) {
+    use_model(home, model.url("/v1"), R"("permission_mode":"ask",)");
+    auto zelk = start();
+    {
+        // Another program keeps the settings for a moment, so that all these choices wait.
+        Fd lock(::open((home / ".zelk/settings.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+        ASSERT_EQ(::flock(lock.get(), LOCK_EX), 0);
+        for (int i = 0; i < 11; ++i) zelk->type("\x1b[Z");
+        EXPECT_TRUE(zelk->shows("full access · tiny")) << zelk->screen();
+        zelk->type("/statusline session\r/quit\r");
+        EXPECT_TRUE(zelk->wait_for([&] { return zelk->as_before(); }));
+    }
+    EXPECT_EQ(zelk->wait_for_end(), 0);
+    const std::string saved = home.read(".zelk/settings.json");
+    EXPECT_TRUE(saved.contains(R"("permission_mode":"full-access")")) << saved;
+    EXPECT_TRUE(saved.contains(R"("session":)")) << saved;
+}
+
+TEST_F(Interactive, OffersTheModelsOfTheProviderInUse) {
+    ModelServer there{std::vector<ModelAnswer>{}};
+    for (auto& [server, name] : {std::pair{&model, "here"}, std::pair{&there, "there"}})
+        server->serve("/v1/models", [name](const http::ServerRequest&, http::Responder& out) {
+            out.reply(200, {}, fmt::format(R"({{"data":[{{"id":"{0}-1"}},{{"id":"{0}-2"}}]}})", name));
+        });
+    auto connection = [](const ModelServer& server) {
+        return R"({"protocol":"openai-chat-completions","auth":{"type":"none"},"fetch_models":true,"base_url":")" +
+               server.url("/v1") + R"("})";
+    };
+    home.write(".zelk/settings.json",
+               R"({"provider":"here","models":{"here":"here-1","there":"there-1"},"providers":{"here":)" +
+                   connection(model) + R"(,"there":)" + connection(there) + "}}");
+    {
+        auto first = start({"--provider", "there"}, {}, " · there-1");
+        there.add({.text = "Hi."});
+        first->type("hello\r");
+        EXPECT_TRUE(first->shows("Hi.")) << first->screen();
+        first->type("/exit\r");
+        EXPECT_EQ(first->wait_for_end(), 0);
+    }
+    auto zelk = start({}, {}, " · here-1");
+    zelk->type("\x10");
+    EXPECT_TRUE(zelk->shows("here-2")) << zelk->screen();
+    zelk->type("\x10/resume\r");
+    EXPECT_TRUE(zelk->shows("1 turn")) << zelk->screen();
+    zelk->type("\r");
+    EXPECT_TRUE(zelk->shows(" · there-1")) << zelk->screen();
+    zelk->type("\x10");
+    ASSERT_TRUE(zelk->shows("there-2")) << zelk->screen();
+    EXPECT_FALSE(zelk->screen().contains("here-2\n") && zelk->screen().contains("  here-")) << zelk->screen();
+    zelk->type("\x1b[B\r");
+    EXPECT_TRUE(zelk->shows("Switched to there-2")) << zelk->screen();
+    there.add({.text = "Back."});
+    zelk->type("go on\r");
+    EXPECT_TRUE(zelk->shows("Back.")) << zelk->screen();
+    EXPECT_EQ(there.requests().back().model, "there-2");
 }
 
 TEST_F(Interactive, RemembersWhatWasDecidedAboutOneAction) {
@@ -364,6 +461,32 @@ TEST_F(Interactive, PromptsThatWaitAreNeverLost) {
     auto again = start({"--resume", "last"});
     EXPECT_TRUE(again->shows("1 prompt you sent before zelk stopped was not delivered.")) << again->screen();
     EXPECT_TRUE(again->shows("┃ then this with [Image 1]")) << again->screen();
+}
+
+// Whoever closes the window doesn't mean the turn: it is no crash, and the next start can go on with it.
+TEST_F(Interactive, ATurnOutlivesItsWindow) {
+    for (int number : {0, SIGHUP, SIGTERM}) {
+        auto zelk = start();
+        model.add({.calls = {{"shell", R"({"command":"echo $$ > pid; sleep 60; sleep 60"})"}}});
+        zelk->type("/permissions full-access\rwait\r");
+        ASSERT_TRUE(zelk->shows("Running")) << zelk->screen();
+        ASSERT_TRUE(zelk->wait_for([&] { return home.read("pid").ends_with('\n'); }));
+        number ? zelk->signal(number) : zelk->hang_up();
+        EXPECT_EQ(zelk->wait_for_end(), 128 + (number ? number : SIGHUP));
+        EXPECT_NE(::kill(std::stoi(home.read("pid")), 0), 0) << "its command still runs";
+        EXPECT_TRUE(number == 0 || zelk->as_before());
+
+        auto again = start({"--resume", "last"}, {}, "press enter to go on with it");
+        for (const auto& session : std::filesystem::directory_iterator(home / ".zelk/sessions/v2")) {
+            const std::string log = ".zelk/sessions/v2/" + session.path().filename().string() + "/log.jsonl";
+            EXPECT_FALSE(home.read(log).contains(R"("reason":"crash")"));
+        }
+        model.add({.text = "All done."});
+        again->type("\r");
+        EXPECT_TRUE(again->shows("All done.")) << again->screen();
+        again->type("/quit\r");
+        EXPECT_EQ(again->wait_for_end(), 0);
+    }
 }
 
 TEST_F(Interactive, LeavesTheTerminalAsItWas) {

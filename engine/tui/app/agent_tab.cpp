@@ -160,6 +160,11 @@ AgentTab::Unsent AgentTab::leave() {
     return unsent;
 }
 
+void AgentTab::break_off() {
+    if (!running() || !store_) return;
+    if (auto closed = store_->close(); !closed) trace("tui", "the turn has no end: {}", closed.error().name);
+}
+
 void AgentTab::stay() {
     leaving_ = false;
     if (worker_ && !worker_->running()) start_next();

@@ -39,6 +39,9 @@ public:
     };
     Unsent leave();  // the turn is cancelled, and no other one begins
     void stay();     // after all
+    // The running turn ends with this process, not by anybody's wish: whoever opens the session again can go
+    // on with it. To be called before leave().
+    void break_off();
 
     bool broken_off() const { return broken_off_; }  // the last turn, by the end of its process
     void resume();                                   // goes on with it

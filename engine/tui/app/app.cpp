@@ -5,7 +5,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <cstdio>
 #include <cstdlib>
+#include <iterator>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -21,6 +24,7 @@
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/agent/session_setup.h"
+#include "engine/config/words.h"
 #include "engine/conversation/attach_image.h"
 #include "engine/conversation/image.h"
 #include "engine/sessions/list/pages.h"
@@ -34,6 +38,7 @@
 #include "engine/tui/app/start_notices.h"
 #include "engine/tui/commands/appearance.h"
 #include "engine/tui/commands/command_runner.h"
+#include "engine/tui/commands/save_setting.h"
 #include "engine/tui/commands/shortcuts.h"
 #include "engine/tui/composer/prompt_images.h"
 #include "engine/tui/input/key_decoder.h"
@@ -50,7 +55,8 @@ namespace {
 constexpr int64_t kCancelWindowMs = 1001;  // a second escape cancels the turn
 constexpr int64_t kClearWindowMs = 501;    // a second escape drops what was written
 constexpr int64_t kExitWindowMs = 3000;    // a second ctrl+c ends the program
-constexpr int64_t kExitBudgetMs = 1250;    // for the running turn to end, and all else
+constexpr int64_t kTurnBudgetMs = 1000;    // for the running turn to end
+constexpr int64_t kExitBudgetMs = 1250;    // for that and all else
 constexpr int64_t kStopNoticeMs = 300;
 
 std::string_view file_name(std::string_view path) { return path.substr(path.rfind('/') + 1); }
@@ -77,7 +83,8 @@ std::optional<Selector> selector_of(const Start& start) {
 }
 
 // `saved`: the one to go on with; none for a new session.
-Result<agent::PreparedSession> open_session(const Start& start, std::shared_ptr<sessions::OpenSession> saved,
+Result<agent::PreparedSession> open_session(const Start& start, const config::RunOverrides& overrides,
+                                            std::shared_ptr<sessions::OpenSession> saved,
                                             const Cancel& cancel) {
     std::optional<agent::StoredSession> stored;
     if (saved) {
@@ -87,7 +94,7 @@ Result<agent::PreparedSession> open_session(const Start& start, std::shared_ptr<
     return agent::prepare_session(start.settings,
                                   {.workspace = start.workspace,
                                    .surface = Surface::interactive,
-                                   .overrides = start.launch.flags.overrides,
+                                   .overrides = overrides,
                                    .stored = std::move(stored)},
                                   cancel);
 }
@@ -155,6 +162,7 @@ private:
         if (!screen_->has_input()) ::poll(waits, std::size(waits), next.poll_ms());
 
         if (screen_->resized()) lay_out();
+        if (screen_->asked_to_end()) return false;
         if (screen_->is_shown(painted_)) cards_.shown();
         auto bytes = screen_->read();
         if (!bytes) return false;
@@ -163,6 +171,7 @@ private:
         if (screen_->busy() && !screen_->write_more()) return false;
         if (waits[3].revents) {
             jobs_.finish();
+            if (runner_.take_new_models() && models_shown_) menu_->renew(runner_.models(tab_));
             if (prompt_.take_early_enter()) take({Key::Kind::enter});
             dirty_ = true;
         }
@@ -226,13 +235,14 @@ private:
     }
 
     void prepare(std::shared_ptr<sessions::OpenSession> saved) {
-        auto started = jobs_.start("prepare", [this, saved](const Cancel& cancel) -> Jobs::Done {
-            auto prepared =
-                std::make_shared<Result<agent::PreparedSession>>(open_session(start_, saved, cancel));
-            return [this, fresh = !saved, prepared, shown = whole_conversation(*prepared)] {
-                opened(std::move(*prepared), fresh, shown);
-            };
-        });
+        auto started = jobs_.start(
+            "prepare", [this, saved, overrides = overrides_now()](const Cancel& cancel) -> Jobs::Done {
+                auto prepared = std::make_shared<Result<agent::PreparedSession>>(
+                    open_session(start_, overrides, saved, cancel));
+                return [this, fresh = !saved, prepared, shown = whole_conversation(*prepared)] {
+                    opened(std::move(*prepared), fresh, shown);
+                };
+            });
         if (!started) fail_with(started.error());
     }
 
@@ -430,7 +440,7 @@ private:
             if (std::string notice = cards_.take_notice(); !notice.empty())
                 tab_.transcript().add_notice(std::move(notice));
             if (cards_.take_model_wish())
-                runner_.models(tab_).size() ? choose_model() : prompt_.set_text("/model ");
+                runner_.models(tab_).size() > 1 ? choose_model() : prompt_.set_text("/model ");
             return;
         }
         if (auto digit = cards_.key_went_elsewhere(key)) prompt_.key(*digit);
@@ -614,9 +624,8 @@ private:
             prompt_.changed();
             return carry_out(*command);
         }
-        // "/etc/hosts is missing" is a prompt, "/hlep" is not.
-        const bool one_word = line.starts_with('/') && line.find_first_of("/ \t\n", 1) == std::string::npos;
-        if (one_word) return tab_.transcript().add_notice(command_error(std::string(kUnknownCommand)));
+        if (!with_images && is_failed_command(line))
+            return tab_.transcript().add_notice(command_error(std::string(kUnknownCommand)));
         if (!tab_.takes_prompts())
             return say("prompt", std::to_string(AgentTab::kMostHeld) +
                                      " prompts already wait behind one that has not started, so this one "
@@ -668,11 +677,11 @@ private:
             case Command::fork: choose_fork(); break;
             case Command::statusline:
                 if (command.argument.empty()) return choose_segment();
-                run_statusline(command.argument, start_.settings.settings, jobs_, tab_);
+                run_statusline(command.argument, start_.settings.settings, saver_, tab_);
                 look_up_branch();
                 break;
             case Command::theme:
-                run_theme(command.argument, start_.settings.settings, jobs_, tab_);
+                run_theme(command.argument, start_.settings.settings, saver_, tab_);
                 offer_themes();
                 lay_out();
                 break;
@@ -813,54 +822,123 @@ private:
 
     // The terminal is given back before anything can take long.
     Result<int> end() {
-        const Deadline deadline = Deadline::in_ms(kExitBudgetMs);
-        const AgentTab::Unsent unsent = tab_.leave();
-        wait_for_turn(deadline);
-        const bool ended = !tab_.running();
+        const Deadline deadline = Deadline::in_ms(kExitBudgetMs), patience = Deadline::in_ms(kTurnBudgetMs);
+        const bool by_person = ending_;  // else the window was closed, or somebody ended the process
+        AgentTab::Unsent unsent;
+        if (by_person) {
+            unsent = tab_.leave();
+            wait_for_turn(patience);
+        }
         cards_.close();
         menu_.reset();
         sessions_.reset();
         whole_.reset();
         paint_last();
+        const int signal = screen_->asked_to_end(), status = signal ? 128 + signal : 0;
         screen_.reset();
         if (failure_) return std::unexpected(*failure_);
-        if (std::string text = unsent_prompts_text(unsent); !text.empty()) fmt::print("\n{}\n", text);
+        if (!restart_) end_by(deadline, status);
+        if (!by_person) {
+            if (!tab_.stopping()) tab_.break_off();
+            unsent = tab_.leave();
+            wait_for_turn(patience);
+        }
+        if (std::string text = unsent_prompts_text(unsent); !text.empty()) print("\n" + text + "\n");
         if (restart_) return start_again();
         if (tab_.was_used() && !tab_.session_id().empty())
-            fmt::print("\nResume this session with:\nzelk --resume {}\n", tab_.session_id());
-        std::fflush(stdout);
-        if (!ended) leave_at_once();
-        end_by(deadline);
+            print("\nResume this session with:\nzelk --resume " + tab_.session_id() + "\n");
+        if (tab_.running()) {
+            tab_.break_off();
+            saver_.finish(deadline);
+            leave_at_once(status);
+        }
         if (auto closed = tab_.close(); !closed) {
-            fmt::print(stderr, "zelk: couldn't save the session: {}\n", error_reason(closed.error().name));
+            std::fputs(
+                ("zelk: couldn't save the session: " + error_reason(closed.error().name) + "\n").c_str(),
+                stderr);
             return 1;
         }
-        return 0;
+        return status;
+    }
+
+    // Nobody may be there any more to read it.
+    static void print(const std::string& text) {
+        std::fputs(text.c_str(), stdout);
+        std::fflush(stdout);
     }
 
     // Says what it waits for when that takes a while; ctrl+c ends the wait.
     void wait_for_turn(Deadline deadline) {
-        Deadline patience = Deadline::in_ms(kStopNoticeMs);
+        Deadline notice = screen_ ? Deadline::in_ms(kStopNoticeMs) : Deadline();
         while (tab_.running() && !deadline.passed()) {
-            pollfd waits[] = {{tab_.event_fd(), POLLIN, 0}, {screen_->in_fd(), POLLIN, 0}};
-            ::poll(waits, std::size(waits), deadline.or_earlier(patience).poll_ms());
+            pollfd waits[] = {{tab_.event_fd(), POLLIN, 0}, {screen_ ? screen_->in_fd() : -1, POLLIN, 0}};
+            ::poll(waits, std::size(waits), deadline.or_earlier(notice).poll_ms());
             tab_.take_events();
+            if (!screen_) continue;
             auto typed = screen_->read();
             if (!typed) return;
             for (const Key& key : keys_.read(*typed))
                 if (key.is(Key::Kind::control, 'c')) return;
-            if (!patience.passed()) continue;
-            patience = {};
+            if (!notice.passed()) continue;
+            notice = {};
             paint_last("Stopping zelk · ctrl+c to stop waiting");
         }
     }
 
     // In the folder of another session, to go on with it.
     Result<int> start_again() {
+        std::vector<std::string> words = {"zelk"};
+        std::ranges::copy(start_.launch.flags.forwarded, std::back_inserter(words));
+        std::ranges::copy(flags_as_now(), std::back_inserter(words));
+        words.insert(words.end(), {"--resume", restart_->id});
+        saver_.finish(Deadline::in_ms(kExitBudgetMs));
         (void)tab_.close();
-        if (::chdir(restart_->folder.c_str()) == 0)
-            ::execl("/proc/self/exe", "zelk", "--resume", restart_->id.c_str(), nullptr);
-        return fail_errno(errno);
+        std::vector<char*> pointers;
+        for (std::string& word : words) pointers.push_back(word.data());
+        pointers.push_back(nullptr);
+        if (::chdir(restart_->folder.c_str()) == 0) ::execv("/proc/self/exe", pointers.data());
+        const int code = errno;
+        std::fputs(
+            fmt::format("zelk: couldn't start again in {}: {}\nResume the session from that folder "
+                        "with:\nzelk --resume {}\n",
+                        printable(restart_->folder), error_reason(error_from_errno(code).name), restart_->id)
+                .c_str(),
+            stderr);
+        return 1;
+    }
+
+    // What the launch asked for, as the person has changed it since. What no flag named stays with the
+    // session.
+    config::RunOverrides overrides_now() const {
+        config::RunOverrides now = start_.launch.flags.overrides;
+        if (!tab_.is_open()) return now;
+        const ModelChoice& model = tab_.model();
+        now.permission_mode = tab_.mode();
+        if (now.provider || now.model) {
+            now.provider = model.provider;
+            now.model = model.model;
+        }
+        if (now.effort) now.effort = model.effort;
+        if (now.fast_mode || now.ultrafast_mode) {
+            now.fast_mode = model.fast_mode;
+            now.ultrafast_mode = model.ultrafast_mode;
+        }
+        return now;
+    }
+    std::vector<std::string> flags_as_now() const {
+        const config::RunOverrides now = overrides_now();
+        std::vector<std::string> flags;
+        auto add = [&](std::string_view flag, std::string_view value) {
+            flags.push_back(fmt::format("--{}={}", flag, value));
+        };
+        if (now.permission_mode) add("permission-mode", config::permission_mode_word(*now.permission_mode));
+        if (now.provider) add("provider", config::provider_word(*now.provider));
+        if (now.model) add("model", *now.model);
+        if (now.effort) add("effort", *now.effort);
+        if (now.fast_mode) flags.push_back(*now.fast_mode ? "--fast" : "--no-fast");
+        if (now.ultrafast_mode && !now.fast_mode.value_or(false))
+            flags.push_back(*now.ultrafast_mode ? "--ultrafast" : "--no-ultrafast");
+        return flags;
     }
 
     // Only the conversation stays on the terminal.
@@ -873,16 +951,16 @@ private:
         screen_->paint(picture);
     }
 
-    [[noreturn]] static void leave_at_once() {
+    [[noreturn]] static void leave_at_once(int status) {
         end_live_children();
-        ::_exit(0);
+        ::_exit(status);
     }
 
     // What is left to do may hang, on a disk or a server. The session's records are written by then.
-    static void end_by(Deadline deadline) {
-        auto guard = Thread::start("last", [deadline] {
+    static void end_by(Deadline deadline, int status) {
+        auto guard = Thread::start("last", [deadline, status] {
             while (!deadline.passed()) ::poll(nullptr, 0, deadline.poll_ms());
-            leave_at_once();
+            leave_at_once(status);
         });
         if (guard) guard->detach();
     }
@@ -910,9 +988,10 @@ private:
     uint64_t painted_ = 0;
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;
     Deadline next_tick_, cards_due_;
+    SettingSaver saver_{jobs_};
     Jobs jobs_;  // before all that they work on goes
     Paster paster_{jobs_, *screen_};
-    CommandRunner runner_{jobs_, *screen_, prompt_.palette(), menu_};
+    CommandRunner runner_{jobs_, saver_, *screen_, prompt_.palette(), menu_};
 };
 
 }  // namespace

@@ -32,7 +32,7 @@ std::vector<PaletteWord> theme_words(std::string_view current) {
     return words;
 }
 
-void run_theme(std::string_view name, config::Settings& settings, Jobs& jobs, AgentTab& tab) {
+void run_theme(std::string_view name, config::Settings& settings, SettingSaver& saver, AgentTab& tab) {
     const std::vector<PaletteWord> themes = theme_words(settings.theme);
     std::string choices;
     for (const PaletteWord& theme : themes)
@@ -48,13 +48,14 @@ void run_theme(std::string_view name, config::Settings& settings, Jobs& jobs, Ag
     if (theme == themes.end())
         return say(tab, Tone::error, {}, "no theme named " + printable(name) + "; choose " + choices);
     settings.theme = theme->name;
-    save_setting(jobs, tab, "theme", config::UserChange().set("theme", theme->name));
+    saver.save(tab, "theme", config::UserChange().set("theme", theme->name));
     if (without_colours())
         say(tab, Tone::warning, "theme", "NO_COLOR is set, so zelk shows no colors until it is unset");
     say(tab, Tone::info, "theme", theme->name);
 }
 
-void run_statusline(std::string_view segment, config::Settings& settings, Jobs& jobs, AgentTab& tab) {
+void run_statusline(std::string_view segment, config::Settings& settings, SettingSaver& saver,
+                    AgentTab& tab) {
     auto& line = settings.status_line;
     bool* shown = segment == "context"     ? &line.context
                   : segment == "session"   ? &line.session
@@ -62,8 +63,7 @@ void run_statusline(std::string_view segment, config::Settings& settings, Jobs& 
                                            : nullptr;
     if (!shown) return say(tab, Tone::error, {}, "usage: /statusline [context|session|workspace]");
     *shown = !*shown;
-    save_setting(jobs, tab, "statusline",
-                 config::UserChange().set("status_line." + std::string(segment), *shown));
+    saver.save(tab, "statusline", config::UserChange().set("status_line." + std::string(segment), *shown));
     say(tab, Tone::info, "statusline", std::string(segment) + ": " + (*shown ? "on" : "off"));
 }
 

@@ -8,13 +8,13 @@
 namespace zelk::tui {
 
 class AgentTab;
-class Jobs;
+class SettingSaver;
 
 // /theme NAME: other colours, from now on and in later sessions. Without a name it says which there are.
-void run_theme(std::string_view name, config::Settings& settings, Jobs& jobs, AgentTab& tab);
+void run_theme(std::string_view name, config::Settings& settings, SettingSaver& saver, AgentTab& tab);
 std::vector<PaletteWord> theme_words(std::string_view current);
 
 // /statusline SEGMENT: shows it below the composer, or no longer.
-void run_statusline(std::string_view segment, config::Settings& settings, Jobs& jobs, AgentTab& tab);
+void run_statusline(std::string_view segment, config::Settings& settings, SettingSaver& saver, AgentTab& tab);
 
 }  // namespace zelk::tui

@@ -67,9 +67,15 @@ std::string decision_word(policy::PermissionRule::Decision decision) {
 }  // namespace
 
 void CommandRunner::opened(AgentTab& tab) {
-    offer_arguments(tab);
     const ProviderRef& ref = tab.model().provider;
-    if (loading_models_ || !models_.empty() || !tab.provider() || !lists_models(ref)) return;
+    if (models_of_ != ref) {  // another session, another provider
+        models_of_ = ref;
+        models_.clear();
+        loading_models_ = false;
+        pending_query_.clear();
+    }
+    offer_arguments(tab);
+    if (loading_models_ || !models_.empty() || !tab.provider()) return;
     auto started = jobs_.start(
         "models", [this, &tab, ref, provider = tab.provider()](const Cancel& cancel) -> Jobs::Done {
             std::vector<ModelInfo> models;
@@ -82,14 +88,16 @@ void CommandRunner::opened(AgentTab& tab) {
                 else
                     trace("tui", "no list of models: {}", loaded.error().name);
             }
-            return [this, &tab, models = std::move(models)] {
+            return [this, &tab, ref, models = std::move(models)] {
+                if (models_of_ != ref) return;
                 loading_models_ = false;
                 models_ = models;
+                new_models_ = true;
                 offer_arguments(tab);
                 if (!pending_query_.empty()) model(std::exchange(pending_query_, {}), tab);
             };
         });
-    loading_models_ = started.has_value();
+    loading_models_ = started && lists_models(ref);  // else they are there at once
 }
 
 void CommandRunner::offer_arguments(AgentTab& tab) {
@@ -113,7 +121,7 @@ void CommandRunner::offer_arguments(AgentTab& tab) {
                           .current = info.id == tab.model().model,
                           .next = levels_of(info, std::move(speeds))});
     }
-    if (!models.empty()) palette_.set_arguments("/model", std::move(models));
+    palette_.set_arguments("/model", std::move(models));
     palette_.set_arguments("/effort", levels_of(info_of(tab.model().model, tab), {}));
     palette_.set_arguments("/allowlist", allowlist_words(), false);
 }
@@ -149,7 +157,7 @@ void CommandRunner::change_model(ModelChoice choice, std::string_view what, Agen
     if (choice.effort != before.effort) change.set("effort", choice.effort);
     if (choice.fast_mode != before.fast_mode) change.set("fast_mode", choice.fast_mode);
     if (choice.ultrafast_mode != before.ultrafast_mode) change.set("ultrafast_mode", choice.ultrafast_mode);
-    save_setting(jobs_, tab, what, std::move(change));
+    saver_.save(tab, what, std::move(change));
     auto kept = sessions::model_choice_json(choice);
     if (tab.store() && kept && !tab.store()->set(sessions::SessionSettingKey::prefs, *kept))
         say(tab, Tone::error, what, "failed to persist current session");
@@ -157,8 +165,10 @@ void CommandRunner::change_model(ModelChoice choice, std::string_view what, Agen
 
 void CommandRunner::model(std::string_view query, AgentTab& tab) {
     if (query.empty()) return say(tab, Tone::info, "model", tab.model().model);
-    const ModelInfo* found = find_model(query.substr(0, query.find(' ')));
-    if (!found && loading_models_) {
+    const std::string_view wanted = query.substr(0, query.find(' '));
+    const bool in_use = wanted == tab.model().model;  // whether or not the provider lists it
+    const ModelInfo* found = in_use ? nullptr : find_model(wanted);
+    if (!found && !in_use && loading_models_) {
         pending_query_ = query;
         return say(tab, Tone::info, "model", "Loading the model list to find " + printable(query) + ".");
     }
@@ -234,8 +244,8 @@ void CommandRunner::permissions(std::string_view word, AgentTab& tab) {
                    "       /permissions revoke <rule-id>");
     tab.set_mode(*mode);
     if (reset) tab.forget_grants();
-    save_setting(jobs_, tab, "permission-mode",
-                 config::UserChange().set("permission_mode", config::permission_mode_word(*mode)));
+    saver_.save(tab, "permission-mode",
+                config::UserChange().set("permission_mode", config::permission_mode_word(*mode)));
     if (reset) return say(tab, Tone::info, "permissions", "reset to ask, session grants cleared");
     say(tab, *mode == PermissionMode::full_access ? Tone::warning : Tone::info, "permissions",
         "mode set to " + std::string(mode_label(*mode)));
@@ -244,8 +254,8 @@ void CommandRunner::permissions(std::string_view word, AgentTab& tab) {
 void CommandRunner::next_mode(AgentTab& tab) {
     const auto next = static_cast<PermissionMode>((static_cast<int>(tab.mode()) + 1) % 3);
     tab.set_mode(next);
-    save_setting(jobs_, tab, "permission-mode",
-                 config::UserChange().set("permission_mode", config::permission_mode_word(next)));
+    saver_.save(tab, "permission-mode",
+                config::UserChange().set("permission_mode", config::permission_mode_word(next)));
 }
 
 void CommandRunner::next_effort(AgentTab& tab) {
@@ -269,7 +279,7 @@ void CommandRunner::use_preset(const ModelChoice& choice, AgentTab& tab) {
     std::string_view refusal;
     if (choice.provider != tab.model().provider)
         refusal = "this shortcut is for another provider";
-    else if (!models_.empty() && listed == models_.end())
+    else if (!models_.empty() && listed == models_.end() && lists_models(choice.provider))
         refusal = "the model is not in the catalog";
     else if (choice.fast_mode && !info_of(choice.model, tab).fast.value_or(false))
         refusal = "fast mode is not available for the model";
@@ -282,10 +292,11 @@ void CommandRunner::use_preset(const ModelChoice& choice, AgentTab& tab) {
 }
 
 ListView CommandRunner::models(const AgentTab& tab) const {
-    return model_list(models_, tab.model().model,
-                      loading_models_   ? "loading models..."
-                      : models_.empty() ? "no models available"
-                                        : "no matching models");
+    std::vector<ModelInfo> offered = models_;
+    const std::string& current = tab.model().model;
+    if (!loading_models_ && std::ranges::find(offered, current, &ModelInfo::id) == offered.end())
+        offered.insert(offered.begin(), info_of(current, tab));
+    return model_list(offered, current, loading_models_ ? "loading models..." : "no matching models");
 }
 
 std::optional<ListView> CommandRunner::efforts(std::string_view model, const AgentTab& tab) const {

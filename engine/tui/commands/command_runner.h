@@ -2,6 +2,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "engine/providers/provider.h"
@@ -13,6 +14,7 @@ namespace zelk::tui {
 class AgentTab;
 class Jobs;
 class Screen;
+class SettingSaver;
 class SlashPalette;
 
 // Carries out the commands that show or change something of one agent, and keeps what they offer: the
@@ -20,8 +22,9 @@ class SlashPalette;
 class CommandRunner {
 public:
     // `menu`: where a question opens that a command has.
-    CommandRunner(Jobs& jobs, Screen& screen, SlashPalette& palette, std::optional<Menu>& menu)
-        : jobs_(jobs), screen_(screen), palette_(palette), menu_(menu) {}
+    CommandRunner(Jobs& jobs, SettingSaver& saver, Screen& screen, SlashPalette& palette,
+                  std::optional<Menu>& menu)
+        : jobs_(jobs), saver_(saver), screen_(screen), palette_(palette), menu_(menu) {}
 
     // False for commands about the program itself, and about what is in the composer.
     bool run(const CommandLine& command, AgentTab& tab);
@@ -32,6 +35,7 @@ public:
     void use_preset(const ModelChoice& choice, AgentTab& tab);  // of a shortcut
     // To choose from. Some models have no efforts.
     ListView models(const AgentTab& tab) const;
+    bool take_new_models() { return std::exchange(new_models_, false); }  // they have come
     std::optional<ListView> efforts(std::string_view model, const AgentTab& tab) const;
 
     void opened(AgentTab& tab);        // its session: asks for the models
@@ -50,11 +54,13 @@ private:
     providers::ModelInfo info_of(std::string_view model, const AgentTab& tab) const;
 
     Jobs& jobs_;
+    SettingSaver& saver_;
     Screen& screen_;
     SlashPalette& palette_;
     std::optional<Menu>& menu_;
+    ProviderRef models_of_;
     std::vector<providers::ModelInfo> models_;
-    bool loading_models_{};
+    bool loading_models_{}, new_models_{};
     std::string pending_query_;  // of /model, until the models are known
 };
 

@@ -72,4 +72,11 @@ std::optional<CommandLine> parse_command(string_view line) {
     return CommandLine{command, trimmed(line.substr(end), " \t")};
 }
 
+bool is_failed_command(string_view line) {
+    line = trimmed(line, " \t\r\n");
+    const size_t end = line.find_first_of(" \t\r\n");
+    if (end != string_view::npos) return find_command(line.substr(0, end)) != nullptr;
+    return line.starts_with('/') && line.find('/', 1) == string_view::npos;
+}
+
 }  // namespace zelk::tui

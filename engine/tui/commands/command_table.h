@@ -60,6 +60,10 @@ struct CommandLine {
 };
 std::optional<CommandLine> parse_command(std::string_view line);
 
+// Whether a line that is no command was meant as one: "/hlep" and "/new some words" are, "/etc/hosts is
+// missing" is a prompt.
+bool is_failed_command(std::string_view line);
+
 // What to say about a line that starts with a slash and is no command.
 inline constexpr std::string_view kUnknownCommand = "Unknown command. Try /help.";
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/trace/trace.h"
 #include "engine/config/setting_sources.h"
@@ -71,20 +72,62 @@ std::optional<Notice> saved(std::string_view about, const std::string& workspace
         .title = std::string(about), .text = "saved to global settings (scope=global)" + others, .extra = {}};
 }
 
+std::optional<Notice> write(std::string_view about, const std::string& workspace,
+                            const config::UserChange& change) {
+    auto written = config::write_settings(change);
+    if (written) return saved(about, workspace, change, *written);
+    trace("tui", "{} not saved: {}", about, written.error().name);
+    return not_saved(about, written.error().name);
+}
+
+// What the newer change sets as well needn't be written any more; false when nothing is left.
+bool remains(config::UserChange& older, const config::UserChange& newer) {
+    std::erase_if(older.values, [&](const auto& value) {
+        return std::ranges::any_of(newer.values, [&](const auto& next) { return next.first == value.first; });
+    });
+    if (older.model && newer.model && older.model->provider == newer.model->provider) older.model.reset();
+    return !older.values.empty() || older.model;
+}
+
 }  // namespace
 
-void save_setting(Jobs& jobs, AgentTab& tab, std::string_view about, config::UserChange change) {
-    std::string workspace = tab.permissions().folders.empty() ? "" : tab.permissions().folders.front();
-    (void)jobs.start("settings",
-                     [&tab, workspace = std::move(workspace), about = std::string(about),
-                      change = std::move(change)](const Cancel&) -> Jobs::Done {
-                         auto written = config::write_settings(change);
-                         if (!written) trace("tui", "{} not saved: {}", about, written.error().name);
-                         auto notice = written ? saved(about, workspace, change, *written)
-                                               : std::optional(not_saved(about, written.error().name));
-                         if (!notice) return {};
-                         return [&tab, notice = *notice] { tab.transcript().add_notice(notice); };
-                     });
+void SettingSaver::save(AgentTab& tab, std::string_view about, config::UserChange change) {
+    const auto& folders = tab.permissions().folders;
+    {
+        std::lock_guard lock(mutex_);
+        std::erase_if(waiting_, [&](Choice& older) { return !remains(older.change, change); });
+        waiting_.push_back({std::string(about), folders.empty() ? "" : folders.front(), std::move(change)});
+        if (std::exchange(writing_, true)) return;
+    }
+    auto started = jobs_.start("settings", [this, &tab](const Cancel&) -> Jobs::Done {
+        std::vector<Notice> notices;
+        while (auto next = take_next())
+            if (auto notice = write(next->about, next->workspace, next->change))
+                notices.push_back(std::move(*notice));
+        if (notices.empty()) return {};
+        return [&tab, notices = std::move(notices)] {
+            for (const Notice& notice : notices) tab.transcript().add_notice(notice);
+        };
+    });
+    if (started) return;
+    while (auto next = take_next()) tab.transcript().add_notice(not_saved(next->about, started.error().name));
+}
+
+std::optional<SettingSaver::Choice> SettingSaver::take_next() {
+    std::lock_guard lock(mutex_);
+    if (waiting_.empty()) {
+        writing_ = false;
+        written_.notify_all();
+        return std::nullopt;
+    }
+    Choice next = std::move(waiting_.front());
+    waiting_.erase(waiting_.begin());
+    return next;
+}
+
+void SettingSaver::finish(Deadline deadline) {
+    std::unique_lock lock(mutex_);
+    written_.wait_until(lock, deadline.at(), [&] { return !writing_; });
 }
 
 }  // namespace zelk::tui

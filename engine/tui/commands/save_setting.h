@@ -1,6 +1,12 @@
 #pragma once
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
+#include "base/sync/deadline.h"
 #include "engine/config/settings_change.h"
 
 namespace zelk::tui {
@@ -8,8 +14,28 @@ namespace zelk::tui {
 class AgentTab;
 class Jobs;
 
-// Keeps a choice for later sessions; the running one has it already. Says so when that failed, and when new
-// sessions in this folder will take another value all the same.
-void save_setting(Jobs& jobs, AgentTab& tab, std::string_view about, config::UserChange change);
+// Keeps choices for later sessions; the running one has them already. They are written in the order in which
+// they were made. Of those that still wait for the same key only the last one is.
+class SettingSaver {
+public:
+    explicit SettingSaver(Jobs& jobs) : jobs_(jobs) {}
+
+    // Says so when that failed, and when new sessions in this folder will take another value all the same.
+    void save(AgentTab& tab, std::string_view about, config::UserChange change);
+    void finish(Deadline deadline);  // waits until all is written
+
+private:
+    struct Choice {
+        std::string about, workspace;
+        config::UserChange change;
+    };
+    std::optional<Choice> take_next();
+
+    Jobs& jobs_;
+    std::mutex mutex_;
+    std::condition_variable written_;
+    std::vector<Choice> waiting_;
+    bool writing_{};
+};
 
 }  // namespace zelk::tui

@@ -44,6 +44,13 @@ Menu::After Menu::key(const Key& key) {
     return After::stay;
 }
 
+void Menu::renew(ListView list) {
+    const std::string selected = list_.selected() ? list_.selected()->name : "";
+    list_ = std::move(list);
+    if (!typed_.empty()) list_.filter(typed_);
+    if (!selected.empty()) list_.select(selected);
+}
+
 // The title and the tabs, as many as there is room for; the one that is shown always.
 Line Menu::header(int columns, const Theme& theme) const {
     Style strong = theme.text;

@@ -26,6 +26,8 @@ public:
     // What was chosen when it closed; runs after the menu is gone, so that it may open another.
     std::function<void()> take_choice() { return std::exchange(chosen_, nullptr); }
 
+    void renew(ListView list);  // what was typed and selected holds
+
     std::vector<Line> view(int columns, int rows, const Theme& theme) const;
 
 private:

@@ -5,6 +5,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <sys/ioctl.h>
+#include <sys/time.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -52,6 +53,44 @@ void on_event(int signal) {
     if (signal == SIGCONT) went_on = true;
     (void)!::write(events_end, "", 1);
     errno = code;
+}
+
+// Who asks the process to end wakes the loop as well, which goes the usual way out. Where it doesn't, or is
+// asked again, the process ends on the spot.
+constexpr int kEndSignals[] = {SIGHUP, SIGINT, SIGTERM, SIGALRM};
+struct sigaction before_end[std::size(kEndSignals)];
+std::atomic<int> asked_to_end{0};
+
+void stop_hearing_end() {
+    constexpr itimerval kNever{};
+    ::setitimer(ITIMER_REAL, &kNever, nullptr);
+    for (size_t i = 0; i < std::size(kEndSignals); ++i) ::sigaction(kEndSignals[i], &before_end[i], nullptr);
+}
+
+void on_end(int signal) {
+    int code = errno, asked = 0;
+    if (asked_to_end.compare_exchange_strong(asked, signal)) {
+        constexpr itimerval kPatience{.it_interval = {}, .it_value = {.tv_sec = 1, .tv_usec = 500'000}};
+        ::setitimer(ITIMER_REAL, &kPatience, nullptr);
+        (void)!::write(events_end, "", 1);
+    } else {
+        TakenTerminal::release();
+        stop_hearing_end();
+        ::raise(asked);  // comes when this handler returns, and finds whoever was there before us
+    }
+    errno = code;
+}
+
+void hear_end() {
+    asked_to_end = 0;
+    for (size_t i = 0; i < std::size(kEndSignals); ++i) {
+        ::sigaction(kEndSignals[i], nullptr, &before_end[i]);
+        if (before_end[i].sa_handler == SIG_IGN) continue;  // as nohup wants it
+        struct sigaction action{};
+        action.sa_handler = on_end;
+        action.sa_flags = SA_RESTART | SA_ONSTACK;
+        ::sigaction(kEndSignals[i], &action, nullptr);
+    }
 }
 
 bool same_word(std::string_view text, std::string_view lower_case) {
@@ -237,6 +276,7 @@ Screen::State::~State() {
     if (events_end.exchange(-1) >= 0) {
         ::signal(SIGWINCH, SIG_DFL);
         ::signal(SIGCONT, SIG_DFL);
+        stop_hearing_end();
     }
 }
 
@@ -654,6 +694,7 @@ Result<std::unique_ptr<Screen>> Screen::open(int in, int out) {
     action.sa_flags = SA_RESTART | SA_ONSTACK;
     ::sigaction(SIGWINCH, &action, nullptr);
     ::sigaction(SIGCONT, &action, nullptr);
+    hear_end();
     state->begin_taken();
     return std::unique_ptr<Screen>(new Screen(std::move(state)));
 }
@@ -690,6 +731,7 @@ Result<std::string> Screen::read() {
 bool Screen::has_input() const { return !state_->keys.empty() || state_->hung_up; }
 int Screen::in_fd() const { return state_->in; }
 int Screen::event_fd() const { return state_->events.get(); }
+int Screen::asked_to_end() const { return tui::asked_to_end; }
 Deadline Screen::due() const { return state_->unsettled ? state_->settles : Deadline{}; }
 Size Screen::size() const { return state_->size; }
 

@@ -67,11 +67,14 @@ public:
     bool has_input() const;  // read() has something that poll() can't know of
 
     int in_fd() const;
-    int event_fd() const;  // readable when the size changed, or the process went on after a stop
+    int event_fd() const;  // readable when the size changed, the process went on after a stop or should end
     Deadline due() const;  // when wants_paint() may become true by itself
 
     Size size() const;
     bool resized();  // since the last call
+    // The signal by which somebody asked this process to end; else 0. It has a second and a half from then
+    // on.
+    int asked_to_end() const;
 
     // The terminal's background. Waits for its answer at the first call, 200 ms at most, and not when
     // something is typed meanwhile: a terminal that doesn't answer delays no key.

@@ -22,7 +22,7 @@ int input = -1, output = -1;
 bool in_tmux = false;
 termios found{}, raw{};
 
-constexpr int kSignals[] = {SIGHUP, SIGINT, SIGTERM, SIGQUIT, SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
+constexpr int kSignals[] = {SIGQUIT, SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
 struct sigaction before[std::size(kSignals)];
 
 void write_now(std::string_view text) {
