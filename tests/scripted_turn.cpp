@@ -32,13 +32,14 @@ void use_local_model(agent::AgentSession& session) {
 }
 
 providers::ModelResult ScriptedProvider::send_chat(
-    const providers::ModelRequest& request, const providers::ResolvedCredential&,
+    const providers::ModelRequest& request, const providers::ResolvedCredential& credential,
     const std::function<void(const providers::StreamEvent&)>& sink, const Cancel& cancel) {
     using Kind = providers::StreamEvent::Kind;
     using Stop = providers::ModelReply::Stop;
     const size_t at = requests.size();
     requests.push_back(request.messages);
     efforts.push_back(request.effort.value_or(""));
+    tokens.emplace_back(credential.token.reveal());
     ModelStep step = at < steps_.size() ? steps_[at] : ModelStep{.text = "end of script"};
     if (step.before) step.before(request);
     if (!step.text.empty()) sink({.kind = Kind::text_delta, .text = step.text});

@@ -40,7 +40,7 @@ public:
         return body ? body(request) : std::string();
     }
     providers::ModelResult send_chat(const providers::ModelRequest& request,
-                                     const providers::ResolvedCredential&,
+                                     const providers::ResolvedCredential& credential,
                                      const std::function<void(const providers::StreamEvent&)>& sink,
                                      const Cancel& cancel) override;
     Result<std::optional<ProviderReplay>> check_provider_state(const ProviderReplay& state,
@@ -52,6 +52,7 @@ public:
     providers::ModelInfo info{.id = "tiny", .fast = true};
     std::vector<std::vector<ModelMessage>> requests;  // the messages of each
     std::vector<Effort> efforts;                      // that they asked for, or ""
+    std::vector<std::string> tokens;                  // that they came with
     std::function<std::string(const providers::ModelRequest&)> body;
 
 private:

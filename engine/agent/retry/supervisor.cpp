@@ -203,6 +203,10 @@ RetrySupervisor::Next RetrySupervisor::follow(RetryStep step) {
         const SteeringDecision decision = host_.next_input(StepBoundary::model, until);
         step = {};
         if (answer(decision, next, step) || step.try_now || step.line) continue;
+        if (waits_for_user && machine_.need() == NeedUser::sign_in && signed_in_ && signed_in_()) {
+            step = machine_.user_continue(now_ms());
+            continue;
+        }
         rest(until, cancel_);  // hosts without input answer at once
         if (!cancel_.requested()) step = machine_.tick(now_ms());
     }

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <vector>
 
 #include "engine/agent/host.h"
@@ -12,6 +13,9 @@ class RetrySupervisor {
 public:
     RetrySupervisor(AgentSession& session, TurnHost& host, const Cancel& cancel);
     ~RetrySupervisor();
+
+    // Asked each second while the turn waits for a sign-in: whether there has been one, in whatever process.
+    void look_for_sign_in(std::function<bool()> signed_in) { signed_in_ = std::move(signed_in); }
 
     void answer_began();
     void answered();
@@ -46,6 +50,7 @@ private:
     TurnHost& host_;
     const Cancel& cancel_;
     RetryMachine machine_;
+    std::function<bool()> signed_in_;
     std::optional<TurnFailureKind> last_failure_;
     bool kept_ = false;                                          // the store has a checkpoint
     std::optional<std::pair<TurnState::State, uint64_t>> told_;  // countdowns aren't stored again and again

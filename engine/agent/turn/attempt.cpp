@@ -18,6 +18,7 @@
 #include "engine/agent/turn/output_limit.h"
 #include "engine/agent/turn/start.h"
 #include "engine/conversation/usage.h"
+#include "engine/providers/auth/renewal.h"
 #include "engine/providers/call_record.h"
 #include "engine/providers/errors.h"
 
@@ -67,10 +68,9 @@ uint64_t input_limit() {
 class Tries {
 public:
     Tries(RunningTurn& turn, StepMemory& memory)
-        : turn_(turn),
-          memory_(memory),
-          output_(memory.output),
-          retry_(turn.session, turn.host, turn.cancel) {}
+        : turn_(turn), memory_(memory), output_(memory.output), retry_(turn.session, turn.host, turn.cancel) {
+        retry_.look_for_sign_in([this] { return somebody_signed_in(); });
+    }
 
     Result<Answer> run() {
         if (!turn_.session.recovery.empty()) {
@@ -95,6 +95,7 @@ public:
                               .notice =
                                   "Estimated input limit reached. Reduce the context or adjust the limit in "
                                   "Agent & Runtime."};
+            take_renewed_credential();
             started_ms_ = monotonic_ms();
             providers::ModelResult result = send(own);
             record(result);
@@ -276,6 +277,7 @@ private:
             }
             case Kind::again: break;
         }
+        credential_renewed_ = false;
         output_.withdraw();
         if (next.route) TRY(change_route(turn_, *next.route));
         if (next.options.without_fast) turn_.request.fast_mode = false;
@@ -296,18 +298,33 @@ private:
         });
     }
 
+    auto renewed(providers::RefreshPolicy policy) const {
+        return providers::renew_credential(turn_.session.model.provider, turn_.credential, policy,
+                                           turn_.cancel);
+    }
+
+    // A long turn outlives its token, and somebody may have signed in again. Where nothing better is found
+    // the request goes out with what there is.
+    void take_renewed_credential() {
+        auto next = renewed(providers::RefreshPolicy::if_needed);
+        if (next && *next) turn_.credential = std::move(**next);
+    }
+
+    // With another account or team too: the next try then tells of it.
+    bool somebody_signed_in() const {
+        auto next = renewed(providers::RefreshPolicy::stored);
+        return next ? next->has_value() : next.error() == "CredentialAuthorityChanged";
+    }
+
     // A refused credential may have been renewed since, here or by another process.
-    Result<bool> renew_credential() {
+    Result<bool> replace_refused_credential() {
         using providers::RefreshPolicy;
         for (RefreshPolicy policy : {RefreshPolicy::reload, RefreshPolicy::force}) {
-            auto fresh =
-                providers::resolve_provider_credential(turn_.session.model.provider, turn_.credential.source,
-                                                       policy, &turn_.credential.token, turn_.cancel);
-            if (!fresh || !*fresh) return false;
-            if ((*fresh)->token.reveal() == turn_.credential.token.reveal()) continue;
-            if ((*fresh)->account_id != turn_.credential.account_id)
-                return fail("CredentialAuthorityChanged");
-            turn_.credential = std::move(**fresh);
+            auto next = renewed(policy);
+            if (!next && next.error() == "CredentialAuthorityChanged")
+                return std::unexpected(std::move(next).error());
+            if (!next || !*next) continue;
+            turn_.credential = std::move(**next);
             return true;
         }
         return false;
@@ -328,8 +345,9 @@ private:
             turn_.messages.emplace_back(recovery_message("Continue from the preceding tool result."));
             return Next();
         }
-        if (failure.error_class == ProviderErrorClass::unauthorized && !std::exchange(replayed_, true)) {
-            const bool renewed = TRY(renew_credential());
+        if (failure.error_class == ProviderErrorClass::unauthorized &&
+            !std::exchange(credential_renewed_, true)) {
+            const bool renewed = TRY(replace_refused_credential());
             if (renewed || failure.retry_now) return Next();
         }
         if (withhold_new_images(turn_, failure)) return Next();
@@ -424,7 +442,8 @@ private:
     RequestSize size_;                      // of the last request; without bytes: not known
     std::optional<ModelFailure> overflow_;  // the provider found it too long
     bool compacted_{};
-    bool prefill_recovered_{}, replayed_{};
+    bool prefill_recovered_{};
+    bool credential_renewed_{};  // since the last wait: a second refusal is one for the person
     unsigned unreadable_calls_{};
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/config/settings.h"
 #include "engine/providers/errors.h"
 #include "engine/tools/answer.h"
 #include "tests/scripted_turn.h"
@@ -164,6 +165,50 @@ TEST_F(TurnTest, WaitsForAPersonWhoCanHelp) {
         return SteeringDecision{host.heard.empty() ? Kind::none : Kind::interrupt, {}};
     };
     EXPECT_EQ(run({no_credits}).outcome, TurnEnd::Outcome::interrupted);
+}
+
+TEST_F(TurnTest, GoesOnWithANewTokenOfTheSameLoginOnly) {
+    test::TempFolder state;
+    test::TempEnvironment home("ZELK_HOME", state.path().c_str()), mode("ZELK_AUTH_MODE", nullptr),
+        oidc("BRANTEL_OIDC_TOKEN", nullptr), key("SORVANE_API_KEY", nullptr);
+    providers::use_settings({});
+    session.model.provider = {};
+    auto sign_in = [&](const std::string& token, const std::string& team = "t1") {
+        state.write("auth.json",
+                    R"({"version":1,"issuer":"http://127.0.0.1:9","client_id":"c","access_token":")" + token +
+                        R"(","refresh_token":"r","expires_at_ms":99999999999999,"scope":"s",)"
+                        R"("token_type":"Bearer","team_id":")" +
+                        team + "\"}\n");
+    };
+    auto refused = [&](std::function<void()> meanwhile = {}) {
+        ModelStep step = fail_with(refusal(401, "", providers::ProviderErrorClass::unauthorized));
+        step.before = [=](auto&) {
+            if (meanwhile) meanwhile();
+        };
+        return step;
+    };
+    sign_in("old");
+    EXPECT_EQ(run({refused([&] { sign_in("new"); }), {.text = "Here."}}).outcome,
+              TurnEnd::Outcome::completed);
+    EXPECT_EQ(model->tokens, (Texts{"old", "new"}));
+
+    // It waits for the person, who signs in elsewhere.
+    host.person = true;
+    host.heard.clear();
+    host.input = [&](StepBoundary) {
+        if (!host.heard.empty()) sign_in("newer");
+        return SteeringDecision();
+    };
+    EXPECT_EQ(run({refused(), {.text = "Here."}}).outcome, TurnEnd::Outcome::completed);
+    EXPECT_EQ(model->tokens, (Texts{"new", "newer"}));
+    host.input = {};
+
+    ModelStep work = call_tool("note", "a");
+    work.before = [&](auto&) { sign_in("other", "t2"); };
+    TurnEnd end = run({work, refused()});
+    ASSERT_TRUE(end.error);
+    EXPECT_EQ(end.error->name, "CredentialAuthorityChanged");
+    EXPECT_EQ(model->tokens, (Texts{"newer", "newer"})) << "the other team doesn't pay";
 }
 
 TEST_F(TurnTest, GoesOnWithAnotherModel) {

@@ -1,0 +1,42 @@
+#include "engine/providers/auth/renewal.h"
+
+#include "base/trace/trace.h"
+#include "engine/config/words.h"
+#include "engine/providers/active_settings.h"
+#include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/auth/probe.h"
+
+namespace zelk::providers {
+namespace {
+
+bool is_renewed(CredentialSource source) {
+    switch (source) {
+        case CredentialSource::zelk_login:
+        case CredentialSource::chatgpt_subscription:
+        case CredentialSource::grok_subscription:
+        case CredentialSource::google_subscription: return true;
+        case CredentialSource::sorvane_api_key:  // from a file, which may have been written anew
+            return active_settings()->gateway_endpoint.has_value();
+        default: return false;
+    }
+}
+
+}  // namespace
+
+Result<std::optional<ResolvedCredential>> renew_credential(const ProviderRef& provider,
+                                                           const ResolvedCredential& now,
+                                                           RefreshPolicy policy, const Cancel& cancel) {
+    if (!is_renewed(now.source)) return std::nullopt;
+    const Secret* rejected = policy == RefreshPolicy::force ? &now.token : nullptr;
+    auto next = TRY(resolve_provider_credential(provider, now.source, policy, rejected, cancel));
+    if (!next) return std::nullopt;
+    if (compare_login(now, *next) == SameLogin::other) {
+        trace("auth", "{}: another account or team is signed in now",
+              config::credential_source_word(now.source));
+        return std::unexpected(credential_error("CredentialAuthorityChanged"));
+    }
+    if (next->token == now.token) return std::nullopt;
+    return next;
+}
+
+}  // namespace zelk::providers
