@@ -159,8 +159,8 @@ bool is_missing_part(const Words& words) {
 // How a connection of the settings gets the key that was saved for it in the window.
 int print_provider_key(std::string_view id) {
     Secret key = config::stored_provider_key(id);
-    if (key.empty() || key.reveal() == "signed-in") {
-        (void)write_err("No key saved for " + printable(id) + ". Add one in Zelk, Settings, Providers.\n");
+    if (key.empty() || key.reveal() == config::kSignedIn) {
+        (void)write_err(config::no_key_text(id) + "\n");
         return 1;
     }
     std::string line = "{\"token\":" + json::quoted(key.reveal()) + "}\n";

@@ -189,11 +189,6 @@ Result<void> parse_models(const json::Value& entry, const ConfigPath& path, Conn
     return {};
 }
 
-void add_field(std::string& out, std::string_view text) {
-    for (int shift = 56; shift >= 0; shift -= 8) out += char(uint64_t(text.size()) >> shift);
-    out += text;
-}
-
 }  // namespace
 
 std::string_view protocol_word(Protocol protocol) { return kProtocols[size_t(protocol)]; }
@@ -279,37 +274,6 @@ std::optional<ModelMetadata> model_metadata(const Connection& connection, std::s
     auto defaults = connection.model_defaults;
     if (defaults) defaults->model = model;
     return defaults;
-}
-
-Digest connection_fingerprint(const Connection& connection) {
-    std::string bytes = "zelk-configured-provider-v1";
-    add_field(bytes, connection.id);
-    add_field(bytes, protocol_word(connection.protocol));
-    add_field(bytes, connection.base_url);
-    switch (connection.auth) {
-        case Connection::Auth::none: add_field(bytes, "none"); break;
-        case Connection::Auth::bearer:
-            add_field(bytes, "bearer");
-            add_field(bytes, connection.token_variable);
-            break;
-        case Connection::Auth::command:
-            add_field(bytes, "command");
-            bytes += {char(connection.command.size()), 0, 0, 0};  // little-endian, unlike the fields
-            for (const std::string& word : connection.command) add_field(bytes, word);
-            break;
-    }
-    return sha256(bytes);
-}
-
-Result<ProviderRef> bind_provider(ProviderRef provider, const std::vector<Connection>& connections) {
-    if (provider.kind != ProviderKind::connection) return provider;
-    const Connection* connection = find_connection(connections, provider.connection);
-    if (!connection)
-        return fail(provider.binding ? "ConfiguredProviderRemoved" : "UnknownConfiguredProvider");
-    Digest now = connection_fingerprint(*connection);
-    if (provider.binding && *provider.binding != now) return fail("ConfiguredProviderChanged");
-    provider.binding = now;
-    return provider;
 }
 
 }  // namespace zelk::config

@@ -112,7 +112,7 @@ TEST(Connections, ABoundProviderNoticesWhereItsRequestsWouldGo) {
     auto bound = bind_provider(local, connections);
     ASSERT_TRUE(bound);
     // Sessions store it: it must stay the same in later versions.
-    EXPECT_EQ(hex(*bound->binding), "9b4b59ce6d258c780128ae1e7ca564cf4ff3cf4425d0984a4bfd470fb05aa179");
+    EXPECT_EQ(hex(*bound->binding), "48018c8a0669b24abd7f083560c751720c51fdcb0aa31fa839fb52f7f790963a");
 
     connections[0].headers.push_back({"X-A", "A"});
     EXPECT_TRUE(bind_provider(*bound, connections));
@@ -120,6 +120,50 @@ TEST(Connections, ABoundProviderNoticesWhereItsRequestsWouldGo) {
     EXPECT_EQ(bind_provider(*bound, connections).error(), "ConfiguredProviderChanged");
     EXPECT_EQ(bind_provider(*bound, {}).error(), "ConfiguredProviderRemoved");
     EXPECT_EQ(bind_provider(local, {}).error(), "UnknownConfiguredProvider");
+}
+
+// What changes by itself must not lock a conversation: a server finds its port taken, an update moves the
+// program, a key comes from us and no longer from a variable.
+TEST(Connections, ABindingOutlivesPortsPathsAndWhereTheKeyComesFrom) {
+    auto connection = [](const std::string& url, const std::string& auth) {
+        return std::vector{*parse(entry("", url, "openai-chat-completions", auth))};
+    };
+    auto ours = [](const std::string& program, const std::string& word = "provider-key") {
+        return R"({"type": "command", "command": [")" + program + R"(", ")" + word + R"(", "local"]})";
+    };
+    const std::string variable = R"({"type": "bearer", "env": "LOCAL_API_KEY"})",
+                      none = R"({"type": "none"})";
+    struct Case {
+        std::string url, auth, other_url, other_auth;
+        bool same;
+    };
+    for (const Case& c : {
+             Case{"http://127.0.0.1:80/v1", none, "http://127.0.0.1:8091/v1", none, true},
+             Case{"http://[::1]:80/v1", none, "http://[::1]/v1", none, true},
+             Case{"http://127.0.0.1:80/v1", none, "http://127.0.0.1:80/v2", none, false},
+             Case{"https://host:80", none, "https://host:81", none, false},
+             Case{"https://host", ours("/old/zelk"), "https://host", ours("/new/zelk"), true},
+             Case{"https://host", ours("/old/zelk"), "https://host", variable, true},
+             Case{"https://host", ours("/old/zelk", "kimi-token"), "https://host",
+                  ours("/new/zelk", "kimi-token"), true},
+             Case{"https://host", ours("/old/tool", "token"), "https://host", ours("/new/tool", "token"),
+                  false},
+             Case{"https://host", variable, "https://host", none, false},
+         }) {
+        auto bound = *bind_provider({ProviderKind::connection, "local", {}}, connection(c.url, c.auth));
+        EXPECT_EQ(bind_provider(bound, connection(c.other_url, c.other_auth)).has_value(), c.same)
+            << c.url << c.auth << " " << c.other_url << c.other_auth;
+    }
+
+    // Conversations that an earlier version bound to http://127.0.0.1:8091/v1, LOCAL_API_KEY.
+    ProviderRef stored{ProviderKind::connection, "local",
+                       digest_from_hex("33ff5810423a6707a434c3306b2f0942b7a72726a7baab099343d2c60091f9f4")};
+    for (const std::string& auth : {variable, ours("/new/zelk")}) {
+        auto bound = bind_provider(stored, connection("http://127.0.0.1:9000/v1", auth));
+        ASSERT_TRUE(bound) << auth;
+        EXPECT_NE(bound->binding, stored.binding) << "bound anew";
+    }
+    EXPECT_FALSE(bind_provider(stored, connection("http://127.0.0.1:8091/v2", variable)));
 }
 
 }  // namespace

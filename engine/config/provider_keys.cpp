@@ -4,6 +4,8 @@
 #include "base/files/home.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
+#include "engine/config/connections.h"
 
 namespace zelk::config {
 
@@ -14,6 +16,15 @@ Secret stored_provider_key(std::string_view connection) {
     if (!keys) return {};
     std::string_view key = (*keys)[connection].text();
     return trim(key).empty() ? Secret() : Secret(key);
+}
+
+bool asks_for_saved_key(const Connection& connection) {
+    return connection.auth == Connection::Auth::command && connection.command.size() == 3 &&
+           connection.command[1] == "provider-key" && connection.command[2] == connection.id;
+}
+
+std::string no_key_text(std::string_view connection) {
+    return "No key saved for " + printable(connection) + ". Add one in Zelk, Settings, Providers.";
 }
 
 }  // namespace zelk::config

@@ -5,8 +5,8 @@
 #include "base/files/home.h"
 #include "base/sync/date.h"
 #include "engine/config/environment.h"
+#include "engine/config/key_files.h"
 #include "engine/providers/auth/credential_texts.h"
-#include "engine/providers/auth/key_files.h"
 
 namespace zelk::providers {
 namespace {
@@ -26,8 +26,8 @@ Presence sign_in_file(std::string_view name, off_t max_bytes) {
     return good ? Presence::stored : Presence::unusable;
 }
 
-Presence key_file(PastedKey key) {
-    auto found = read_pasted_key(key);
+Presence key_file(config::PastedKey key) {
+    auto found = config::read_pasted_key(key);
     if (!found) return Presence::unusable;
     return *found ? Presence::stored : Presence::absent;
 }
@@ -39,12 +39,12 @@ Presence probe_credential(CredentialSource source) {
         case CredentialSource::brantel_oidc_token: return in_environment("BRANTEL_OIDC_TOKEN");
         case CredentialSource::sorvane_api_key: return in_environment("SORVANE_API_KEY");
         case CredentialSource::zelk_login: return sign_in_file("auth.json", 65536);
-        case CredentialSource::stored_key: return key_file(PastedKey::sorvane);
+        case CredentialSource::stored_key: return key_file(config::PastedKey::sorvane);
         case CredentialSource::chatgpt_subscription: return sign_in_file("chatgpt-auth.json", 65536);
         case CredentialSource::grok_subscription: return sign_in_file("grok-auth.json", 65536);
         case CredentialSource::gemini_api_key:
             if (in_environment("GEMINI_API_KEY") == Presence::stored) return Presence::stored;
-            return key_file(PastedKey::gemini);
+            return key_file(config::PastedKey::gemini);
         case CredentialSource::google_subscription: return sign_in_file("google-auth.json", 262144);
         case CredentialSource::host_managed:
         case CredentialSource::configured: break;

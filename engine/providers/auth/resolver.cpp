@@ -5,16 +5,17 @@
 #include "base/text/ascii.h"
 #include "base/trace/trace.h"
 #include "engine/config/environment.h"
+#include "engine/config/key_files.h"
 #include "engine/config/words.h"
 #include "engine/providers/active_settings.h"
 #include "engine/providers/auth/credential_texts.h"
-#include "engine/providers/auth/key_files.h"
 #include "engine/providers/auth/login_file.h"
 #include "engine/providers/direct/connection.h"
 
 namespace zelk::providers {
 namespace {
 
+using config::PastedKey;
 using Found = Result<std::optional<ResolvedCredential>>;
 
 // A token that is about to expire may not outlive the request.
@@ -35,7 +36,7 @@ Found from_environment(CredentialSource source, const char* variable) {
 }
 
 Found from_file(CredentialSource source, PastedKey key) {
-    std::optional<Secret> secret = TRY(read_pasted_key(key));
+    std::optional<Secret> secret = TRY(config::read_pasted_key(key));
     if (!secret) return std::nullopt;
     return ResolvedCredential{.source = source, .token = *std::move(secret)};
 }
@@ -84,7 +85,7 @@ Found gateway_credential(std::optional<CredentialSource> pinned) {
         return ResolvedCredential{.source = CredentialSource::host_managed};
     if (const auto& endpoint = settings->gateway_endpoint) {
         if (!endpoint->error.empty()) return fail(endpoint->error);
-        Secret key = TRY(read_gateway_key(endpoint->key_file));
+        Secret key = TRY(config::read_gateway_key(endpoint->key_file));
         return ResolvedCredential{.source = CredentialSource::sorvane_api_key, .token = std::move(key)};
     }
     if (!is_gateway_source(pinned)) pinned = settings->credential_source;

@@ -120,7 +120,7 @@ TEST_F(Credentials, ConnectionsAuthenticateAsTheyAreDeclaredNow) {
     EXPECT_EQ(select_provider(ref)->identity().id, "local");
 
     ref = *config::bind_provider(ref, settings.connections);
-    settings.connections[0].base_url = "http://127.0.0.1:2";
+    settings.connections[0].base_url = "http://127.0.0.1:1/other";
     use_settings(settings);
     EXPECT_EQ(resolve(ref), "ConfiguredProviderChanged");
     EXPECT_FALSE(select_provider(ref));

@@ -18,6 +18,7 @@
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/config/connection_checks.h"
+#include "engine/config/key_files.h"
 
 namespace zelk::providers {
 
@@ -57,9 +58,7 @@ Result<Outcome> read_output(std::string_view output) {
     if (!document.root().is(json::Kind::object)) return fail("NotAnObject");
     auto token = document["token"].string();
     if (!token) return fail("MissingToken");
-    if (token->empty() || token->size() > 16384 ||
-        !std::ranges::all_of(*token, [](char c) { return c >= '!' && c <= '~'; }))
-        return fail("BadToken");
+    if (!config::is_key(*token)) return fail("BadToken");
     Outcome outcome;
     if (json::Value expiry = document["expires_at"]) {
         outcome.expires_at_s = expiry.integer();

@@ -4,6 +4,7 @@
 
 #include "base/trace/trace.h"
 #include "engine/config/environment.h"
+#include "engine/config/key_files.h"
 #include "engine/providers/direct/connection_request.h"
 #include "engine/providers/exchange.h"
 #include "engine/providers/wire/format.h"
@@ -24,15 +25,12 @@ std::string_view path_of(config::Protocol protocol) {
     return "/messages";
 }
 
-bool is_token(std::string_view text) {
-    return text.size() <= 16384 && std::ranges::all_of(text, [](char c) { return c >= '!' && c <= '~'; });
-}
-
 // No other provider's credential ever goes to an address from the settings.
 Result<void> check_credential(const Connection& connection, const ResolvedCredential& credential) {
     if (credential.source != CredentialSource::configured)
         return fail("ConfiguredProviderCredentialRequired");
-    if (!is_token(credential.token.reveal())) return fail("InvalidConfiguredProviderCredential");
+    if (!credential.token.empty() && !config::is_key(credential.token.reveal()))
+        return fail("InvalidConfiguredProviderCredential");
     bool needs_token = connection.auth == Connection::Auth::bearer;
     if (needs_token && credential.token.empty()) return fail("MissingConfiguredProviderCredential");
     if (!needs_token && !credential.token.empty()) return fail("UnexpectedConfiguredProviderCredential");
@@ -150,7 +148,8 @@ Result<ResolvedCredential> connection_credential(const Connection& connection) {
     if (connection.auth != Connection::Auth::bearer) return credential;
     auto token = config::environment_text(connection.token_variable.c_str());
     if (!token) return fail("MissingConfiguredProviderCredential", connection.token_variable);
-    if (!is_token(*token)) return fail("InvalidConfiguredProviderCredential", connection.token_variable);
+    if (!config::is_key(*token))
+        return fail("InvalidConfiguredProviderCredential", connection.token_variable);
     credential.token = Secret(*token);
     return credential;
 }

@@ -1,13 +1,20 @@
 #include "engine/providers/direct/connection_request.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <set>
 
 #include "base/json/json.h"
 #include "base/process/environment.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/config/connection_checks.h"
+#include "engine/config/key_files.h"
+#include "engine/config/provider_keys.h"
+#include "engine/config/settings.h"
 #include "engine/providers/direct/command_token.h"
 
 namespace zelk::providers {
@@ -22,11 +29,27 @@ Result<std::string> header_value(const std::string& variable) {
     return text;
 }
 
+// What the command would print: its program may have moved, and a key that was just saved counts at once.
+Result<Secret> key_kept_by_us(const config::Connection& connection) {
+    Secret key(trim(config::stored_provider_key(connection.id).reveal()));
+    if (key.empty() || key.reveal() == config::kSignedIn)
+        return fail("ConfiguredCommandAuthFailed", config::no_key_text(connection.id));
+    if (!config::is_key(key.reveal()))
+        return fail("ConfiguredCommandAuthFailed",
+                    "The key saved for " + connection.id + " has characters that no key has.");
+    return key;
+}
+
 Result<CommandToken> helper_token(const config::Connection& connection, const Cancel& cancel,
                                   Deadline deadline) {
-    auto token =
-        get_command_token(config::connection_fingerprint(connection), connection.command, cancel, deadline);
-    if (!token && token.error() == "HelperFailed") return fail("ConfiguredCommandAuthFailed");
+    const Digest id = config::connection_fingerprint(connection);
+    auto token = get_command_token(id, connection.command, cancel, deadline);
+    if (!token && token.error() == "HelperFailed")
+        return fail("ConfiguredCommandAuthFailed",
+                    fmt::format("the sign-in command of connection {} ({}) failed: {}; run it yourself to "
+                                "sign in, or fix providers.{}.auth.command in {}",
+                                connection.id, printable(utf8_prefix(connection.command[0], 128)),
+                                command_token_failure(id), connection.id, config::user_settings_label()));
     if (!token && token.error() == "TooManyConnections") return fail("ConfiguredCommandAuthLimit");
     return token;
 }
@@ -53,7 +76,9 @@ Result<ConnectionRequest> connection_request(const config::Connection& connectio
         add_secret(header.name, std::move(value));
     }
     Secret bearer = token;
-    if (connection.auth == config::Connection::Auth::command) {
+    if (config::asks_for_saved_key(connection)) {
+        bearer = TRY(key_kept_by_us(connection));
+    } else if (connection.auth == config::Connection::Auth::command) {
         CommandToken helper = TRY(helper_token(connection, cancel, deadline));
         out.helper_token = helper.generation;
         bearer = std::move(helper.token);

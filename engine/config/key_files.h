@@ -8,7 +8,7 @@
 
 // Keys that lie in files of their own in the state folder. A file that others could read is never used: it is
 // an error that the user hears of.
-namespace zelk::providers {
+namespace zelk::config {
 
 // The key for the gateway on this machine that the settings name. GatewayEndpointKeyFileMissing, …NotRegular,
 // …Linked, …NotOwned, …Insecure, …TooLarge, …Empty, …Malformed, …Unreadable.
@@ -18,5 +18,9 @@ Result<Secret> read_gateway_key(const std::string& file_name);
 enum class PastedKey { sorvane, gemini };
 Result<std::optional<Secret>> read_pasted_key(PastedKey key);
 Result<void> save_pasted_key(PastedKey key, const Secret& secret);  // StoredKeyWriteFailed
+Result<void> remove_pasted_key(PastedKey key);                      // one that isn't there is gone already
 
-}  // namespace zelk::providers
+// Whether the text can stand in a request's header, as every key and token must.
+bool is_key(std::string_view text);
+
+}  // namespace zelk::config

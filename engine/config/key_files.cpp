@@ -1,4 +1,4 @@
-#include "engine/providers/auth/key_files.h"
+#include "engine/config/key_files.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -11,7 +11,7 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 
-namespace zelk::providers {
+namespace zelk::config {
 namespace {
 
 constexpr size_t kMostKeyBytes = 8192;
@@ -52,8 +52,7 @@ Result<Secret> read_gateway_key(const std::string& file_name) {
         return fail(key.error() == "StreamTooLong" ? "GatewayEndpointKeyFileTooLarge"
                                                    : "GatewayEndpointKeyFileUnreadable");
     if (key->empty()) return fail("GatewayEndpointKeyFileEmpty");
-    if (!std::ranges::all_of(key->reveal(), [](char c) { return c >= '!' && c <= '~'; }))
-        return fail("GatewayEndpointKeyFileMalformed");
+    if (!is_key(key->reveal())) return fail("GatewayEndpointKeyFileMalformed");
     return key;
 }
 
@@ -92,4 +91,17 @@ Result<void> save_pasted_key(PastedKey key, const Secret& secret) {
     return fail("StoredKeyWriteFailed");
 }
 
-}  // namespace zelk::providers
+Result<void> remove_pasted_key(PastedKey key) {
+    StateFolder state = TRY(open_state_folder(StateUse::read));
+    if (!state.folder) return {};
+    auto removed = state.folder.remove_file(file_of(key));
+    if (!removed && removed.error() != "FileNotFound") return removed;
+    return state.folder.sync();
+}
+
+bool is_key(std::string_view text) {
+    return !text.empty() && text.size() <= 16384 &&
+           std::ranges::all_of(text, [](char c) { return c >= '!' && c <= '~'; });
+}
+
+}  // namespace zelk::config
