@@ -5,6 +5,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
+
+#include "tests/model_server/model_server.h"
 #include "tests/terminal/terminal.h"
 
 namespace zelk {
@@ -161,10 +164,16 @@ TEST(Program, ReportsWhatARunWouldGoBy) {
 
 TEST(Program, ChoosesAProviderAndListsItsModels) {
     test::Program zelk;
-    auto connection = [](std::string_view model) {
-        return R"({"protocol":"openai-chat-completions","base_url":"http://127.0.0.1:9/v1",)"
-               R"("auth":{"type":"none"},"model_metadata":{")" +
-               std::string(model) + R"(":{"context_window":9000}}})";
+    std::atomic<int> asked = 0;
+    test::ModelServer server(test::tiny_model);
+    server.serve("/v1/models", [&](const http::ServerRequest&, http::Responder& out) {
+        ++asked;
+        out.reply(200, {}, R"({"data":[]})");
+    });
+    auto connection = [&](std::string_view model) {
+        return R"({"protocol":"openai-chat-completions","base_url":")" + server.url("/v1") +
+               R"(","fetch_models":true,"auth":{"type":"none"},"model_metadata":{")" + std::string(model) +
+               R"(":{"context_window":9000}}})";
     };
     zelk.home.write(".zelk/settings.json", R"({"provider":"a","models":{"a":"first"},"providers":{"a":)" +
                                                connection("first") + R"(,"b":)" + connection("second") +
@@ -172,7 +181,9 @@ TEST(Program, ChoosesAProviderAndListsItsModels) {
     EXPECT_TRUE(zelk.run({"models"}).out.starts_with("[models] 1 available\n - first · a\n"))
         << zelk.run({"models"}).out;
     EXPECT_EQ(zelk.run({"provider", "b"}).out, "Provider set to configured connection.\n");
+    const int before = asked;
     EXPECT_EQ(zelk.run({"provider", "b"}).out, "Configured provider is already selected.\n");
+    EXPECT_EQ(asked, before) << "nobody waits for a server to hear that";
     EXPECT_TRUE(zelk.run({"models", "--json"}).out.contains(R"("ids":["second"])"));
     EXPECT_EQ(zelk.run({"provider", "c"}).end.value, 2);
 }
@@ -189,6 +200,15 @@ TEST(Program, TakesAKeyThatNobodyCanReadAlong) {
     struct stat status{};
     ASSERT_EQ(::stat((zelk.home / ".zelk/api-key").c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0600u);
+
+    for (std::string_view typed : {"schl\u00fcssel\r", "\x1b[Akey\r", "two words\r"}) {
+        test::Terminal again(zelk.command({"login", "--api-key"}), {});
+        ASSERT_TRUE(again.shows("(input hidden):")) << again.screen();
+        again.type(typed);
+        EXPECT_TRUE(again.shows("API key was not saved: it has characters that no key has")) << typed;
+        EXPECT_EQ(again.wait_for_end(), 1);
+    }
+    EXPECT_EQ(zelk.home.read(".zelk/api-key"), "pasted-key");
 
     RunResult piped = zelk.run({"login", "google", "--api-key"}, {}, "key\n");
     EXPECT_EQ(piped.err, "zelk login google: an interactive terminal is required to paste an API key\n");

@@ -6,16 +6,17 @@
 #include <algorithm>
 
 #include "base/text/cut.h"
+#include "base/text/utf8.h"
 #include "engine/cli/console.h"
 #include "engine/cli/dispatch.h"
 #include "engine/cli/help.h"
+#include "engine/config/key_files.h"
 #include "engine/config/settings.h"
-#include "engine/providers/auth/key_files.h"
 
 namespace zelk::cli {
 namespace {
 
-using providers::PastedKey;
+using config::PastedKey;
 
 // While this lives, what is typed doesn't show, and keys that would end the process come as bytes: the
 // terminal is never left like that.
@@ -55,10 +56,10 @@ Result<Secret> read_hidden_line(std::string_view prompt) {
         if (c == '\n' || c == '\r' || c == kEnd) break;
         if (c == kEraseLine)
             wipe(line);
-        else if ((c == kBackspace || c == kDelete) && !line.empty())
-            line.pop_back();
-        else if (c >= ' ')
-            line += c;
+        else if (c != kBackspace && c != kDelete)
+            line += c;  // also what no key has: a key without it would be another one
+        else if (!line.empty())
+            line.resize(utf8_prefix(line, line.size() - 1).size());
     }
     Secret key(trim(line));
     wipe(line);
@@ -77,7 +78,9 @@ Result<int> paste_key(PastedKey kind) {
                                        : "Paste Sorvane API key (input hidden): ");
     if (!key && key.error() == "TerminalHungUp") return std::unexpected(key.error());
     TRY(write_err("\n"));
-    if (!key || !providers::save_pasted_key(kind, *key)) return refuse("API key was not saved");
+    if (key && !key->empty() && !config::is_key(key->reveal()))
+        return refuse("API key was not saved: it has characters that no key has");
+    if (!key || !config::save_pasted_key(kind, *key)) return refuse("API key was not saved");
     TRY(write_out(gemini ? "Saved Gemini API key to profile file.\n" : "Saved API key to profile file.\n"));
     return 0;
 }

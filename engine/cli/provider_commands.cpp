@@ -144,13 +144,17 @@ Result<int> run_provider(const Invocation& invocation) {
     const bool selected = now && now->settings.provider.value_or(ProviderRef()) == *target;
     const std::string_view label =
         target->kind == ProviderKind::connection ? "Configured provider" : provider_label(*target);
+    if (selected) {  // said at once: nothing has to be asked of a server
+        auto credential = providers::resolve_provider_credential(
+            *target, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, Cancel::never());
+        if (credential && *credential) {
+            TRY(write_out(fmt::format("{} is already selected.\n", label)));
+            return 0;
+        }
+    }
     auto models = load_catalogue(*target, std::nullopt);
     if (!models && models.error() == "MissingCredentials")
         return refuse(providers::missing_credential_text(*target, std::nullopt, false));
-    if (selected) {
-        TRY(write_out(fmt::format("{} is already selected.\n", label)));
-        return 0;
-    }
     if (!models) return refuse(fmt::format("{} model catalog is unavailable", provider_label(*target)));
     if (models->empty()) return refuse("target model catalog is empty");
     const std::string wanted = config::default_model(settings, *target).value_or("");
