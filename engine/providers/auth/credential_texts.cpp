@@ -13,6 +13,7 @@ struct Row {
 };
 // clang-format off
 constexpr Row kErrors[] = {
+    {"GatewayAddressMissing", "This build of zelk doesn't know the address of Brantel Sorvane. Choose another provider, or install a build that does."},
     {"GatewayEndpointBaseUrlInvalid", "gateway_endpoint.base_url must be http://127.0.0.1:<port> or http://[::1]:<port>."},
     {"GatewayEndpointKeyFileNameInvalid", "gateway_endpoint.key_file must be a .key filename with no folder."},
     {"GatewayEndpointKeyFileMissing", "The gateway endpoint key file is missing."},

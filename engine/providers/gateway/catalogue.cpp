@@ -120,7 +120,7 @@ Result<std::vector<ModelInfo>> parse_gateway_models(std::string body) {
 
 Result<std::vector<ModelInfo>> load_gateway_models(const ResolvedCredential& credential,
                                                    const Cancel& cancel) {
-    std::string url = gateway_models_url();
+    std::string url = TRY(gateway_models_url());
     const std::string& team = credential.team_id.empty() ? credential.team_slug : credential.team_id;
     if (!team.empty()) url += "?teamId=" + percent_encode(team);
     {

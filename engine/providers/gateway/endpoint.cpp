@@ -32,11 +32,13 @@ std::string without_slashes(std::string url) {
 
 }  // namespace
 
-std::string gateway_base_url() {
+Result<std::string> gateway_base_url() {
     if (std::string url = local_url("ZELK_GATEWAY_BASE_URL"); !url.empty()) return without_slashes(url);
     auto settings = active_settings();
     const auto& endpoint = settings->gateway_endpoint;
-    return endpoint && endpoint->error.empty() ? endpoint->base_url : std::string(kGatewayOrigin);
+    if (endpoint && endpoint->error.empty()) return endpoint->base_url;
+    if (kGatewayOrigin.empty()) return std::unexpected(credential_error("GatewayAddressMissing"));
+    return std::string(kGatewayOrigin);
 }
 
 Result<std::string> gateway_chat_url() {
@@ -45,17 +47,19 @@ Result<std::string> gateway_chat_url() {
     auto settings = active_settings();
     if (const auto& endpoint = settings->gateway_endpoint; endpoint && !endpoint->error.empty())
         return std::unexpected(credential_error(endpoint->error));
-    return gateway_base_url().append(kChatPath);
+    std::string base = TRY(gateway_base_url());
+    return base.append(kChatPath);
 }
 
-std::string gateway_models_url() {
-    std::string url = local_url("ZELK_TEST_GATEWAY_MODELS_URL");
-    return url.empty() ? gateway_base_url() + "/coding-agent/v1/models" : url;
+Result<std::string> gateway_models_url() {
+    if (std::string url = local_url("ZELK_TEST_GATEWAY_MODELS_URL"); !url.empty()) return url;
+    std::string base = TRY(gateway_base_url());
+    return base.append("/coding-agent/v1/models");
 }
 
 std::string unreachable_endpoint_text(std::string_view url) {
     auto settings = active_settings();
-    std::string base = gateway_base_url();
+    std::string base = gateway_base_url().value_or("");
     if (!settings->gateway_endpoint || !url.starts_with(base)) return {};
     std::string_view rest = url.substr(base.size());
     if (!rest.empty() && rest.front() != '/') return {};

@@ -5,6 +5,7 @@
 #include "engine/config/settings.h"
 #include "engine/providers/errors.h"
 #include "engine/providers/gateway/catalogue.h"
+#include "engine/providers/gateway/service.h"
 #include "tests/model_server/model_server.h"
 #include "tests/temp_folder.h"
 
@@ -138,6 +139,11 @@ TEST(Gateway, PromptsGoOnlyWhereTheSettingsSay) {
     use_settings(settings);
     EXPECT_EQ(send_now().error, "GatewayEndpointInvalid");
     use_settings({});
+    if (!kGatewayOrigin.empty()) return;  // a build for real services
+    const ModelFailure nowhere = send_now();
+    EXPECT_EQ(nowhere.error, "GatewayAddressMissing");
+    EXPECT_EQ(nowhere.transport, ModelFailure::Transport::none) << "waiting would not help";
+    EXPECT_TRUE(nowhere.error.text.starts_with("This build of zelk doesn't know")) << nowhere.error.text;
 }
 
 }  // namespace

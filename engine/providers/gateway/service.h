@@ -1,12 +1,13 @@
 #pragma once
 #include <string_view>
 
-// Where the maker's services are. A build for other services sets them on the compiler's command line.
+// Where the maker's services are ("https://host"). A build that is to use them sets them on the compiler's
+// command line; one without says so where they are needed.
 #ifndef ZELK_GATEWAY_ORIGIN
-#define ZELK_GATEWAY_ORIGIN "https://gateway.sorvane.example"
+#define ZELK_GATEWAY_ORIGIN ""
 #endif
 #ifndef ZELK_SIGN_IN_ISSUER
-#define ZELK_SIGN_IN_ISSUER "https://id.brantel.example"
+#define ZELK_SIGN_IN_ISSUER ""
 #endif
 
 namespace zelk::providers {
