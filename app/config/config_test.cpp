@@ -5,6 +5,8 @@
 
 #include "app/config/engine_files.h"
 #include "app/config/language.h"
+#include "app/config/provider_repairs.h"
+#include "app/config/providers.h"
 #include "app/config/theme.h"
 #include "app/engine_link/launch.h"
 #include "tests/temp_folder.h"
@@ -72,13 +74,60 @@ TEST(ProviderKeys, AreKeptPrivateAndNeverLost) {
     EXPECT_EQ(home.read("keys.json"), R"({"two": "sk-2",)");
 }
 
+TEST(Providers, AreBroughtToTheirPresentForm) {
+    test::TempFolder home;
+    TempEnvironment state("ZELK_HOME", home.path().c_str()), packed("APPIMAGE", "/new/zelk"),
+        key("SORVANE_API_KEY", nullptr), oidc("BRANTEL_OIDC_TOKEN", nullptr),
+        chosen("ZELK_PROVIDER", nullptr);
+    home.write("keys.json", R"({"gateway":"sv-1","one":"sk-1","two":"sk-2","four":"sk-4"})");
+    home.write("settings.json", R"({"model":"one/m","providers":{
+        "one":{"protocol":"openai-compatible","auth":{"type":"bearer","env":"ONE_API_KEY"}},
+        "two":{"fetch_models":false,"auth":{"type":"command","command":["/old/zelk","provider-key","two"]}},
+        "three":{"auth":{"type":"bearer","env":"THREE_API_KEY"}},
+        "four":{"auth":{"type":"command","command":["/a/tool","token"]}},
+        "five":{"auth":{"type":"command","command":["/old/zelk","kimi-token"]}},
+        "anthropic":{"protocol":"anthropic-messages","auth":{"type":"none"},"model_defaults":{
+            "context_window":9,"reasoning_efforts":{"low":{"thinking":{"budget_tokens":9}}}}}}})");
+    EXPECT_FALSE(has_provider()) << "the gateway is used, and other keys are of no use to it";
+    repair_providers("");
+    const std::string repaired = home.read("settings.json");
+    const json::Document settings = *json::Document::parse(repaired);
+    const json::Value all = settings["providers"];
+    for (auto [id, auth] :
+         {std::pair{"one", R"({"type":"command","command":["/new/zelk","provider-key","one"]})"},
+          {"two", R"({"type":"command","command":["/new/zelk","provider-key","two"]})"},
+          {"three", R"({"type":"bearer","env":"THREE_API_KEY"})"},
+          {"four", R"({"type":"command","command":["/a/tool","token"]})"},
+          {"five", R"({"type":"command","command":["/new/zelk","kimi-token"]})"}})
+        EXPECT_EQ(all[id]["auth"].raw(), auth);
+    EXPECT_EQ(all["one"]["protocol"].text(), "openai-chat-completions");
+    EXPECT_EQ(all["one"]["fetch_models"].boolean(), true);
+    EXPECT_EQ(all["two"]["fetch_models"].boolean(), false);
+    EXPECT_EQ(all["anthropic"]["model_defaults"]["context_window"].integer(), 200'000);
+    EXPECT_TRUE(all["anthropic"]["model_metadata"]["claude-sonnet-5-6"]["reasoning_efforts"]);
+    repair_providers("");
+    EXPECT_EQ(home.read("settings.json"), repaired);
+    EXPECT_EQ(home.read("api-key"), "sv-1") << "where the terminal has it too";
+    EXPECT_FALSE(read_provider_keys()["gateway"]);
+    EXPECT_TRUE(has_provider());
+    ASSERT_EQ(configured_providers().size(), 7u);
+    EXPECT_EQ(configured_providers()[0].key_hint, "…sv-1");
+
+    home.write("keys.json", R"({"gateway":"older"})");
+    repair_providers("");
+    EXPECT_EQ(home.read("api-key"), "sv-1");
+    EXPECT_TRUE(remove_provider("gateway"));
+    repair_providers("");
+    EXPECT_FALSE(has_provider()) << "the older key doesn't come back";
+}
+
 TEST(EngineCommand, CarriesWhatPeopleChose) {
     test::TempFolder home;
     TempEnvironment state("ZELK_HOME", home.path().c_str()), program("ZELK_BIN", "/opt/zelk"),
         steps("ZELK_MAX_AGENT_STEPS", "40"), limit("ZELK_TURN_INPUT_LIMIT", nullptr);
     home.write("settings.json", R"({"auto_compact_percent":95,"providers":{"one":{"auth":{"type":"bearer",)"
                                 R"("env":"ONE_KEY"}},"two":{"auth":{"type":"none"}}}})");
-    home.write("keys.json", R"({"one":"sk-1","two":"sk-2"})");
+    home.write("keys.json", R"({"gateway":"sv-1","one":"sk-1","two":"sk-2"})");
     home.write("desktop.json", R"({"proxy":{"url":"http://127.0.0.1:8080","noProxy":""}})");
     auto store = AppStore::open(home.path());
     (void)store->set_text("run_budget", "quick");
@@ -87,10 +136,13 @@ TEST(EngineCommand, CarriesWhatPeopleChose) {
     EXPECT_EQ(command.argv, (std::vector<std::string>{"/opt/zelk", "acp"}));
     auto has = [&](const std::string& entry) { return std::ranges::count(*command.environment, entry) == 1; };
     for (const char* entry :
-         {"ZELK_TURN_INPUT_LIMIT=32000", "ZELK_MAX_AGENT_STEPS=40", "ONE_KEY=sk-1", "ZELK_PROMPT_CACHING=0",
+         {"ZELK_TURN_INPUT_LIMIT=32000", "ZELK_MAX_AGENT_STEPS=40", "ZELK_PROMPT_CACHING=0",
           "ZELK_CACHE_WARMING=0", "ZELK_AUTO_COMPACT_PERCENT=80", "https_proxy=http://127.0.0.1:8080"})
         EXPECT_TRUE(has(entry)) << entry;
     EXPECT_TRUE(has("ZELK_PARENT_PID=" + std::to_string(getpid())));
+    for (const std::string& entry : *command.environment)
+        EXPECT_FALSE(entry.contains("sk-") || entry.contains("sv-"))
+            << "any command could read it: " << entry;
 }
 
 }  // namespace

@@ -27,8 +27,11 @@ struct ConfiguredProvider {
 };
 std::vector<ConfiguredProvider> configured_providers();
 
-// Whether a turn can be begun: some connection is there, or the gateway's key.
+// Whether a turn can be begun: the provider that is used has what it authenticates with.
 bool has_provider();
+
+// `auth` of a connection whose key we keep, as JSON: the engine asks this program for it.
+std::string key_command_auth(std::string_view connection);
 
 struct NewProvider {
     std::string id, base_url, model;
@@ -37,6 +40,7 @@ struct NewProvider {
 };
 // Saves connection and key, and makes it the one that is used. The error's text is a sentence for people.
 Result<void> add_provider(const NewProvider& provider);
+bool is_damaged_settings(const Error& error);  // nothing can be saved before set_settings_aside()
 Result<void> remove_provider(std::string_view id);
 Result<void> choose_provider(std::string_view id);  // new tasks use it
 

@@ -40,18 +40,6 @@ void add_run_budget(Environment& environment, std::string_view budget) {
     environment.set_if_missing("ZELK_MAX_AGENT_STEPS", focused ? "16" : quick ? "6" : "0");
 }
 
-// The variables that the connections in settings.json name for their keys, and the gateway's own.
-void add_provider_keys(Environment& environment, const json::Document& settings) {
-    const json::Document keys = read_provider_keys();
-    if (std::string_view key = keys["gateway"].text(); !key.empty())
-        environment.set_if_missing("SORVANE_API_KEY", key);
-    for (const json::Member& provider : settings["providers"].members()) {
-        auto name = provider.value["auth"]["env"].string();
-        auto key = keys[provider.key].string();
-        if (name && key && !name->empty()) environment.set(*name, *key);
-    }
-}
-
 void add_proxy(Environment& environment) {
     auto document = json::Document::parse(read_file(state_path("desktop.json"), 1 << 20).value_or(""));
     if (!document) return;
@@ -78,7 +66,6 @@ Command engine_command(const AppStore& store, const std::vector<std::string>& wo
     std::string_view path = environment_variable("PATH");
     environment.set("PATH", fmt::format("/opt/homebrew/bin:/usr/local/bin:{}/.local/bin:{}", home_folder(),
                                         path.empty() ? "/usr/bin:/bin" : path));
-    add_provider_keys(environment, settings);
     add_proxy(environment);
     environment.set("ZELK_TRIVIAL_FAST_PATH", store.flag("trivial_fast_path", true) ? "1" : "0");
     environment.set("ZELK_PROMPT_CACHING", store.flag("prompt_caching", true) ? "1" : "0");

@@ -8,7 +8,8 @@
 namespace zelk::app {
 
 // The engine's command line, our own program, with these words. Its environment carries what people chose in
-// the window and the keys of their providers; it ends when this process does, however that comes.
+// the window, but no key: commands of a model could read it. It ends when this process does, however that
+// comes.
 Command engine_command(const AppStore& store, const std::vector<std::string>& words);
 
 }  // namespace zelk::app

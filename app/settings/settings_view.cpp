@@ -11,9 +11,11 @@
 #include "app/state/history.h"
 #include "app/state/threads.h"
 #include "app/window/main_window.h"
+#include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/text/cut.h"
 #include "base/version.h"
+#include "engine/config/write_settings.h"
 #include "ui/application.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -36,6 +38,7 @@ void begin_adding(MainWindow& window, Cx& cx, std::string id) {
     if (provider) form.model.cell().value.set_text(std::string(provider->model));
     form.adding = std::move(id);
     form.error.clear();
+    form.settings_damaged = false;
     const auto& first = !provider ? form.name : provider->needs_key ? form.key : form.model;
     if (auto on = cx.window()) on->focus(first->focus);
     cx.notify();
@@ -43,6 +46,7 @@ void begin_adding(MainWindow& window, Cx& cx, std::string id) {
 
 void finish_adding(MainWindow& window, Cx& cx) {
     SettingsMemory& form = window.settings;
+    form.settings_damaged = false;
     NewProvider provider{.model = typed(form.model), .key = typed(form.key)};
     if (const KnownProvider* chosen = known_provider(form.adding)) {
         provider.id = chosen->id, provider.base_url = chosen->base_url, provider.messages = chosen->messages;
@@ -55,6 +59,7 @@ void finish_adding(MainWindow& window, Cx& cx) {
     }
     if (auto added = add_provider(provider); !added) {
         form.error = translate(added.error().text);
+        form.settings_damaged = is_damaged_settings(added.error());
         return cx.notify();
     }
     form.key.cell().value.clear();
@@ -63,6 +68,13 @@ void finish_adding(MainWindow& window, Cx& cx) {
     read_providers(window);
     renew_new_task(window.app);  // engines read the settings when they start
     window.app.focus_composer = window.app.settings_page < 0;
+    cx.notify();
+}
+
+void begin_new_settings(MainWindow& window, Cx& cx) {
+    auto aside = config::set_settings_aside();
+    if (aside) return finish_adding(window, cx);
+    window.settings.error = error_notice(aside.error().name);
     cx.notify();
 }
 
@@ -90,6 +102,11 @@ Element form(MainWindow& window, Cx& cx) {
     if (!provider || provider->needs_key) card.add(field("API key", memory.key, cx));
     if (!provider || !provider->base_url.empty()) card.add(field("Model", memory.model, cx));
     if (!memory.error.empty()) card.add(ui::text(memory.error).text_size(12.5f, 18).colour(theme.red));
+    if (memory.settings_damaged)
+        card.add(ui::row().child(
+            ui::text_button("settings-aside", translate("Keep it among the backups and begin a new one"),
+                            false, theme)
+                .on_click(cx.listen([](MainWindow& in, Cx& now) { begin_new_settings(in, now); }))));
     auto cancel = cx.listen([](MainWindow& in, Cx& now) {
         in.settings.adding.clear();
         in.settings.key.cell().value.clear();

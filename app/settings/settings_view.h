@@ -25,7 +25,8 @@ struct SettingsMemory {
     ui::Entity<ui::TextInput> key = ui::make_text_input({.placeholder = "API key", .masked = true});
     ui::Entity<ui::TextInput> model = ui::make_text_input({.placeholder = "Model"});
     std::string error;
-    bool report_copied = false;  // that of the last crash
+    bool settings_damaged = false;  // that is the error
+    bool report_copied = false;     // that of the last crash
     ui::Scroll scroll;
 };
 

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "app/assets/assets.h"
+#include "app/config/provider_repairs.h"
 #include "app/window/open_window.h"
 #include "base/files/home.h"
 #include "ui/application.h"
@@ -17,6 +18,7 @@ int window_main(int, char**) {
         return 1;
     }
     const std::unique_ptr<AppStore> store = AppStore::open(state_folder());
+    repair_providers(store->text("last_model"));
     ui::set_paste_folder(state_path("attachments"));
     open_main_window(**application, *store);
     return (*application)->run();

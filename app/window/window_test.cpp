@@ -114,6 +114,7 @@ TEST_F(MainWindowTest, NumbersAnswerARequestButNoKeyMeantForTheComposerDoes) {
 
 TEST_F(MainWindowTest, AFirstStartAsksForAProviderAndGoesOnToAPrompt) {
     home.write("work/a.txt", "");
+    home.write(".zelk/settings.json", R"({"theme": )");  // nothing can be saved in that
     open();
     ASSERT_TRUE(sees("connect-page", "OpenRouter"));
     ASSERT_TRUE(window->click("connect/custom"));
@@ -124,6 +125,8 @@ TEST_F(MainWindowTest, AFirstStartAsksForAProviderAndGoesOnToAPrompt) {
     }
     for (int i = 0; i < 2; ++i) model.add({.text = "Hello there."});  // one of them is the task's title
     window->key("enter");
+    ASSERT_TRUE(sees("connect-page", "~/.zelk/settings.json can't be read"));
+    ASSERT_TRUE(window->click("settings-aside"));
     ASSERT_TRUE(window->wait_for([&] { return window->find("composer") != nullptr; }));
     say("hi");
     EXPECT_TRUE(sees("transcript", "Hello there."));

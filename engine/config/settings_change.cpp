@@ -420,6 +420,11 @@ Result<void> apply(json::Editor& file, const ConnectionChange& change, AppliedCh
     return {};
 }
 
+Result<void> apply(json::Editor& file, const FileChange& change, AppliedChange& out) {
+    out.changed |= TRY(change.apply(file));
+    return {};
+}
+
 }  // namespace
 
 UserChange& UserChange::set(std::string key, std::string_view text) {

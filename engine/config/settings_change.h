@@ -76,7 +76,13 @@ struct ConnectionChange {
     bool choose{};           // it becomes the provider that is used
 };
 
-using SettingsChange = std::variant<UserChange, DirectoryChange, RuleChange, McpChange, ConnectionChange>;
+// What its caller does to the file. Whether anything changed; it may be called several times.
+struct FileChange {
+    std::function<Result<bool>(json::Editor& settings)> apply;
+};
+
+using SettingsChange =
+    std::variant<UserChange, DirectoryChange, RuleChange, McpChange, ConnectionChange, FileChange>;
 
 // Refuses a change that could never be written: InvalidSettingsFormat, InvalidDurableField.
 Result<void> check_change(const SettingsChange& change);

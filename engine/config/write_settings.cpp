@@ -8,6 +8,7 @@
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/json/edit.h"
+#include "base/sync/deadline.h"
 #include "base/trace/trace.h"
 #include "engine/config/settings_file.h"
 
@@ -100,19 +101,29 @@ Result<std::optional<SettingsWritten>> try_write(const Folder& home, const std::
     return written;
 }
 
-Result<SettingsWritten> write(const SettingsChange& change) {
-    TRY(check_change(change));
-    if (const auto* user = std::get_if<UserChange>(&change);
-        user && user->values.empty() && user->reset.empty() && !user->model && !user->shortcut)
-        return SettingsWritten{};
+struct LockedHome {
+    std::string path;
+    Folder folder;
+    FileLock lock;
+};
+Result<LockedHome> lock_settings() {
     std::string path = state_folder();
     if (path.empty()) return fail("SettingsStoreUnavailable");
     TRY(check_state_folder());
     Folder home = TRY(Folder::open(path, Folder::Mode::repair_private, true));
     auto lock = FileLock::take(home, "settings.lock", Deadline::in_ms(kLockWaitMs));
     if (!lock) return fail(lock.error() == "LockBusy" ? "SettingsLockBusy" : lock.error().name);
+    return LockedHome{std::move(path), std::move(home), std::move(*lock)};
+}
+
+Result<SettingsWritten> write(const SettingsChange& change) {
+    TRY(check_change(change));
+    if (const auto* user = std::get_if<UserChange>(&change);
+        user && user->values.empty() && user->reset.empty() && !user->model && !user->shortcut)
+        return SettingsWritten{};
+    const LockedHome home = TRY(lock_settings());
     for (int i = 0; i < kTries; ++i) {
-        std::optional<SettingsWritten> written = TRY(try_write(home, path, change));
+        std::optional<SettingsWritten> written = TRY(try_write(home.folder, home.path, change));
         if (written) return *std::move(written);
         trace("config", "another program changed the settings meanwhile");
     }
@@ -128,6 +139,17 @@ Result<SettingsWritten> write_settings(const SettingsChange& change) {
     else if (written->committed)
         trace("config", "the settings were changed");
     return written;
+}
+
+Result<std::string> set_settings_aside() {
+    const LockedHome home = TRY(lock_settings());
+    const Folder backups = TRY(home.folder.folder("backups", Folder::Mode::repair_private, true));
+    const std::string name = "settings.json.aside." + std::to_string(wall_ms());
+    TRY(home.folder.rename("settings.json", backups, name));
+    TRY(backups.sync());
+    TRY(home.folder.sync());
+    trace("config", "the settings were put aside as {}", name);
+    return home.path + "/backups/" + name;
 }
 
 }  // namespace zelk::config

@@ -23,4 +23,8 @@ struct SettingsWritten {
 // but SettingsCommitIndeterminate: the new one stands, and may be lost when the power fails now.
 Result<SettingsWritten> write_settings(const SettingsChange& change);
 
+// Puts the file among the backups, where it stays, so that the next change begins a new one: for somebody
+// whose settings can't be read any more. Where it lies now.
+Result<std::string> set_settings_aside();
+
 }  // namespace zelk::config

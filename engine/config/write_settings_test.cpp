@@ -51,6 +51,12 @@ TEST_F(WriteSettings, WhatCantBeReadStays) {
         EXPECT_EQ(text(), bad);
     }
     EXPECT_EQ(copies("corrupt"), 2u) << "one for each text";
+
+    auto aside = set_settings_aside();
+    ASSERT_TRUE(aside);
+    EXPECT_EQ(read_file(*aside, 100).value_or(""), "{\"theme\": ");
+    EXPECT_TRUE(write_settings(UserChange().set("theme", "dark")));
+    EXPECT_EQ(text(), "{\"theme\":\"dark\"}\n");
     given(std::string(65537, ' '));
     EXPECT_EQ(write_settings(UserChange().set("theme", "dark")).error(), "SettingsPrimaryTooLarge");
     given("{\"mine\": \"" + std::string(65515, 'x') + "\"}");
