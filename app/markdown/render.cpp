@@ -35,12 +35,15 @@ struct Column {
     }
 };
 
-// Of a paragraph that begins in Arabic or Hebrew, say.
-bool runs_to_the_left(std::string_view text) {
-    auto may_be = [](char c) {
+// It may hold Arabic or Hebrew, say.
+bool may_turn(std::string_view text) {
+    return std::ranges::any_of(text, [](char c) {
         return static_cast<unsigned char>(c) >= 0xd6 && static_cast<unsigned char>(c) <= 0xdf;
-    };
-    if (std::ranges::none_of(text, may_be)) return false;
+    });
+}
+
+// Of a paragraph that begins in such a script.
+bool runs_to_the_left(std::string_view text) {
     const std::vector<uint8_t> levels = ui::direction_levels(text.substr(0, text.find('\n')));
     return !levels.empty() && std::ranges::find(levels, 0) == levels.end();
 }
@@ -117,7 +120,8 @@ private:
 
     Element words(const InlineText& from, float size, float line, Weight weight = Weight::normal) {
         ui::Text text{.text = from.text};
-        if (runs_to_the_left(from.text)) text.align = Align::end;
+        const bool turns = may_turn(from.text);
+        if (turns && runs_to_the_left(from.text)) text.align = Align::end;
         std::vector<std::string> targets;
         for (const InlineStyle& style : from.styles) {
             ui::TextRun run{.begin = style.begin, .end = style.end};
@@ -131,6 +135,7 @@ private:
                 run.style.colour = theme_.text_soft;
                 run.background = theme_.tint_faint;
             }
+            run.isolated = turns && (style.code || !style.link.empty());
             if (!style.link.empty()) run.style.colour = link_, run.underline = run.click = true;
             targets.resize(text.runs.size());
             targets.push_back(style.link);

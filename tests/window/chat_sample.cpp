@@ -46,7 +46,7 @@ More about it stands in [the notes](https://example.com/notes) and at https://ex
 constexpr std::string_view kHard =
     R"(An address without a place to break: `/usr/share/applications/a/very/long/path/that/nobody/would/ever/type/by/hand/but/tools/do/all/the/time.desktop` and aVeryLongWordWithoutAnySpaceInItThatGoesOnAndOnAndOnUntilTheLineIsFullAndThenSomeMoreOfItComesAfterThat.
 
-النص العربي يبدأ من اليمين ويحتوي على `code` في وسطه، ثم ينتهي هنا.
+النص العربي يبدأ من اليمين ويحتوي على `run(x)` في وسطه، ثم ينتهي هنا.
 
 ```cpp
 const std::unordered_map<std::string, std::vector<std::pair<std::string, int>>> everything = collect_everything_that_there_is(first_argument, second_argument, third_argument);

@@ -18,14 +18,22 @@ bool is_strong(QChar::Direction kind) { return kind == QChar::DirL || kind == QC
 }  // namespace
 
 // The rules' names are those of Unicode's annex 9.
-std::vector<uint8_t> direction_levels(std::string_view paragraph) {
+std::vector<uint8_t> direction_levels(std::string_view paragraph,
+                                      const std::vector<std::pair<size_t, size_t>>& isolated) {
     if (std::none_of(paragraph.begin(), paragraph.end(),
                      [](char c) { return static_cast<uint8_t>(c) >= 0xd6; }))
         return {};
     std::vector<Letter> letters;
     bool any = false;
+    auto own = isolated.begin();
     for (size_t at = 0; at < paragraph.size();) {
         size_t begin = at;
+        if (own != isolated.end() && at == own->first) {
+            at = own++->second;
+            letters.push_back({begin, at, QChar::DirON});
+            any |= !direction_levels(paragraph.substr(begin, at - begin)).empty();
+            continue;
+        }
         Utf8Step step = utf8_step(paragraph, at);
         at += step.size;
         QChar::Direction kind = QChar::direction(step.valid ? step.character : 0xfffd);
@@ -91,6 +99,13 @@ std::vector<uint8_t> direction_levels(std::string_view paragraph) {
             level = 2;
         std::fill(levels.begin() + static_cast<long>(letter.begin),
                   levels.begin() + static_cast<long>(letter.end), level);
+    }
+    for (const auto& [begin, end] : isolated) {
+        std::vector<uint8_t> inside = direction_levels(paragraph.substr(begin, end - begin));
+        inside.resize(end - begin);
+        const bool backwards = std::find(inside.begin(), inside.end(), 0) == inside.end();
+        const int more = levels[begin] == 1 && !backwards ? 2 : levels[begin] & ~1;
+        for (size_t i = 0; i < inside.size(); i++) levels[begin + i] = static_cast<uint8_t>(inside[i] + more);
     }
     return levels;
 }

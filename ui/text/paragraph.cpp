@@ -41,7 +41,15 @@ bool continues(char c) { return (static_cast<uint8_t>(c) & 0xc0) == 0x80; }
 }  // namespace
 
 Paragraph::Paragraph(std::string_view words, const std::vector<Shape>& shapes) : text(words) {
-    const std::vector<uint8_t> levels = direction_levels(text);
+    std::vector<std::pair<size_t, size_t>> isolated;
+    for (const Shape& look : shapes) {
+        if (!look.isolated) continue;
+        if (!isolated.empty() && isolated.back().second == look.begin)
+            isolated.back().second = look.end;
+        else
+            isolated.emplace_back(look.begin, look.end);
+    }
+    const std::vector<uint8_t> levels = direction_levels(text, isolated);
     hb_unicode_funcs_t* unicode = hb_unicode_funcs_get_default();
     glyphs.reserve(text.size());
     for (const Shape& look : shapes) {

@@ -36,6 +36,7 @@ struct Shape {
     Font font;
     Slant slant;
     Weight weight;
+    uint32_t isolated;  // or 0; no gaps: shapes are compared by their bytes
 };
 
 // A text without line ends, shaped once for any width.

@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "ui/text/paragraph.h"
@@ -57,6 +58,8 @@ private:
     void colour_groups(const Text& text);
     void add_bars(const Text& text, const TextStyle& style, const Face& face);
     float x_of(size_t line, size_t offset) const;
+    std::pair<float, float> reach(size_t line, size_t begin,
+                                  size_t end) const;  // of these bytes, to the right
     size_t line_at(float y) const;
 
     std::vector<std::shared_ptr<const Paragraph>> paragraphs_;

@@ -27,16 +27,18 @@ Shape shape_of(const TextStyle& style, size_t begin, size_t end) {
             style.letter_spacing,
             style.font,
             style.slant,
-            style.weight};
+            style.weight,
+            0};
 }
 
 // The shapes of the bytes [begin, end), counted from `begin`. `run` is the first that may reach into them.
 std::vector<Shape> shapes_of(const Text& text, const TextStyle& style, size_t& run, size_t begin,
                              size_t end) {
     std::vector<Shape> shapes;
-    auto add = [&](const TextStyle& look, size_t from, size_t to) {
+    auto add = [&](const TextStyle& look, size_t from, size_t to, bool isolated = false) {
         if (from >= to) return;
         Shape next = shape_of(look, from - begin, to - begin);
+        next.isolated = isolated;
         if (!shapes.empty()) {  // runs that differ in colour alone are shaped as one
             Shape last = shapes.back();
             last.begin = next.begin, last.end = next.end;
@@ -50,7 +52,7 @@ std::vector<Shape> shapes_of(const Text& text, const TextStyle& style, size_t& r
         const TextRun& own = text.runs[i];
         size_t from = std::max(at, own.begin), to = std::min(own.end, end);
         add(style, at, from);
-        add(inherit(style, own.style), from, to);
+        add(inherit(style, own.style), from, to, own.isolated);
         at = std::max(at, to);
     }
     add(style, at, end);
@@ -208,9 +210,7 @@ void Shaped::add_bars(const Text& text, const TextStyle& style, const Face& face
         float size = run.style.size > 0 ? run.style.size : style.size;
         for (size_t at = line_of(run.begin); at < lines.size() && lines[at].begin < run.end; at++) {
             const Line& line = lines[at];
-            float from = x_of(at, std::max(run.begin, line.begin)),
-                  to = x_of(at, std::min(run.end, line.end));
-            if (from > to) std::swap(from, to);
+            auto [from, to] = reach(at, run.begin, run.end);
             to = std::min(to, line.left + line.width);
             if (to <= from) continue;
             float stroke = std::max(1.0f, std::round(face.stroke * size));
@@ -235,6 +235,22 @@ void Shaped::add_bars(const Text& text, const TextStyle& style, const Face& face
                 over.push_back({{from, line.baseline - face.strike * size, to - from, stroke}, 0, ink});
         }
     }
+}
+
+std::pair<float, float> Shaped::reach(size_t line, size_t begin, size_t end) const {
+    const Row& row = rows_[line];
+    float from = std::numeric_limits<float>::infinity(), to = -from;
+    for (size_t i = row.first; i < row.last; i++) {
+        const Part& part = parts_[i];
+        const size_t first = std::max(begin - std::min(begin, row.text_begin), part.begin),
+                     last = std::min(end - std::min(end, row.text_begin), part.end);
+        if (first >= last) continue;
+        for (size_t byte : {first, last}) {
+            const float x = lines[line].left + part.shift + part.paragraph->caret(*part.stretch, byte);
+            from = std::min(from, x), to = std::max(to, x);
+        }
+    }
+    return {from, to};
 }
 
 float Shaped::x_of(size_t line, size_t offset) const {
@@ -294,9 +310,8 @@ int Shaped::run_at(Point place) const {
         return -1;
     for (const Click& click : clicks_) {
         if (click.end <= lines[line].begin || click.begin >= lines[line].end) continue;
-        float from = x_of(line, std::max(click.begin, lines[line].begin)),
-              to = x_of(line, std::min(click.end, lines[line].end));
-        if (place.x >= std::min(from, to) && place.x < std::max(from, to)) return click.run;
+        const auto [from, to] = reach(line, click.begin, click.end);
+        if (place.x >= from && place.x < to) return click.run;
     }
     return -1;
 }
@@ -327,7 +342,7 @@ ShapedText shape(const Text& text, const TextStyle& style, float width) {
     add_style(style);
     for (const TextRun& run : text.runs) {
         add(run.begin), add(run.end), add(run.background), add(run.underline), add(run.strike),
-            add(run.click);
+            add(run.click), add(run.isolated);
         add_style(run.style);
     }
     key.append(text.text);

@@ -17,6 +17,9 @@ struct TextRun {
     Colour background;
     bool underline = false, strike = false;
     bool click = false;  // takes clicks: `Text::on_click` is told which run it was
+    // Code, an address: it reads in its own direction, also in a text of the other one. Those side by side
+    // are one.
+    bool isolated = false;
 };
 
 struct Text {

@@ -46,6 +46,21 @@ TEST(Text, CaretsAreFoundWhereTheyAreDrawn) {
     }
 }
 
+// Code in a Hebrew sentence reads as code, and takes clicks where it stands.
+TEST(Text, WhatIsIsolatedKeepsItsOwnDirection) {
+    const std::string before = "אב ", code = "run(x)";
+    Text text{.text = before + code + " גד"};
+    const size_t begin = before.size(), end = begin + code.size();
+    text.runs = {{.begin = begin, .end = end, .click = true, .isolated = true}};
+    ShapedText shaped = shape(text, kPlain, kEndless);
+    for (size_t at = begin; at + 1 < end; ++at)
+        EXPECT_LT(shaped->place_of(at).x, shaped->place_of(at + 1).x) << at - begin;
+    EXPECT_GT(shaped->place_of(0).x, shaped->place_of(end - 1).x) << "the sentence begins at its right";
+    EXPECT_EQ(shaped->run_at({shaped->place_of(begin).x + 1, 10}), 0);
+    EXPECT_EQ(shaped->run_at({shaped->place_of(end - 1).x + 1, 10}), 0);
+    EXPECT_EQ(shaped->run_at({shaped->place_of(begin).x - 3, 10}), -1);
+}
+
 TEST(Text, LinesBreakBetweenWordsAndFitTheWidthTheyWereMeasuredAt) {
     Text text{.text = "some words that need more than one line, and averyveryverylongone\n\nend"};
     float width = shape("need more than one line,", kPlain)->width;
