@@ -4,6 +4,9 @@
 
 #include <string>
 
+#include "tests/temp_folder.h"
+#include "ui/desktop/path_window.h"
+
 namespace zelk::ui {
 namespace {
 
@@ -84,6 +87,29 @@ TEST_F(ApplicationTest, QuestionsForFilesAreAnsweredByTests) {
     application->answer_next_question({"/a/b"});
     EXPECT_EQ(ask(), "/a/b");
     EXPECT_EQ(ask(), "none");
+}
+
+// On a desktop that has no dialog for files.
+TEST_F(ApplicationTest, AFolderIsFoundInAList) {
+    test::TempFolder home;
+    home.write("projects/shed/plan.txt", "");
+    home.write("projects/boat/plan.txt", "");
+    home.write("notes.txt", "");
+    std::vector<std::string> chosen;
+    ask_for_path({.kind = FileQuestion::open_folder, .folder = home.path()},
+                 [&](std::vector<std::string> files) { chosen = std::move(files); });
+    auto dialog = application->windows().back();
+    ASSERT_TRUE(dialog->wait_for([&] { return dialog->find("there/projects") != nullptr; }));
+    EXPECT_EQ(dialog->find("there/notes.txt"), nullptr);
+    EXPECT_TRUE(dialog->click("there/projects"));
+    ASSERT_TRUE(dialog->wait_for([&] { return dialog->find("there/boat") != nullptr; }));
+    dialog->type("sh");
+    EXPECT_EQ(dialog->find("there/boat"), nullptr);
+    EXPECT_TRUE(dialog->click("choose"));
+    EXPECT_TRUE(chosen.empty()) << "there is no such folder";
+    EXPECT_TRUE(dialog->click("there/shed"));
+    EXPECT_TRUE(dialog->click("choose"));
+    EXPECT_EQ(chosen, std::vector<std::string>{home / "projects/shed"});
 }
 
 TEST_F(ApplicationTest, TheClipboardTakesText) {
