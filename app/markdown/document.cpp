@@ -16,6 +16,13 @@ namespace {
 
 using Block = MarkdownBlock;
 
+// Quotes in quotes, lists in lists, marks in marks. Views, layout and destructors follow a document down, and
+// nobody reads deeper: what lies below stands there as text, with its own marks before it.
+constexpr size_t kMostNested = 32;
+
+// All addresses of a document together. One that was defined once may stand behind a thousand short names.
+constexpr size_t kMostAddressBytes = 8 << 20;
+
 struct AlertMarker {
     std::string_view marker, name;
 };
@@ -57,12 +64,12 @@ public:
     bool keeps_lines = false;
 
     void enter(MD_BLOCKTYPE type, void* detail) {
+        end_spans();
         switch (type) {
-            case MD_BLOCK_QUOTE: open({.kind = Block::quote}); break;
-            case MD_BLOCK_UL: open({.kind = Block::list, .level = -1}); break;
+            case MD_BLOCK_QUOTE: open({.kind = Block::quote}, ">"); break;
+            case MD_BLOCK_UL: open_list(-1); break;
             case MD_BLOCK_OL:
-                open({.kind = Block::list,
-                      .level = static_cast<int>(static_cast<MD_BLOCK_OL_DETAIL*>(detail)->start)});
+                open_list(static_cast<int>(static_cast<MD_BLOCK_OL_DETAIL*>(detail)->start));
                 break;
             case MD_BLOCK_LI: item(*static_cast<MD_BLOCK_LI_DETAIL*>(detail)); break;
             case MD_BLOCK_HR: add({.kind = Block::rule}); break;
@@ -71,12 +78,15 @@ public:
                 heading_ = static_cast<int>(static_cast<MD_BLOCK_H_DETAIL*>(detail)->level);
                 break;
             case MD_BLOCK_CODE:
-                flush();
+                finish();
                 in_code_ = true;
                 language_ = decode(static_cast<MD_BLOCK_CODE_DETAIL*>(detail)->lang);
                 break;
             case MD_BLOCK_HTML: in_html_ = true; break;
-            case MD_BLOCK_TABLE: open({.kind = Block::table}); break;
+            case MD_BLOCK_TABLE:
+                finish();
+                open_.push_back({.kind = Block::table});
+                break;
             case MD_BLOCK_TR: open_.back().rows.emplace_back(); break;
             case MD_BLOCK_P: flush(); break;
             default: break;
@@ -84,11 +94,18 @@ public:
     }
 
     void leave(MD_BLOCKTYPE type) {
+        end_spans();
         switch (type) {
-            case MD_BLOCK_QUOTE:
             case MD_BLOCK_UL:
-            case MD_BLOCK_OL:
+            case MD_BLOCK_OL: numbers_.pop_back(); [[fallthrough]];
+            case MD_BLOCK_QUOTE:
             case MD_BLOCK_LI:
+                finish();
+                if (deeper_ > 0)
+                    --deeper_;
+                else
+                    close();
+                break;
             case MD_BLOCK_TABLE: close(); break;
             case MD_BLOCK_P: flush(); break;
             case MD_BLOCK_H:
@@ -111,32 +128,40 @@ public:
     }
 
     void enter(MD_SPANTYPE type, void* detail) {
+        // Blocks of their own, but for a table's cells, which hold only words.
+        if (type == MD_SPAN_IMG && !image_ && !in_table()) {
+            finish();
+            image_ = address(static_cast<MD_SPAN_IMG_DETAIL*>(detail)->src);
+        }
+        if (type == MD_SPAN_LATEXMATH_DISPLAY && !in_table()) {
+            finish();
+            in_math_ = true;
+        }
+        spans_.push_back(type);
+        if (styles_.size() == kMostNested) return;
         InlineStyle style = styles_.empty() ? InlineStyle{} : styles_.back();
         switch (type) {
             case MD_SPAN_EM: style.italic = true; break;
             case MD_SPAN_STRONG: style.bold = true; break;
             case MD_SPAN_DEL: style.strike = true; break;
             case MD_SPAN_CODE: style.code = true; break;
-            case MD_SPAN_A: style.link = decode(static_cast<MD_SPAN_A_DETAIL*>(detail)->href); break;
-            case MD_SPAN_LATEXMATH: style.italic = true; break;
-            case MD_SPAN_LATEXMATH_DISPLAY:
-                flush();
-                in_math_ = true;
-                break;
+            case MD_SPAN_A: style.link = address(static_cast<MD_SPAN_A_DETAIL*>(detail)->href); break;
             case MD_SPAN_IMG:
-                if (!image_) {
-                    flush();
-                    image_ = decode(static_cast<MD_SPAN_IMG_DETAIL*>(detail)->src);
-                }
+                if (in_table()) style.link = address(static_cast<MD_SPAN_IMG_DETAIL*>(detail)->src);
                 break;
+            case MD_SPAN_LATEXMATH:
+            case MD_SPAN_LATEXMATH_DISPLAY: style.italic = true; break;
             default: break;
         }
         styles_.push_back(std::move(style));
     }
 
     void leave(MD_SPANTYPE type) {
-        styles_.pop_back();
-        if (type == MD_SPAN_LATEXMATH_DISPLAY) {
+        // Some ends come without a beginning: of a picture within a link's address, say.
+        if (spans_.empty() || spans_.back() != type) return;
+        spans_.pop_back();
+        if (styles_.size() > spans_.size()) styles_.pop_back();
+        if (type == MD_SPAN_LATEXMATH_DISPLAY && in_math_) {
             in_math_ = false;
             words_ = {.text = math_text(words_.text)};
             if (!words_.text.empty()) add_words({.kind = Block::math});
@@ -174,12 +199,24 @@ public:
         }
     }
 
-    void finish() { flush(); }
+    // What was read is a block of its own: marks that came before it don't belong to the next one.
+    void finish() {
+        if (!marks_.empty()) words_.text = std::exchange(marks_, {});
+        flush();
+    }
 
 private:
+    void end_spans() {
+        spans_.clear();
+        styles_.clear();
+        image_.reset();
+        in_math_ = false;
+    }
+
+    bool in_table() const { return !open_.empty() && open_.back().kind == Block::table; }
     std::vector<Block>& target() { return open_.empty() ? blocks : open_.back().children; }
     void add(Block block) {
-        flush();
+        finish();
         target().push_back(std::move(block));
     }
     // A block that takes what was just read as its words.
@@ -187,12 +224,17 @@ private:
         block.words = std::exchange(words_, {});
         target().push_back(std::move(block));
     }
-    void open(Block block) {
+    void open(Block block, std::string_view mark) {
         flush();
-        open_.push_back(std::move(block));
+        if (open_.size() < kMostNested) return open_.push_back(std::move(block));
+        ++deeper_;
+        if (!mark.empty()) marks_.append(mark).append(" ");
+    }
+    void open_list(int first) {  // -1: without numbers
+        numbers_.push_back(first);
+        open({.kind = Block::list}, "");
     }
     void close() {
-        flush();
         Block block = std::move(open_.back());
         open_.pop_back();
         if (block.kind == Block::quote) read_alert(block);
@@ -202,17 +244,16 @@ private:
     // What was read so far becomes a paragraph or a heading.
     void flush() {
         if (in_code_ || words_.text.empty()) return;
-        if (!open_.empty() && open_.back().kind == Block::table) return;
+        if (in_table()) return;
         if (words_.text == " ") return void(words_ = {});  // between pictures
         add_words({.kind = heading_ ? Block::heading : Block::paragraph, .level = heading_});
     }
 
     void item(const MD_BLOCK_LI_DETAIL& detail) {
-        flush();
-        Block& list = open_.back();
-        std::string marker = list.level < 0 ? "•" : std::to_string(list.level++) + ".";
+        int& number = numbers_.back();
+        std::string marker = number < 0 ? "•" : std::to_string(number++) + ".";
         if (detail.is_task) marker = detail.task_mark == ' ' ? "☐" : "☑";
-        open({.kind = Block::item, .name = std::move(marker)});
+        open({.kind = Block::item, .name = marker}, marker);
     }
 
     static void read_alert(Block& quote) {
@@ -234,8 +275,18 @@ private:
         }
     }
 
+    bool has_room_for(size_t address) {
+        if (address > address_room_) return false;
+        address_room_ -= address;
+        return true;
+    }
+    std::string address(const MD_ATTRIBUTE& attribute) {
+        return has_room_for(attribute.size) ? decode(attribute) : std::string();
+    }
+
     void append(std::string_view part) {
         if (part.empty() || in_html_) return;
+        if (!marks_.empty()) words_.text = std::exchange(marks_, {});
         size_t begin = words_.text.size();
         words_.text += part;
         if (styles_.empty() || in_code_) return;
@@ -249,6 +300,7 @@ private:
             if (before == style) return void(words_.styles.back().end = style.end);
             style.begin = begin;
         }
+        if (!has_room_for(style.link.size())) style.link.clear();
         words_.styles.push_back(std::move(style));
     }
 
@@ -269,7 +321,12 @@ private:
     }
 
     std::vector<Block> open_;
-    std::vector<InlineStyle> styles_;
+    std::vector<int> numbers_;         // of the next item, for each open list
+    std::vector<MD_SPANTYPE> spans_;   // that are open…
+    std::vector<InlineStyle> styles_;  // …and what the first of them make of the words
+    size_t deeper_ = 0;                // open blocks that lie too deep
+    std::string marks_;                // theirs, until their words come
+    size_t address_room_ = kMostAddressBytes;
     InlineText words_;
     std::string language_;
     std::optional<std::string> image_;

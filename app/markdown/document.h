@@ -32,8 +32,9 @@ struct MarkdownBlock {
     std::vector<std::vector<InlineText>> rows;  // of a table: its cells; the first row is the header
 };
 
-// Reads a whole document. Raw HTML is left out; bare web addresses become links with a short text.
-// `keeps_lines`: a line's end is one, as people mean it where they type.
+// Reads a whole document. Raw HTML is left out; bare web addresses become links with a short text. However
+// deep a text nests, the blocks don't: a view may follow them down. `keeps_lines`: a line's end is one, as
+// people mean it where they type.
 std::vector<MarkdownBlock> read_markdown(std::string_view text, bool keeps_lines = false);
 
 // "example.com/path" with long paths cut.

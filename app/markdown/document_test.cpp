@@ -59,11 +59,41 @@ TEST(Markdown, ReadsDocuments) {
              Case{"![A cat](cat.png)", "image(cat.png): A cat"},
              Case{"a\n\n---\n", "p: a | rule"},
              Case{"$$x^2$$", "math: x²"},
+             Case{"| a | b |\n|---|---|\n| see ![it](i.png) | $$x^2$$ |\n",
+                  "table / a; b; / see <->i.png it>; <i x²>;"},
              Case{"so $\\alpha_i$ is", "p: so <i αᵢ> is"},
          }) {
         EXPECT_EQ(written(read_markdown(c.text)), c.read) << c.text;
     }
     EXPECT_EQ(written(read_markdown("one\ntwo", true)), "p: one\ntwo");
+}
+
+int depth_of(const std::vector<MarkdownBlock>& blocks) {
+    int deepest = 0;
+    for (const MarkdownBlock& block : blocks) deepest = std::max(deepest, depth_of(block.children));
+    return blocks.empty() ? 0 : deepest + 1;
+}
+
+// Views go down a document as deep as it goes. What lies too deep keeps its words and marks.
+TEST(Markdown, NestsNoDeeperThanAnybodyReads) {
+    auto repeated = [](std::string_view piece, int times) {
+        std::string all;
+        for (int i = 0; i < times; ++i) all += piece;
+        return all;
+    };
+    for (const std::string& text :
+         {repeated(">", 30'000), repeated("> ", 30'000) + "deep", repeated("- ", 2'000) + "deep",
+          repeated("1. ", 2'000) + "deep", repeated("> ", 100) + "| a |\n" + repeated("> ", 100) + "|---|\n",
+          repeated("*a **b ", 2'000) + repeated("** c* ", 2'000),
+          repeated("![", 2'000) + repeated("](a)", 2'000),
+          std::string("[a](b![)c](d)")})  // the parser ends a picture here that never began
+        EXPECT_LE(depth_of(read_markdown(text)), 33) << text.substr(0, 20);
+    std::vector<MarkdownBlock> all = read_markdown(repeated("> ", 34) + "3. # deep\n\nnext");
+    ASSERT_EQ(all.size(), 2u);
+    const MarkdownBlock* last = &all[0];
+    while (!last->children.empty()) last = &last->children[0];
+    EXPECT_EQ(last->words.text, "> > 3. deep");
+    EXPECT_EQ(last->kind, MarkdownBlock::heading);
 }
 
 TEST(Markdown, WritesFormulasAsText) {
