@@ -16,7 +16,8 @@ namespace {
 
 constexpr float kRow = 20, kInset = 16, kTop = 8, kBelowCaret = 40;
 constexpr size_t kMostLineBytes = 20'000;
-constexpr size_t kLead = 200;  // lines before the first one shown that may open a comment
+constexpr size_t kLead = 200,
+                 kLeadBytes = 16'000;  // lines before the first one shown that may open a comment
 
 float wrap_width(const Box& box) { return std::max(box.width - 2 * kInset, 40.f); }
 float height_of(const ShapedText& text) { return static_cast<float>(text->lines.size()) * kRow; }
@@ -251,9 +252,16 @@ void CodeEditor::wheel(WheelEvent& event) {
 std::vector<ShapedText> CodeEditor::shape_lines(size_t first, size_t end) const {
     end = std::min(end, buffer_.lines());
     std::vector<CodeSpan> spans;
-    const size_t lead = first > kLead ? first - kLead : 0, from = buffer_.line_start(lead);
-    if (const CodeLanguage* known = language.empty() || first >= end ? nullptr : find_code_language(language))
-        spans = code_spans(text().substr(from, buffer_.line_end(end - 1) - from), *known);
+    size_t lead = first;
+    while (lead > 0 && first - lead < kLead &&
+           buffer_.line_start(first) - buffer_.line_start(lead - 1) < kLeadBytes)
+        --lead;
+    const size_t from = buffer_.line_start(lead);
+    if (const CodeLanguage* known =
+            language.empty() || first >= end ? nullptr : find_code_language(language)) {
+        const size_t last = std::min(buffer_.line_end(end - 1), buffer_.line_start(end - 1) + kMostLineBytes);
+        spans = code_spans(text().substr(from, last - from), *known);
+    }
 
     std::vector<ShapedText> shaped;
     auto span = spans.begin();
@@ -288,6 +296,15 @@ std::vector<ShapedText> CodeEditor::shape_lines(size_t first, size_t end) const 
         shaped.push_back(shape(line, style_, wrap_width(box_)));
     }
     return shaped;
+}
+
+// About as many as fill the room: one line may be longer than the window.
+size_t CodeEditor::lines_in(size_t first, float room) const {
+    const size_t in_row = std::max<size_t>(static_cast<size_t>(wrap_width(box_) / (0.6f * style_.size)), 1);
+    size_t end = first;
+    for (size_t rows = 0; end < buffer_.lines() && static_cast<float>(rows) * kRow < room; ++end)
+        rows += 1 + std::min(buffer_.line(end).size(), kMostLineBytes) / in_row;
+    return end;
 }
 
 float CodeEditor::height_of(size_t line) const { return ui::height_of(shape_lines(line, line + 1)[0]); }
@@ -332,8 +349,7 @@ void CodeEditor::lay_out(Box box, const TextStyle& style, const Theme& theme) {
     shown_.clear();
     float top = kTop - scroll_offset_;
     for (size_t first = scroll_line_; top < box.height && first < buffer_.lines();) {
-        size_t more = static_cast<size_t>((box.height - top) / kRow) + 1;
-        for (ShapedText& text : shape_lines(first, first + more)) {
+        for (ShapedText& text : shape_lines(first, lines_in(first, box.height - top))) {
             float height = ui::height_of(text);
             shown_.push_back({first++, top, std::move(text)});
             top += height;

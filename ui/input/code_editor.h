@@ -56,6 +56,7 @@ private:
     size_t offset_at(Point place) const;
 
     std::vector<ShapedText> shape_lines(size_t first, size_t end) const;
+    size_t lines_in(size_t first, float room) const;
     float height_of(size_t line) const;
     void show_caret();
     void settle_scroll();

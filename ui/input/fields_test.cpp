@@ -97,6 +97,17 @@ TEST_F(Fields, SecretsAreNeverCopied) {
     EXPECT_FALSE(window->text_of("secret").contains("key"));
 }
 
+TEST_F(Fields, AnEditorAloneInAWindowSelectsByMouse) {
+    auto editor = make_code_editor("");
+    editor.cell().value.load("one two three");
+    auto alone = application->open({.width = 400, .height = 300},
+                                   [editor](const Context& cx) { return code_editor(editor, cx); });
+    alone->press({17, 15});
+    alone->move({200, 15});
+    alone->release({200, 15});
+    EXPECT_EQ(editor->selection(), (TextRange{0, 13}));
+}
+
 TEST_F(Fields, TheEditorGoesOnWithListsAndTakesBack) {
     window->focus(form->editor->focus);
     window->type("- one");

@@ -23,7 +23,7 @@ bool listens(const Element& element) {
 }
 
 uint64_t mix(uint64_t seed, uint64_t value) {
-    seed = (seed ^ value) * 0x9e3779b97f4a7c15;
+    seed = (seed * 0x9e3779b97f4a7c15) ^ value;  // never 0, which means "nothing", for small numbers
     return seed ^ (seed >> 29);
 }
 
