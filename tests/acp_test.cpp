@@ -209,6 +209,16 @@ TEST_F(Acp, SteersAndCancelsATurn) {
     EXPECT_EQ(client.leave().value, 0);
 }
 
+TEST_F(Acp, TellsWhyAProviderRefused) {
+    AcpClient client(zelk.command({"acp"}));
+    const std::string session = client.open_session();
+    for (int i = 0; i < 2; ++i)  // the second time with a credential that was looked up anew
+        model.add({.status = 401,
+                   .body = R"({"error":{"message":"Incorrect API key provided","code":"invalid_api_key"}})"});
+    EXPECT_EQ(client.error("session/prompt", prompt_params(session, "hello")),
+              "-32603 API request failed · HTTP 401 · invalid_api_key: Incorrect API key provided");
+}
+
 // The client's own tools are the model's as well, and take the place of ours.
 TEST_F(Acp, RunsToolsAtTheClient) {
     AcpClient client(zelk.command({"acp", "--full-access"}));

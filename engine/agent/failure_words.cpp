@@ -1,8 +1,11 @@
 #include "engine/agent/failure_words.h"
 
 #include "base/error_words.h"
+#include "base/text/redaction/key_values.h"
 #include "engine/agent/calls/failure.h"
+#include "engine/agent/events.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/errors.h"
 
 namespace zelk::agent {
 namespace {
@@ -30,6 +33,14 @@ std::string failure_notice(std::string_view what_failed, const Error& error) {
     if (text.empty()) text = error_detail(error.name);
     if (text.empty()) text = error_notice(error.name);
     return std::string(what_failed) + ": " + text;
+}
+
+std::string failure_notice(const TurnEnd& end) {
+    const auto& model = end.model_failure;
+    if (model && model->http_status)
+        return providers::refusal_line(static_cast<int>(*model->http_status), model->details,
+                                       "API request failed", 1024, redact_key_values);
+    return end.error ? failure_notice("Request failed", *end.error) : "Failed";
 }
 
 }  // namespace zelk::agent

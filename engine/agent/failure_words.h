@@ -6,8 +6,12 @@
 
 namespace zelk::agent {
 
+struct TurnEnd;
+
 // What the person reads about work that failed: "Request failed: provider response ended before completion".
 // Some errors have a sentence of their own.
 std::string failure_notice(std::string_view what_failed, const Error& error);
+// The same for a turn that failed: where the provider refused, its own sentence.
+std::string failure_notice(const TurnEnd& end);
 
 }  // namespace zelk::agent

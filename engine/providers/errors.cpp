@@ -239,20 +239,22 @@ std::string refusal_line(int http_status, std::string_view body, std::string_vie
                          const std::function<std::string(std::string_view)>& redact) {
     std::string status = "HTTP " + std::to_string(http_status);
     if (body.empty()) return status;
-    auto shown = [&](const std::string& line) { return cut_end(printable(redact(line)), max_bytes); };
+    auto shown = [&](const std::string& line) { return cut_end(printable(line), max_bytes); };
 
     auto parsed = json::Document::parse(std::string(body));
     json::Value error = parsed ? parsed->root()["error"] : json::Value();
-    if (!error.is(json::Kind::object)) return shown(status + ": " + std::string(body));
+    if (!error.is(json::Kind::object)) return shown(status + ": " + redact(body));
 
-    std::string code =
-        first_text({error["code"].text(), error["type"].text(), error["param"]["name"].text()});
-    std::string message = first_text({error["message"].text(), error["param"]["message"].text()});
+    // Each alone: behind "invalid_api_key: " the message's first word would seem to be a key.
+    const std::string code =
+        redact(first_text({error["code"].text(), error["type"].text(), error["param"]["name"].text()}));
+    const std::string message =
+        redact(first_text({error["message"].text(), error["param"]["message"].text()}));
     std::string line;
     if (!prefix.empty()) line.append(prefix).append(kDot);
     line += status;
     if (auto provider = error["provider"].string()) {
-        line.append(kDot).append("Provider: ").append(*provider);
+        line.append(kDot).append("Provider: ").append(redact(*provider));
     } else if (std::string_view named = considered_providers(message); !named.empty()) {
         line.append(kDot).append("Provider: ").append(named);
     }

@@ -5,6 +5,7 @@
 
 #include "base/files/home.h"
 #include "base/trace/trace.h"
+#include "engine/agent/failure_words.h"
 #include "engine/providers/auth/credential_texts.h"
 
 namespace zelk::server {
@@ -100,7 +101,8 @@ ErrorBody describe_prompt_error(const Error& error) {
     return internal(error);
 }
 
-ErrorBody describe_turn_failure(const Error& error) {
+ErrorBody describe_turn_failure(const agent::TurnEnd& end) {
+    const Error& error = end.save_error ? *end.save_error : *end.error;
     if (error == "CrashLoop")
         return {-32001, "This turn crashed zelk three times, so zelk stopped it. Send a message to go on.",
                 ErrorData{.code = "crash_loop"}.json()};
@@ -114,6 +116,7 @@ ErrorBody describe_turn_failure(const Error& error) {
     ErrorBody body = describe(error);
     // A provider's own words say more than our name for them.
     if (body.message == error.name && !error.text.empty()) body.message = error.text;
+    if (body.message == error.name && !end.save_error) body.message = agent::failure_notice(end);
     return body;
 }
 

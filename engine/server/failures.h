@@ -5,10 +5,10 @@
 // Errors of the engine as a client is told of them.
 namespace zelk::server {
 
-rpc::ErrorBody describe(const Error& error);               // that ended a request
-rpc::ErrorBody describe_load(const Error& error);          // of a stored session
-rpc::ErrorBody describe_prompt_error(const Error& error);  // of a prompt that never became a turn
-rpc::ErrorBody describe_turn_failure(const Error& error);  // of a turn that ended with it
+rpc::ErrorBody describe(const Error& error);                      // that ended a request
+rpc::ErrorBody describe_load(const Error& error);                 // of a stored session
+rpc::ErrorBody describe_prompt_error(const Error& error);         // of a prompt that never became a turn
+rpc::ErrorBody describe_turn_failure(const agent::TurnEnd& end);  // of a turn that failed, or wasn't saved
 rpc::ErrorBody describe_steering_error(const Error& error);
 
 }  // namespace zelk::server

@@ -136,8 +136,8 @@ Prompt::Outcome Prompt::after_turn(const TurnEnd& end) {
             session_.id(),
             agent_chunk(new_message_id(),
                         "Blocked by the content filter. Change your request and send it again."));
-    if (end.save_error && !cancel_.requested()) return {.error = describe_turn_failure(*end.save_error)};
-    if (end.error && !filtered && !cancel_.requested()) return {.error = describe_turn_failure(*end.error)};
+    if ((end.save_error || (end.error && !filtered)) && !cancel_.requested())
+        return {.error = describe_turn_failure(end)};
     if (!filtered) (void)client_.update(session_.id(), session_.info());
     const std::string_view reason = cancel_.requested() ? kCancelled : stop_reason(end);
     return {.stop_reason = reason, .result = prompt_result(reason, end.usage)};

@@ -6,10 +6,8 @@
 #include "base/error_words.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
-#include "base/text/redaction/key_values.h"
 #include "engine/agent/failure_words.h"
 #include "engine/providers/auth/credential_texts.h"
-#include "engine/providers/errors.h"
 #include "engine/tui/activity/call_groups.h"
 #include "engine/tui/activity/call_rows.h"
 #include "engine/tui/render/markdown_rows.h"
@@ -40,14 +38,6 @@ std::string words_of(const Error& error) {
     if (!error.text.empty()) return error.text;
     std::string text = providers::credential_error_text(error.name);
     return text.empty() ? error_notice(error.name) : text;
-}
-
-std::string failure_words(const agent::TurnEnd& end) {
-    const auto& model = end.model_failure;
-    if (model && model->http_status)
-        return providers::refusal_line(static_cast<int>(*model->http_status), model->details,
-                                       "API request failed", 1024, redact_key_values);
-    return end.error ? agent::failure_notice("Request failed", *end.error) : "Failed";
 }
 
 bool ends_with(const History& history, const History& end) {
@@ -258,7 +248,8 @@ void Transcript::State::take(const agent::TurnEnd& end) {
                    .text = "Cancelled · What can zelk do differently?",
                    .extra = {}});
     if (end.outcome == Outcome::failed && !error_told)
-        add(Notice{.tone = Notice::Tone::error, .title = {}, .text = failure_words(end), .extra = {}});
+        add(Notice{
+            .tone = Notice::Tone::error, .title = {}, .text = agent::failure_notice(end), .extra = {}});
     const auto* turn = end.turn ? std::get_if<Turn>(end.turn.get()) : nullptr;
     if (turn && turn->execution.turn_summary) add(summary_of(blocks, *turn->execution.turn_summary));
     if (end.save_error)
