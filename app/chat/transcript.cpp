@@ -211,7 +211,7 @@ Element transcript(MainWindow& window, Cx& cx) {
         row.style.margin.top += 14;
         list.add(std::move(row));
     };
-    if (!thread->loaded) below(ui::activity_dots_row("load-task", translate("Opening task"), cx.theme()));
+    if (thread->opening) below(ui::activity_dots_row("load-task", translate("Opening task"), cx.theme()));
     if (thread->running && !request)
         below(ui::activity_dots_row("work-live", live_status(*thread), cx.theme()));
     if (thread->running && !thread->recovery_message.empty())

@@ -77,6 +77,7 @@ TurnMarks mark_turns(const ThreadState& thread, const std::vector<TranscriptGrou
         size_t reply = next;  // its last message; `next` if it has none
         for (size_t i = next; i-- > user + 1 && reply == next;)
             if (is_outcome(thread, groups[i])) reply = i;
+        if (reply == next && next > user + 1 && only<Notice>(thread, groups[next - 1])) reply = next - 1;
         bool has_work = false;
         uint64_t thinking = 0;
         for (size_t i = user + 1; i < reply; ++i) {

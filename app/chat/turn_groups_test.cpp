@@ -46,6 +46,12 @@ TEST(TurnGroups, JoinCallsOfAKindAndFoldFinishedWork) {
     EXPECT_EQ(marks.summaries.at(1).end, 3u);
     EXPECT_EQ(marks.summaries.at(1).seconds, 61u);
     EXPECT_EQ(marks.reply_durations, (std::map<size_t, uint64_t>{{5, 2}}));
+
+    // Of one that was stopped before it said anything, the word that it was.
+    thread = {};
+    thread.items = {UserMessage{"fix it"}, call("read", R"({"path":"a"})"), Notice{.title = "Stopped"}};
+    marks = mark_turns(thread, group_items(thread, 0));
+    EXPECT_EQ(marks.summaries.at(1).end, 2u);
 }
 
 TEST(TurnGroups, LongConversationsBeginLate) {

@@ -13,6 +13,7 @@
 #include "app/config/letters.h"
 #include "app/config/secret_text.h"
 #include "app/sidebar/title_words.h"
+#include "app/state/prompt_content.h"
 #include "base/files/fd.h"
 #include "base/files/home.h"
 #include "base/json/json.h"
@@ -158,7 +159,8 @@ std::string title_from_log(std::string_view id) {
     json::Document record;
     for (std::string_view line : split_lines(text)) {
         if (!line.contains(R"("user")") || !record.read(line) || record["type"].text() != "user") continue;
-        std::string_view words = strip_context_blocks(record["data"]["text"].text());
+        const std::string shown = shown_prompt(strip_context_blocks(record["data"]["text"].text()));
+        std::string_view words = shown;
         if (words.empty() || words[0] == '<' || looks_like_secret(words)) continue;
         std::string title = title_from_message(words);
         if (is_placeholder_title(title) || title == translate("New task")) continue;
@@ -251,7 +253,9 @@ std::string_view strip_context_blocks(std::string_view text) {
 
 std::string resolve_thread_title(std::string_view id, std::string_view stored_title, uint64_t updated_ms) {
     std::string_view stored = strip_context_blocks(stored_title);
-    if (!is_placeholder_title(stored) && stored != translate("New task")) return std::string(stored);
+    const bool is_ours = shown_prompt(stored) != stored;  // what a chip says to the model
+    if (!is_placeholder_title(stored) && stored != translate("New task") && !is_ours)
+        return std::string(stored);
     std::string key(id);
     {
         std::lock_guard lock(titles_mutex);

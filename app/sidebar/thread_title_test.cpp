@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "app/config/secret_text.h"
+#include "app/state/prompt_content.h"
+#include "base/json/json.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::app {
@@ -41,6 +43,9 @@ TEST(ThreadTitle, ComesFromTheLogWhereNoneWasStored) {
 )");
     EXPECT_EQ(resolve_thread_title("abc12def", "untitled session", 1), "Mend the fence");
     EXPECT_EQ(resolve_thread_title("abc12def", "Named", 1), "Named");
+    const auto planned = prompt_content("", {.chips = {"/plan"}});
+    const std::string ours(json::Document::parse(planned->content)->root()[0]["text"].text());
+    EXPECT_EQ(resolve_thread_title("abc12def", ours, 1), "Mend the fence") << "no person wrote that";
     EXPECT_EQ(resolve_thread_title("../abc12def", "", 1), "Session · 12def");
 }
 

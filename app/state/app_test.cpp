@@ -4,6 +4,7 @@
 #include <signal.h>
 
 #include "app/state/composer.h"
+#include "app/state/engine_events.h"
 #include "app/state/project_list.h"
 #include "app/state/session_options.h"
 #include "app/state/submit.h"
@@ -46,6 +47,28 @@ TEST_F(Window, RunsATurnAndOpensItAgainTheNextTime) {
     submit_composer_message(*app, "anything else?");
     ASSERT_TRUE(until_idle());
     EXPECT_TRUE(transcript().ends_with("U:anything else?|A:Bread, too.|")) << transcript();
+    close();
+}
+
+TEST_F(Window, ShowsWhatWasSaidWhereNoEngineStarts) {
+    open();
+    ASSERT_TRUE(until_ready());
+    model.add({.text = "Milk."});
+    submit_composer_message(*app, "what must I buy?");
+    ASSERT_TRUE(until_idle());
+    const std::string id = shown().id;
+    close();
+
+    {
+        test::TempEnvironment broken("ZELK_BIN", "/bin/false");
+        open();
+        ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
+        select_thread(*app, id);
+        ASSERT_TRUE(until([&] { return current_thread(*app) != nullptr; }));
+        EXPECT_TRUE(transcript().starts_with("U:what must I buy?|A:Milk.|E:")) << transcript();
+    }
+    submit_composer_message(*app, "anything else?");  // it starts again by now
+    ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
     close();
 }
 
@@ -121,11 +144,17 @@ TEST_F(Window, QueuesBehindATurnAndStops) {
     select_thread(*app, first);
     remove_queued_prompt(*app, 1);
     remove_queued_prompt(*app, 0);
-    submit_composer_message(*app, "never sent");
+    // What waits comes back when the turn is stopped, before what is being typed.
+    attach_file(*app, home / "work/notes.txt");
+    submit_composer_message(*app, "not sent yet");
+    composer_edited(*app, "half a");
     stop_current_task(*app);
+    EXPECT_EQ(app->composer.text, "not sent yet\n\nhalf a");
+    EXPECT_EQ(app->composer.attached_paths, std::vector<std::string>{home / "work/notes.txt"});
     ASSERT_TRUE(until_idle());
     EXPECT_TRUE(shown().queued_prompts.empty());
-    EXPECT_TRUE(transcript().starts_with("U:begin|A:Slowly")) << transcript();
+    EXPECT_EQ(transcript(), "U:begin|A:Slowly|N:Stopped|");
+    remove_attachment(*app, home / "work/notes.txt");
     EXPECT_FALSE(transcript().contains("E:")) << transcript();
 
     model.add({.text = "One."});
@@ -162,6 +191,26 @@ TEST_F(Window, ReconnectsToAThreadWhoseEngineDied) {
     submit_composer_message(*app, app->composer.text);
     ASSERT_TRUE(until_idle());
     EXPECT_TRUE(transcript().ends_with("U:sooner|A:Now.|U:later|A:Later.|U:again|A:Back.|")) << transcript();
+    close();
+}
+
+TEST_F(Window, KeepsATitleWhole) {
+    open();
+    ASSERT_TRUE(until_ready());
+    model.add({.text = "A shed."});
+    submit_composer_message(*app, "please tell me what this is for");
+    ASSERT_TRUE(until_idle());
+    auto hear = [&](std::string_view title) {
+        EngineEvent event{.kind = EngineEvent::Kind::notification};
+        EXPECT_TRUE(event.message.read(R"({"method":"session/update","params":{"sessionId":")" + shown().id +
+                                       R"(","update":{"sessionUpdate":"session_info_update","title":")" +
+                                       std::string(title) + R"("}}})"));
+        handle_engine_event(*app, shown().connection->id(), std::move(event));
+        return shown().title;
+    };
+    EXPECT_EQ(hear("please tell me what this is for"), "Tell me what");  // as it was asked
+    EXPECT_EQ(hear("What the shed is for"), "What the shed is for");     // as somebody called it
+    EXPECT_EQ(hear("New task"), "What the shed is for");
     close();
 }
 

@@ -55,6 +55,26 @@ void set_composer_text(App& app, std::string text) {
     composer_edited(app, std::move(text));
 }
 
+void take_back(App& app, const ThreadState& thread, std::deque<QueuedPrompt> prompts) {
+    const bool shown = thread.id == app.current_thread_id;
+    AppStore& store = app.backstage->store;
+    std::string text;
+    auto add = [&](std::string_view words) {
+        if (!words.empty()) text.append(text.empty() ? "" : "\n\n").append(words);
+    };
+    for (const QueuedPrompt& prompt : prompts) {
+        add(prompt.typed);
+        if (!shown) continue;
+        for (const std::string& chip : prompt.chips) add_chip(app, chip);
+        for (const std::string& path : prompt.attached_paths) attach_file(app, path);
+    }
+    add(shown ? app.composer.text : store.draft(thread_draft(thread.id)));
+    if (!shown)
+        store.save_draft(thread_draft(thread.id), std::move(text));
+    else if (text != app.composer.text)
+        set_composer_text(app, std::move(text));
+}
+
 void restore_draft(App& app) { set_composer_text(app, app.backstage->store.draft(draft_place(app))); }
 
 std::string thread_draft(std::string_view id) { return "thread:" + std::string(id); }

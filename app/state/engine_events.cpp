@@ -1,5 +1,6 @@
 #include "app/state/engine_events.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "app/config/desktop.h"
@@ -7,8 +8,10 @@
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
 #include "app/state/project_list.h"
+#include "app/state/prompt_content.h"
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
+#include "base/text/cut.h"
 #include "base/trace/trace.h"
 
 namespace zelk::app {
@@ -30,12 +33,22 @@ ThreadState* thread_of(App& app, uint64_t connection, std::string_view session) 
     return thread.connection && thread.connection->id() == connection ? &thread : nullptr;
 }
 
-// A title that the engine found. One that says something is never replaced by one that doesn't.
+// The engine's first title is the prompt's first line, as it was written.
+bool is_prompt(const ThreadState& thread, std::string_view title) {
+    auto prompt = std::ranges::find_if(
+        thread.items, [](const TranscriptItem& item) { return std::holds_alternative<UserMessage>(item); });
+    if (prompt == thread.items.end()) return false;
+    return collapse_white_space(std::get<UserMessage>(*prompt).text).contains(collapse_white_space(title));
+}
+
+// A title that the engine found. One that says something is never replaced by one that doesn't. What a model
+// or a person wrote as a title stays whole, as it will be in the list at the next start.
 void take_title(ThreadState& thread, std::string_view given) {
     std::string_view text = strip_context_blocks(given);
-    if (text.empty()) return;
+    if (text.empty() || shown_prompt(text) != text) return;  // nobody's words but ours
     std::string title = title_from_message(text);
     if (title.empty() || is_placeholder_title(title)) return;
+    if (!is_generic_title(title) && !is_prompt(thread, text)) title = collapse_white_space(text);
     if (thread.title.empty() || is_generic_title(thread.title) || !is_generic_title(title))
         thread.title = std::move(title);
 }

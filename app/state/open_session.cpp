@@ -9,6 +9,7 @@
 
 #include "app/sidebar/thread_title.h"
 #include "app/state/option_values.h"
+#include "app/state/prompt_content.h"
 #include "app/state/transcript.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
@@ -126,7 +127,7 @@ std::vector<TranscriptItem> read_last_messages(std::string_view id) {
         if (record["type"].text() == "assistant")
             messages.push_back(AgentMessage{.text = std::string(*words)});
         else if (record["type"].text() == "user")
-            messages.push_back(UserMessage{.text = std::string(strip_context_blocks(*words))});
+            messages.push_back(UserMessage{.text = shown_prompt(strip_context_blocks(*words))});
     }
     if (messages.size() > kMostMessages)
         messages.erase(messages.begin(), messages.end() - static_cast<ptrdiff_t>(kMostMessages));

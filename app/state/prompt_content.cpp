@@ -41,6 +41,9 @@ constexpr std::array<Mode, 4> kModes{{
      "results."},
 }};
 
+constexpr std::string_view kApplySkill = "Apply skill `", kFile = "File: ", kAttachedFile = "Attached file: ",
+                           kAttachedVideo = "Attached video: ";
+
 struct ImageBytes {
     std::string_view type;
     std::string bytes;
@@ -81,6 +84,20 @@ Result<ImageBytes> read_image(const std::string& path) {
     if (jpeg.empty() || jpeg.size() > kMostImageBytes)
         return fail("TooLarge", fmt::format("{} is too large to send as an image (5 MiB limit).", name));
     return ImageBytes{"image/jpeg", std::move(jpeg)};
+}
+
+// The chip that these words to the model stand for; empty: none.
+std::string chip_of(std::string_view line) {
+    if (auto mode = std::ranges::find(kModes, line, &Mode::text); mode != kModes.end())
+        return std::string(mode->chip);
+    if (!line.starts_with(kApplySkill)) return {};
+    line.remove_prefix(kApplySkill.size());
+    return "$" + std::string(line.substr(0, line.find('`')));
+}
+
+std::string attachment_of(std::string_view path, std::string_view line) {
+    if (line.starts_with(kAttachedVideo)) return fmt::format("![Video]({})", path);
+    return line.starts_with(kAttachedFile) ? fmt::format("📎 {}", file_name(path)) : std::string();
 }
 
 class Parts {
@@ -154,7 +171,29 @@ Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& compo
                 shown += fmt::format("📎 {}", name);
         }
     }
-    return QueuedPrompt{std::move(shown), parts.take()};
+    return QueuedPrompt{std::move(shown), parts.take(), std::string(text), composer.chips,
+                        composer.attached_paths};
+}
+
+std::string shown_prompt(std::string_view stored) {
+    const std::vector<std::string_view> lines = split(stored, '\n');
+    std::vector<std::string> chips;
+    size_t at = 0;
+    for (; at < lines.size(); ++at) {
+        std::string chip = chip_of(lines[at]);
+        if (chip.empty()) break;
+        chips.push_back(std::move(chip));
+    }
+    std::string shown;
+    for (; at < lines.size(); ++at) {
+        std::string line(lines[at]);
+        if (line.starts_with(kFile) && at + 1 < lines.size())
+            if (std::string file = attachment_of(line.substr(kFile.size()), lines[at + 1]); !file.empty())
+                line = std::move(file), ++at;
+        shown.append(shown.empty() ? "" : "\n").append(line);
+    }
+    if (!shown.empty()) chips.push_back(std::move(shown));
+    return join(chips, " ");
 }
 
 }  // namespace zelk::app

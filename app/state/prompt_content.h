@@ -10,6 +10,9 @@ namespace zelk::app {
 // error's text says which file can't go.
 Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& composer);
 
+// What the transcript showed of a prompt, from the text that the engine keeps of it.
+std::string shown_prompt(std::string_view stored);
+
 enum class MediaKind { image, video, other };
 MediaKind media_kind(std::string_view path);  // by its ending
 

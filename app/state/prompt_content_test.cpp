@@ -26,6 +26,16 @@ TEST(PromptContent, CarriesChipsTextAndFiles) {
     EXPECT_TRUE(parts->root()[1]["text"].text().contains("`review-it`"));
     EXPECT_EQ(parts->root()[2]["text"].text(), "go");
     EXPECT_EQ(parts->root()[3]["resource"]["uri"].text(), home / "notes.txt");
+
+    // When the task is opened again, it looks as it did.
+    std::string kept;
+    for (json::Value part : parts->root().items()) {
+        json::Value file = part["resource"];
+        if (file) kept.append("File: ").append(file["uri"].text()).append("\n").append(file["text"].text());
+        if (!file) kept.append(part["text"].text()).append("\n");
+    }
+    EXPECT_EQ(shown_prompt(kept), "/plan $review-it go\n📎 notes.txt");
+    EXPECT_EQ(shown_prompt("File: a\nMode: fast"), "File: a\nMode: fast") << "somebody wrote this";
 }
 
 // Whatever a camera makes: the engine takes it.

@@ -60,7 +60,7 @@ void submit_composer_message(App& app, std::string_view given) {
         return;
     }
     if (text.starts_with('/') && run_settings_command(app, text)) return;
-    if (!thread->running && !thread->connection->alive()) {
+    if (!thread->running && !(thread->connection && thread->connection->alive())) {
         app.notice = translate("Reconnecting. Send again in a moment.");
         return reconnect(app);
     }

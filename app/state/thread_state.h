@@ -100,6 +100,9 @@ struct PermissionRequest {
 struct QueuedPrompt {
     std::string text;     // as the transcript will show it
     std::string content;  // what is sent, as JSON
+    // What it was made of in the composer, where it goes back if it is never sent.
+    std::string typed;
+    std::vector<std::string> chips, attached_paths;
 };
 
 struct ThreadState {
@@ -121,8 +124,11 @@ struct ThreadState {
 
     std::shared_ptr<EngineConnection> connection;
     bool loaded = false;   // its engine holds the session
+    bool opening = false;  // …and is asked to, right now
     bool fresh = false;    // a new task that had no prompt yet: it has no row in the sidebar
     bool running = false;  // a turn is in progress
+
+    uint64_t stops = 0;  // how often the person stopped it
 
     size_t turn_start_index = 0;                // of the user message that began the turn
     int64_t turn_started_ms = 0;                // monotonic; 0: no turn yet

@@ -67,6 +67,7 @@ void take_new_session(App& app, const std::string& folder, Result<NewSession> se
 void finish_loading(App& app, ThreadState& thread, EngineConnection::Reply reply,
                     std::vector<TranscriptItem> stored) {
     finish_thoughts(thread);
+    thread.opening = false;
     thread.loaded = reply.has_value();
     if (!reply) {
         if (thread.items.empty())
@@ -91,17 +92,33 @@ void finish_loading(App& app, ThreadState& thread, EngineConnection::Reply reply
     begin_turn(app, thread, std::move(next));
 }
 
-void load_thread(App& app, const SidebarThread& row, Result<std::shared_ptr<EngineConnection>> engine) {
-    if (app.opening_thread_id != row.id || app.threads.contains(row.id)) return;  // the person moved on
-    app.opening_thread_id.clear();
-    if (!engine) {
-        app.notice = engine.error().text.empty() ? error_notice(engine.error().name) : engine.error().text;
-        return;
-    }
+ThreadState& thread_for(App& app, const SidebarThread& row) {
     ThreadState& thread = app.threads[row.id];
     thread.id = row.id;
     thread.folder = row.folder;
     thread.title = row.title;
+    return thread;
+}
+
+// What is stored can be read all the same.
+void show_without_engine(App& app, const SidebarThread& row, Error error) {
+    if (error.text.empty()) error.text = error_notice(error.name);
+    app.backstage->run([id = row.id](const Cancel&) { return read_last_messages(id); },
+                       [row, error](App& state, std::vector<TranscriptItem> stored) {
+                           if (state.opening_thread_id != row.id || state.threads.contains(row.id)) return;
+                           state.opening_thread_id.clear();
+                           finish_loading(state, thread_for(state, row), std::unexpected(error),
+                                          std::move(stored));
+                           if (row.id == state.current_thread_id) state.follow_transcript = true;
+                       });
+}
+
+void load_thread(App& app, const SidebarThread& row, Result<std::shared_ptr<EngineConnection>> engine) {
+    if (app.opening_thread_id != row.id || app.threads.contains(row.id)) return;  // the person moved on
+    if (!engine) return show_without_engine(app, row, std::move(engine).error());
+    app.opening_thread_id.clear();
+    ThreadState& thread = thread_for(app, row);
+    thread.opening = true;
     if (auto kept = app.backstage->kept_prompts.extract(row.id))
         thread.queued_prompts = std::move(kept.mapped());
     bind_engine(app, thread, *engine);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "app/state/prompt_content.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 
@@ -92,6 +93,8 @@ void take_user_chunk(ThreadState& thread, json::Value update) {
             text.remove_prefix(std::min(text.find_first_not_of('\n'), text.size()));
         }
     }
+    const std::string shown = shown_prompt(text);
+    text = shown;
     json::Value steering = update["_meta"]["zelk"]["steering"];
     const bool is_prompt = !steering || steering.is(json::Kind::null);
     const UserMessage* last = last_user_message(thread);

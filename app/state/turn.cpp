@@ -11,6 +11,7 @@
 #include "app/config/secret_text.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
+#include "app/state/composer.h"
 #include "app/state/engine_events.h"
 #include "app/state/project_list.h"
 #include "app/state/transcript.h"
@@ -113,7 +114,10 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     thread.turn_durations[thread.turn_start_index] = std::max<uint64_t>(secs, 1);
     record_duration(app.backstage->store, thread, std::max<uint64_t>(secs, 1));
     improve_title(app, thread);
-    if (!reply) add_item(thread, ErrorNotice{reply.error().text});
+    if (!reply)
+        add_item(thread, ErrorNotice{reply.error().text});
+    else if (reason == "cancelled")
+        add_item(thread, Notice{.severity = "info", .title = translate("Stopped"), .detail = {}});
     tell_the_person(app, thread, completed, secs);
 
     // What waits for an engine that is gone stays, and goes with the next message.
@@ -132,7 +136,8 @@ std::string session_params(std::string_view id) {
 void stop_current_task(App& app) {
     ThreadState* thread = current_thread(app);
     if (!thread || !thread->connection) return;
-    thread->queued_prompts.clear();
+    ++thread->stops;
+    take_back(app, *thread, std::exchange(thread->queued_prompts, {}));
     thread->connection->notify("session/cancel", session_params(thread->id));
     for (const PermissionRequest& request : std::exchange(thread->permissions, {}))
         answer(request, kNoChoice);
@@ -143,16 +148,17 @@ void steer_with_queued(App& app, size_t place) {
     if (!thread || !thread->running || place >= thread->queued_prompts.size()) return;
     QueuedPrompt prompt = std::move(thread->queued_prompts[place]);
     remove_queued_prompt(app, place);
-    ask_engine(app, *thread, "session/prompt",
-               prompt_params(*thread, prompt, R"(,"_meta":{"zelk":{"steer":true}})"),
-               [prompt](App& state, ThreadState& heard, EngineConnection::Reply reply) {
-                   if (reply && (*reply)["result"]["_meta"]["zelk"]["steering"].text() == "absorbed") return;
-                   // An engine that is gone gets no new turn: what waits goes with the next message.
-                   if (heard.running || !heard.connection->alive())
-                       heard.queued_prompts.push_front(prompt);
-                   else
-                       begin_turn(state, heard, prompt);
-               });
+    ask_engine(
+        app, *thread, "session/prompt", prompt_params(*thread, prompt, R"(,"_meta":{"zelk":{"steer":true}})"),
+        [prompt, stops = thread->stops](App& state, ThreadState& heard, EngineConnection::Reply reply) {
+            if (reply && (*reply)["result"]["_meta"]["zelk"]["steering"].text() == "absorbed") return;
+            if (heard.stops != stops) return take_back(state, heard, {prompt});
+            // An engine that is gone gets no new turn: what waits goes with the next message.
+            if (heard.running || !heard.connection->alive())
+                heard.queued_prompts.push_front(prompt);
+            else
+                begin_turn(state, heard, prompt);
+        });
 }
 
 void remove_queued_prompt(App& app, size_t place) {
