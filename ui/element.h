@@ -92,6 +92,8 @@ struct Listeners {
     std::function<void(WheelEvent&)> wheel;
     // While the focus is in it; `key_first` before those inside.
     std::function<void(KeyEvent&)> key, key_first;
+    // Wherever the focus is, and before the key does anything: an open menu goes with it.
+    std::function<void(KeyEvent&)> any_key;
     std::function<void(DropEvent&)> drop;
     std::vector<std::pair<std::string, ActionListener>> actions;
 };
@@ -273,6 +275,9 @@ public:
     }
     Element&& on_key_first(std::function<void(KeyEvent&)> f) && {
         return on().key_first = std::move(f), std::move(*this);
+    }
+    Element&& on_any_key(std::function<void(KeyEvent&)> f) && {
+        return on().any_key = std::move(f), std::move(*this);
     }
     Element&& on_drop(std::function<void(DropEvent&)> f) && {
         return on().drop = std::move(f), std::move(*this);

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <set>
 #include <unordered_map>
@@ -36,7 +37,8 @@ std::string_view last_name(std::string_view path) {
     return name == "." || name == ".." ? std::string_view() : name;
 }
 
-Paths hidden_keys(const AppStore& store) {
+template <typename Store>  // or its edit
+Paths hidden_keys(const Store& store) {
     Paths keys;
     for (const std::string& path : store.list("hidden_projects"))
         if (std::string key = project_key(path); !key.empty() && std::ranges::find(keys, key) == keys.end())
@@ -44,11 +46,10 @@ Paths hidden_keys(const AppStore& store) {
     return keys;
 }
 
-void forget_project(AppStore& store, const std::string& key) {
-    Paths known = store.list("known_projects");
-    if (std::erase_if(known, [&](const std::string& path) { return project_key(path) == key; }) > 0)
-        (void)store.set_list("known_projects", known);
-    if (project_key(store.text("last_cwd")) == key) (void)store.set_pref("last_cwd", "null");
+// Other windows have lists of projects too: each change is made to what is on disk now.
+void change(AppStore& store, const std::function<void(StoreEdit&)>& act) {
+    if (auto saved = store.change(act); !saved)
+        trace("app", "the list of projects is not saved: {}", saved.error().text);
 }
 
 // What a session is, before it has its place in a project.
@@ -162,43 +163,55 @@ std::string project_display_name(const AppStore& store, std::string_view path) {
 }
 
 void rename_project(AppStore& store, std::string_view path, std::string_view name) {
-    auto names = json::Document::parse(store.pref("project_names"));
-    const std::string key = project_key(path);
-    std::string out;
-    json::Writer writer(out);
-    writer.begin_object();
-    if (names)
-        for (const json::Member& old : names->root().members())
-            if (project_key(old.key) != key) writer.key(old.key).raw(old.value.raw());
-    if (name = trim(name); !name.empty()) writer.member(path, name);
-    writer.end_object();
-    (void)store.set_pref("project_names", out);
+    change(store, [&](StoreEdit& edit) {
+        auto names = json::Document::parse(edit.pref("project_names"));
+        const std::string key = project_key(path);
+        std::string out;
+        json::Writer writer(out);
+        writer.begin_object();
+        if (names)
+            for (const json::Member& old : names->root().members())
+                if (project_key(old.key) != key) writer.key(old.key).raw(old.value.raw());
+        if (name = trim(name); !name.empty()) writer.member(path, name);
+        writer.end_object();
+        edit.set_pref("project_names", out);
+    });
 }
 
 void remember_project(AppStore& store, std::string_view folder) {
     const std::string key = project_key(folder);
     if (key.empty() || key == "/") return;
-    Paths known = store.list("known_projects");
-    if (std::ranges::none_of(known, [&](const std::string& path) { return project_key(path) == key; })) {
-        known.emplace(known.begin(), folder);
-        (void)store.set_list("known_projects", known);
-    }
-    (void)store.set_text("last_cwd", folder);
+    change(store, [&](StoreEdit& edit) {
+        Paths known = edit.list("known_projects");
+        if (std::ranges::none_of(known, [&](const std::string& path) { return project_key(path) == key; })) {
+            known.emplace(known.begin(), folder);
+            edit.set_list("known_projects", known);
+        }
+        edit.set_pref("last_cwd", json::quoted(folder));
+    });
 }
 
 void hide_project(AppStore& store, std::string_view folder) {
     const std::string key = project_key(folder);
     if (key.empty()) return;
-    forget_project(store, key);
-    Paths hidden = hidden_keys(store);
-    std::erase(hidden, key);
-    hidden.push_back(key);
-    (void)store.set_list("hidden_projects", hidden);
+    const bool is_last = project_key(store.text("last_cwd")) == key;
+    change(store, [&](StoreEdit& edit) {
+        Paths known = edit.list("known_projects");
+        std::erase_if(known, [&](const std::string& path) { return project_key(path) == key; });
+        edit.set_list("known_projects", known);
+        if (is_last) edit.set_pref("last_cwd", "null");
+        Paths hidden = hidden_keys(edit);
+        std::erase(hidden, key);
+        hidden.push_back(key);
+        edit.set_list("hidden_projects", hidden);
+    });
 }
 
 void show_project(AppStore& store, std::string_view folder) {
-    Paths hidden = hidden_keys(store);
-    if (std::erase(hidden, project_key(folder)) > 0) (void)store.set_list("hidden_projects", hidden);
+    change(store, [&](StoreEdit& edit) {
+        Paths hidden = hidden_keys(edit);
+        if (std::erase(hidden, project_key(folder)) > 0) edit.set_list("hidden_projects", hidden);
+    });
 }
 
 bool is_project_hidden(const AppStore& store, std::string_view folder) {

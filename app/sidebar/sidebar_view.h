@@ -26,6 +26,9 @@ struct SidebarMemory {
     std::set<std::string> folded_threads;  // whose helpers' threads don't show
     std::string hovered;                   // the thread under the pointer
     ui::Point menu_at;                     // where a menu was asked for with the right button
+    std::string menu_of;                   // the row's menu that was open in the last frame…
+    size_t menu_list = 0;                  // …and the list that it belongs to
+    bool menu_deletes = false;             // its "Delete" was clicked once
     std::string renaming;                  // the project whose name is being written
     ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "Project name"});
 };

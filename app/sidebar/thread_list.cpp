@@ -1,6 +1,7 @@
 #include "app/sidebar/thread_list.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "app/config/language.h"
 #include "app/config/letters.h"
@@ -80,6 +81,32 @@ Element context_menu(MainWindow& window, Cx& cx, std::string id, std::vector<Ele
                                  .priority = 2,
                                  .over_window = true});
     return ui::fade_in(std::move(menu), id + "-in", -4);
+}
+
+// What stands where, so far as a menu beside a row depends on it.
+size_t arrangement(const MainWindow& window) {
+    const App& app = window.app;
+    size_t all = std::hash<float>()(window.sidebar.scroll.offset().y);
+    auto add = [&](const std::string& id) { all = all * 31 + std::hash<std::string>()(id); };
+    for (const SidebarProject& project : app.projects) {
+        add(project.path);
+        for (const SidebarThread& thread : project.threads) add(thread.id);
+    }
+    add(app.current_thread_id);
+    return all + app.pinned_threads.size() + app.archived_threads.size() + app.collapsed_projects.size();
+}
+
+void close_lost_menu(MainWindow& window) {
+    SidebarMemory& sidebar = window.sidebar;
+    const std::string open = row_menu_is_open(window) ? window.open_menu : "";
+    const size_t list = open.empty() ? 0 : arrangement(window);
+    if (open != sidebar.menu_of) {
+        sidebar.menu_of = open, sidebar.menu_list = list;
+        sidebar.menu_deletes = false;
+    } else if (list != sidebar.menu_list) {
+        window.open_menu.clear();
+        sidebar.menu_of.clear();
+    }
 }
 
 auto open_menu_here(Cx& cx, std::string key) {
@@ -271,10 +298,10 @@ private:
                         .fill(chosen ? theme_.tint_soft : ui::Colour{})
                         .hover({.fill = chosen ? theme_.tint_soft : theme_.tint_faint})
                         .on_click(listen_to(cx_,
-                                            [path, style, name](MainWindow& in) {
-                                                ProjectStyle next = style;
-                                                next.icon = name == kProjectIcons[0] ? "" : name;
-                                                (void)in.store->set_project_style(path, next);
+                                            [path, name](MainWindow& in) {
+                                                change_project_style(in.app, path, [name](auto& now) {
+                                                    now.icon = name == kProjectIcons[0] ? "" : name;
+                                                });
                                             }))
                         .child(ui::icon(name, 17, chosen ? theme_.text : theme_.text_muted)));
         }
@@ -294,10 +321,10 @@ private:
                         .fill(style.colour == colour ? theme_.tint_strong : ui::Colour{})
                         .hover({.fill = theme_.tint_soft})
                         .on_click(listen_to(cx_,
-                                            [path, style, colour](MainWindow& in) {
-                                                ProjectStyle next = style;
-                                                next.colour = colour;
-                                                (void)in.store->set_project_style(path, next);
+                                            [path, colour](MainWindow& in) {
+                                                change_project_style(in.app, path, [colour](auto& now) {
+                                                    now.colour = colour;
+                                                });
                                             }))
                         .child(ui::row()
                                    .full()
@@ -326,7 +353,19 @@ private:
         }
         add_item(rows, "tm-archive", "archive", archived ? "Unarchive" : "Archive",
                  [id](MainWindow& in) { toggle_thread_archived(in.app, id); });
-        add_item(rows, "tm-delete", "trash", "Delete", [id](MainWindow& in) { delete_thread(in.app, id); });
+        if (window_.sidebar.menu_deletes)
+            add_item(rows, "tm-delete", "trash", "Delete?",
+                     [id](MainWindow& in) { delete_thread(in.app, id); });
+        else
+            rows.push_back(
+                menu_item("tm-delete", "trash", "Delete", theme_).on_click(listen_to(cx_, [](MainWindow& in) {
+                    in.sidebar.menu_deletes = true;
+                })));
+        if (window_.sidebar.menu_deletes)
+            rows.back() = std::move(rows.back())
+                              .colour(theme_.red)
+                              .fill(theme_.red.faded(0.14f))
+                              .hover({.fill = theme_.red.faded(0.22f)});
         return context_menu(window_, cx_, "thread-ctx-menu", std::move(rows));
     }
 
@@ -518,6 +557,15 @@ void save_project_name(MainWindow& window) {
     reload_projects(window.app);
 }
 
-Element thread_list(MainWindow& window, Cx& cx) { return List(window, cx).build(); }
+bool row_menu_is_open(const MainWindow& window) {
+    const std::string& open = window.open_menu;
+    return window.sidebar.renaming.empty() &&
+           (open.starts_with("thread:") || open.starts_with("style:") || open.starts_with("del:"));
+}
+
+Element thread_list(MainWindow& window, Cx& cx) {
+    close_lost_menu(window);
+    return List(window, cx).build();
+}
 
 }  // namespace zelk::app

@@ -12,4 +12,8 @@ ui::Element menu_item(std::string id, std::string_view icon, std::string_view la
 
 void save_project_name(MainWindow& window);
 
+// A row's menu, or its question whether to delete. It belongs to the list as it was when it opened, and goes
+// with any key and any change.
+bool row_menu_is_open(const MainWindow& window);
+
 }  // namespace zelk::app

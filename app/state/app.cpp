@@ -16,11 +16,6 @@
 namespace zelk::app {
 namespace {
 
-std::set<std::string> read_set(const AppStore& store, std::string_view key) {
-    const std::vector<std::string> list = store.list(key);
-    return {list.begin(), list.end()};
-}
-
 std::string first_folder(const App& app, const AppStore& store) {
     std::string last = store.text("last_cwd");
     struct stat status{};
@@ -39,14 +34,17 @@ bool crashed_last_time(AppStore& store) {
     return true;
 }
 
+void show_changed_store(App& app) {
+    read_lists(app);
+    reload_projects(app);
+    ++app.settings_changes;
+}
+
 }  // namespace
 
 void start_app(App& app, AppStore& store, WindowHost host) {
     app.backstage = std::make_unique<Backstage>(app, store, std::move(host));
-    app.archived_threads = read_set(store, "archived_threads");
-    app.pinned_threads = read_set(store, "pinned_threads");
-    for (const std::string& path : store.list("collapsed_projects"))
-        if (std::string key = project_key(path); !key.empty()) app.collapsed_projects.insert(std::move(key));
+    read_lists(app);
     app.projects = last_projects(store);  // at once; the index may know more
     if (app.projects.empty())
         app.projects = read_projects(store);  // the first start decides where work begins
@@ -59,6 +57,15 @@ void start_app(App& app, AppStore& store, WindowHost host) {
     prepare_new_task(app);
     refresh_folder(app);
     reload_projects(app);
+    app.backstage->when_store_changes(show_changed_store);
+}
+
+void take_others_changes(App& app) {
+    if (!app.backstage) return;
+    if (app.backstage->store.refresh())
+        show_changed_store(app);
+    else
+        reload_projects(app);  // tasks come and go without a word in the store
 }
 
 void stop_app(App& app) {

@@ -17,6 +17,10 @@ struct WindowHost {
 // the folder that was worked in last. The store outlives the state.
 void start_app(App& app, AppStore& store, WindowHost host);
 
+// Takes over what other windows, which are processes of their own, pinned, archived, renamed or began since.
+// What they write to the store comes by itself.
+void take_others_changes(App& app);
+
 // For the way out: ends all engines, side by side, within two seconds. Nothing starts one after this.
 void stop_app(App& app);
 

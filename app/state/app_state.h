@@ -81,6 +81,8 @@ struct App {
 
     bool provider_missing = false;  // no task can begin before a model provider is connected
 
+    uint64_t settings_changes = 0;  // how often another window has changed some
+
     // One line about what went wrong, in the person's language. Shown for 8 seconds, or until it is clicked.
     std::string notice;
 

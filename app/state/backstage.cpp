@@ -1,8 +1,11 @@
 #include "app/state/backstage.h"
 
+#include <poll.h>
+
 #include <utility>
 
 #include "app/state/engine_events.h"
+#include "base/files/watch.h"
 
 namespace zelk::app {
 
@@ -56,6 +59,7 @@ Backstage::~Backstage() {
     door->close();
     stop_.request();
     jobs_.clear();  // waits for them
+    store_watch_ = {};
 }
 
 EngineConnection::Events Backstage::events() const {
@@ -64,6 +68,17 @@ EngineConnection::Events Backstage::events() const {
             handle_engine_event(app, id, std::move(event));
         });
     };
+}
+
+void Backstage::when_store_changes(void (*show)(App&)) {
+    auto watch = FileWatch::open();
+    if (!watch || store.changing_file().empty()) return;
+    watch->add(store.changing_file());
+    auto look = [this, show, watch = std::make_shared<FileWatch>(*std::move(watch))] {
+        while (wait_for_fd(watch->fd(), POLLIN, Deadline(), stop_))
+            if (!watch->changed().empty() && store.refresh()) door->push(show);
+    };
+    if (auto thread = Thread::start("store-watch", std::move(look))) store_watch_ = *std::move(thread);
 }
 
 void Backstage::start(std::move_only_function<void()> work) {

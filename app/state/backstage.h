@@ -73,6 +73,9 @@ struct Backstage {
         });
     }
 
+    // Each time that another process has written to the store, and the copy here knows it.
+    void when_store_changes(void (*show)(App&));
+
 private:
     void start(std::move_only_function<void()> job);
 
@@ -82,6 +85,7 @@ private:
     };
     const Cancel stop_;
     std::list<Job> jobs_;  // of the UI thread
+    Thread store_watch_;
 };
 
 }  // namespace zelk::app

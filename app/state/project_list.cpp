@@ -24,12 +24,36 @@ SidebarThread* find_row(App& app, std::string_view id) {
     return nullptr;
 }
 
-void save_set(App& app, std::string_view key, const std::set<std::string>& set) {
-    (void)app.backstage->store.set_list(key, {set.begin(), set.end()});
+using Ids = std::set<std::string>;
+
+constexpr std::string_view kArchived = "archived_threads", kPinned = "pinned_threads",
+                           kCollapsed = "collapsed_projects";
+
+Ids read_ids(std::string_view key, const std::vector<std::string>& list) {
+    Ids ids;
+    for (const std::string& each : list)
+        if (std::string id = key == kCollapsed ? project_key(each) : each; !id.empty())
+            ids.insert(std::move(id));
+    return ids;
 }
 
-void toggle(std::set<std::string>& set, std::string item) {
-    if (set.erase(item) == 0) set.insert(std::move(item));
+void change_store(App& app, const std::function<void(StoreEdit&)>& change) {
+    if (auto saved = app.backstage->store.change(change); !saved)
+        app.notice = translate("Could not be saved: {error}", {{"error", saved.error().text}});
+}
+
+// Puts them into the list, or takes them out. Other windows have changed it too: what they did stays.
+void change_list(App& app, std::string_view key, Ids& shown, const std::vector<std::string>& ids,
+                 bool there) {
+    change_store(app, [&](StoreEdit& edit) {
+        shown = read_ids(key, edit.list(key));
+        for (const std::string& id : ids) there ? void(shown.insert(id)) : void(shown.erase(id));
+        edit.set_list(key, {shown.begin(), shown.end()});
+    });
+}
+
+void toggle(App& app, std::string_view key, Ids& shown, const std::string& id) {
+    change_list(app, key, shown, {id}, !shown.contains(id));
 }
 
 void forget_places(std::vector<Place>& places, const std::string& id) {
@@ -37,6 +61,13 @@ void forget_places(std::vector<Place>& places, const std::string& id) {
 }
 
 }  // namespace
+
+void read_lists(App& app) {
+    const AppStore& store = app.backstage->store;
+    app.archived_threads = read_ids(kArchived, store.list(kArchived));
+    app.pinned_threads = read_ids(kPinned, store.list(kPinned));
+    app.collapsed_projects = read_ids(kCollapsed, store.list(kCollapsed));
+}
 
 void reload_projects(App& app) {
     Backstage& backstage = *app.backstage;
@@ -91,33 +122,35 @@ const SidebarThread* find_sidebar_thread(const App& app, std::string_view id) {
 }
 
 void toggle_thread_archived(App& app, std::string_view id) {
-    toggle(app.archived_threads, std::string(id));
-    save_set(app, "archived_threads", app.archived_threads);
+    toggle(app, kArchived, app.archived_threads, std::string(id));
 }
 
 void toggle_thread_pinned(App& app, std::string_view id) {
-    toggle(app.pinned_threads, std::string(id));
-    save_set(app, "pinned_threads", app.pinned_threads);
+    toggle(app, kPinned, app.pinned_threads, std::string(id));
 }
 
 void toggle_project_collapsed(App& app, std::string_view folder) {
-    std::string key = project_key(folder);
-    if (key.empty()) return;
-    toggle(app.collapsed_projects, std::move(key));
-    save_set(app, "collapsed_projects", app.collapsed_projects);
+    if (std::string key = project_key(folder); !key.empty())
+        toggle(app, kCollapsed, app.collapsed_projects, key);
+}
+
+void change_project_style(App& app, std::string_view folder,
+                          const std::function<void(ProjectStyle&)>& change) {
+    change_store(app, [&](StoreEdit& edit) {
+        ProjectStyle style = edit.project_style(folder);
+        change(style);
+        edit.set_project_style(folder, style);
+    });
 }
 
 void toggle_project_pinned(App& app, std::string_view folder) {
-    AppStore& store = app.backstage->store;
-    ProjectStyle style = store.project_style(folder);
-    style.pinned = !style.pinned;
-    (void)store.set_project_style(folder, style);
+    const bool pinned = app.backstage->store.project_style(folder).pinned;
+    change_project_style(app, folder, [pinned](ProjectStyle& style) { style.pinned = !pinned; });
     reload_projects(app);
 }
 
 void archive_threads(App& app, const std::vector<std::string>& ids) {
-    app.archived_threads.insert(ids.begin(), ids.end());
-    save_set(app, "archived_threads", app.archived_threads);
+    change_list(app, kArchived, app.archived_threads, ids, true);
 }
 
 void remove_project(App& app, std::string_view folder) {
@@ -132,7 +165,8 @@ void remove_project(App& app, std::string_view folder) {
         }
         return true;
     });
-    if (app.collapsed_projects.erase(key) > 0) save_set(app, "collapsed_projects", app.collapsed_projects);
+    if (app.collapsed_projects.contains(key))
+        change_list(app, kCollapsed, app.collapsed_projects, {key}, false);
     if (!was_shown) return;
     app.working_folder = app.projects.empty() ? home_folder() : app.projects.front().path;
     app.current_thread_id.clear();
@@ -143,8 +177,8 @@ void delete_thread(App& app, std::string id) {
     if (auto thread = app.threads.find(id); thread != app.threads.end() && thread->second.connection)
         thread->second.connection->notify("session/cancel", session_params(id));
     close_thread(app, id);
-    if (app.archived_threads.erase(id) > 0) save_set(app, "archived_threads", app.archived_threads);
-    if (app.pinned_threads.erase(id) > 0) save_set(app, "pinned_threads", app.pinned_threads);
+    if (app.archived_threads.contains(id)) change_list(app, kArchived, app.archived_threads, {id}, false);
+    if (app.pinned_threads.contains(id)) change_list(app, kPinned, app.pinned_threads, {id}, false);
     app.unread_threads.erase(id);
     app.backstage->store.save_draft(thread_draft(id), "");
     forget_places(app.back_history, id);

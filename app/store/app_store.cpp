@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <tuple>
 
 #include "app/store/database.h"
@@ -34,6 +35,29 @@ bool newer(const ThreadRow& a, const ThreadRow& b) {
     return std::tie(b.updated, a.id) < std::tie(a.updated, b.id);
 }
 
+using Styles = std::map<std::string, ProjectStyle, std::less<>>;
+
+constexpr std::string_view kPutPref =
+    "INSERT INTO prefs(key, value) VALUES(?1, ?2) ON CONFLICT(key) DO UPDATE SET value=excluded.value";
+
+std::vector<std::string> texts_of(std::string_view json) {  // none unless all are texts
+    std::vector<std::string> values;
+    auto value = json::Document::parse(std::string(json));
+    if (!value) return values;
+    for (json::Value item : value->root().items()) {
+        if (!item.string()) return {};
+        values.emplace_back(item.text());
+    }
+    return values;
+}
+
+// Changes with each write of other connections to the same file, never with one of its own.
+Result<int64_t> version_of(Database& database) {
+    Statement version = TRY(database.prepare("PRAGMA data_version"));
+    TRY(version.next());
+    return version.integer(0);
+}
+
 }  // namespace
 
 struct AppStore::State {
@@ -41,35 +65,56 @@ struct AppStore::State {
 
     std::mutex writing;  // held for a whole change, on the disk and in the copies; taken before `mutex`
     Database database;
+    int64_t version = 0;  // of what others wrote, as far as the copies know it
 
     mutable std::mutex mutex;  // of the copies that readers see
     Texts prefs, drafts;
     std::vector<ThreadRow> threads;
-    std::map<std::string, ProjectStyle, std::less<>> projects;
+    Styles projects;
 
     Texts unsaved_drafts;  // newer than those on disk
     std::condition_variable drafts_changed;
     bool closing = false;
 
-    std::string problem;
+    std::string problem, changing_file;
     Thread draft_writer;  // last: it uses all of the above
 
-    Result<void> load();
+    Result<bool> load();  // false: there is nothing new
+    Result<void> load_drafts();
     void write_drafts();
     Result<void> write_draft(std::string_view folder, std::string_view text);
 };
 
-Result<void> AppStore::State::load() {
+Result<bool> AppStore::State::load() {
+    std::lock_guard write(writing);
+    if (version == TRY(version_of(database))) return false;
+    Transaction one_moment = TRY(Transaction::begin_reading(database));
+    const int64_t now = TRY(version_of(database));
+    Texts read_prefs;
     Statement rows = TRY(database.prepare("SELECT key, value FROM prefs"));
     while (TRY(rows.next()))
-        if (std::string value = rows.text(1); json::Document::parse(value)) prefs[rows.text(0)] = value;
+        if (std::string value = rows.text(1); json::Document::parse(value))
+            read_prefs[rows.text(0)] = std::move(value);
+    Styles read_projects;
     rows = TRY(database.prepare("SELECT path, COALESCE(icon, ''), color, pinned FROM projects"));
     while (TRY(rows.next()))
-        projects[rows.text(0)] = {rows.text(1), static_cast<uint32_t>(rows.integer(2)), rows.integer(3) != 0};
+        read_projects[rows.text(0)] = {rows.text(1), static_cast<uint32_t>(rows.integer(2)),
+                                       rows.integer(3) != 0};
+    std::vector<ThreadRow> read_threads;
     rows = TRY(database.prepare("SELECT id, cwd, title, updated FROM threads"));
-    while (TRY(rows.next())) threads.push_back({rows.text(0), rows.text(1), rows.text(2), rows.integer(3)});
-    std::ranges::sort(threads, newer);
-    rows = TRY(database.prepare("SELECT cwd, text FROM drafts"));
+    while (TRY(rows.next()))
+        read_threads.push_back({rows.text(0), rows.text(1), rows.text(2), rows.integer(3)});
+    std::ranges::sort(read_threads, newer);
+    version = now;
+    std::lock_guard lock(mutex);
+    prefs = std::move(read_prefs);
+    projects = std::move(read_projects);
+    threads = std::move(read_threads);
+    return true;
+}
+
+Result<void> AppStore::State::load_drafts() {
+    Statement rows = TRY(database.prepare("SELECT cwd, text FROM drafts"));
     while (TRY(rows.next())) drafts[rows.text(0)] = rows.text(1);
     return {};
 }
@@ -103,6 +148,100 @@ Result<void> AppStore::State::write_draft(std::string_view folder, std::string_v
     return put.bind(1, folder).bind(2, text).bind(3, wall_ms()).run();
 }
 
+Result<void> AppStore::change(const std::function<void(StoreEdit&)>& act) {
+    StoreEdit now = TRY(edit());
+    act(now);
+    return now.save();
+}
+
+struct StoreEdit::State {
+    State(AppStore::State& of, std::unique_lock<std::mutex> held, Transaction begun)
+        : store(of), lock(std::move(held)), transaction(std::move(begun)) {}
+
+    Result<void> put(std::string_view key, std::string_view json) {
+        Statement row = TRY(store.database.prepare(kPutPref));
+        return row.bind(1, key).bind(2, json).run();
+    }
+    Result<void> put(std::string_view folder, const ProjectStyle& style) {
+        Statement row = TRY(store.database.prepare(
+            "INSERT INTO projects(path, icon, color, pinned) VALUES(?1, ?2, ?3, ?4) ON CONFLICT(path) DO "
+            "UPDATE SET icon=excluded.icon, color=excluded.color, pinned=excluded.pinned"));
+        row.bind(1, folder);
+        style.icon.empty() ? row.bind_null(2) : row.bind(2, style.icon);
+        return row.bind(3, int64_t{style.colour}).bind(4, int64_t{style.pinned}).run();
+    }
+    Result<std::string> read_pref(std::string_view key) {
+        Statement row = TRY(store.database.prepare("SELECT value FROM prefs WHERE key=?1"));
+        return TRY(row.bind(1, key).next())
+        ? row.text(0) : std::string();
+    }
+    Result<ProjectStyle> read_style(std::string_view folder) {
+        Statement row = TRY(
+            store.database.prepare("SELECT COALESCE(icon, ''), color, pinned FROM projects WHERE path=?1"));
+        if (!TRY(row.bind(1, folder).next())) return ProjectStyle();
+        return ProjectStyle{row.text(0), static_cast<uint32_t>(row.integer(1)), row.integer(2) != 0};
+    }
+    // What can't be read is never written over: `save` fails.
+    template <typename T>
+    T or_fail(Result<T> read) {
+        if (read) return *std::move(read);
+        if (!failed) failed = read.error();
+        return T();
+    }
+
+    AppStore::State& store;
+    std::unique_lock<std::mutex> lock;
+    Transaction transaction;  // goes before the lock
+    Texts prefs;
+    Styles styles;
+    std::optional<Error> failed;
+};
+
+StoreEdit::StoreEdit(std::unique_ptr<State> state) : state_(std::move(state)) {}
+StoreEdit::StoreEdit(StoreEdit&&) noexcept = default;
+StoreEdit::~StoreEdit() = default;
+
+std::string StoreEdit::pref(std::string_view key) const {
+    auto changed = state_->prefs.find(key);
+    return changed != state_->prefs.end() ? changed->second : state_->or_fail(state_->read_pref(key));
+}
+
+std::vector<std::string> StoreEdit::list(std::string_view key) const { return texts_of(pref(key)); }
+
+ProjectStyle StoreEdit::project_style(std::string_view folder) const {
+    auto changed = state_->styles.find(folder);
+    return changed != state_->styles.end() ? changed->second : state_->or_fail(state_->read_style(folder));
+}
+
+void StoreEdit::set_pref(std::string_view key, std::string_view json) {
+    state_->prefs.insert_or_assign(std::string(key), std::string(json));
+}
+
+void StoreEdit::set_list(std::string_view key, const std::vector<std::string>& values) {
+    std::string out;
+    json::Writer writer(out);
+    writer.begin_array();
+    for (const std::string& value : values) writer.value(value);
+    writer.end_array();
+    set_pref(key, out);
+}
+
+void StoreEdit::set_project_style(std::string_view folder, const ProjectStyle& style) {
+    state_->styles.insert_or_assign(std::string(folder), style);
+}
+
+Result<void> StoreEdit::save() {
+    State& own = *state_;
+    if (own.failed) return std::unexpected(*own.failed);
+    for (const auto& [key, json] : own.prefs) TRY(own.put(key, json));
+    for (const auto& [folder, style] : own.styles) TRY(own.put(folder, style));
+    TRY(own.transaction.commit());
+    std::lock_guard lock(own.store.mutex);
+    for (auto& [key, json] : own.prefs) own.store.prefs.insert_or_assign(key, std::move(json));
+    for (auto& [folder, style] : own.styles) own.store.projects.insert_or_assign(folder, std::move(style));
+    return {};
+}
+
 std::unique_ptr<AppStore> AppStore::open(const std::string& folder) {
     auto open_at = [](const std::string& path,
                       const std::string& app_json) -> Result<std::unique_ptr<State>> {
@@ -111,13 +250,19 @@ std::unique_ptr<AppStore> AppStore::open(const std::string& folder) {
         TRY(bring_up_to_date(database, app_json));
         auto state = std::make_unique<State>(std::move(database));
         TRY(state->load());
+        TRY(state->load_drafts());
         return state;
     };
     auto state = [&]() -> Result<std::unique_ptr<State>> {
         if (folder.empty()) return fail("NoHomeFolder", "there is no home folder");
         Folder home = TRY(Folder::open(folder, Folder::Mode::repair_private, true));
-        TRY(home.file("zelk.db", O_RDWR | O_CREAT));  // SQLite would let others read it
-        return open_at(folder + "/zelk.db", read_file(folder + "/app.json", 1 << 20).value_or(""));
+        // SQLite would let others read it. One that is there isn't opened: to close it would end all locks
+        // that this process has on it, also those of another store.
+        if (!TRY(home.exists("zelk.db"))) TRY(home.file("zelk.db", O_RDWR | O_CREAT));
+        auto opened =
+            TRY(open_at(folder + "/zelk.db", read_file(folder + "/app.json", 1 << 20).value_or("")));
+        opened->changing_file = folder + "/zelk.db-wal";
+        return opened;
     }();
     if (!state) {
         const Error error = state.error();
@@ -144,6 +289,19 @@ AppStore::~AppStore() {
 }
 
 const std::string& AppStore::problem() const { return state_->problem; }
+const std::string& AppStore::changing_file() const { return state_->changing_file; }
+
+bool AppStore::refresh() {
+    auto read = state_->load();
+    if (!read) trace("app", "what others changed can't be read: {}", read.error().text);
+    return read.value_or(false);
+}
+
+Result<StoreEdit> AppStore::edit() {
+    std::unique_lock lock(state_->writing);
+    Transaction transaction = TRY(Transaction::begin(state_->database));
+    return StoreEdit(std::make_unique<StoreEdit::State>(*state_, std::move(lock), std::move(transaction)));
+}
 
 std::string AppStore::pref(std::string_view key) const {
     std::lock_guard lock(state_->mutex);
@@ -152,9 +310,7 @@ std::string AppStore::pref(std::string_view key) const {
 
 Result<void> AppStore::set_pref(std::string_view key, std::string_view json) {
     std::lock_guard write(state_->writing);
-    Statement put =
-        TRY(state_->database.prepare("INSERT INTO prefs(key, value) VALUES(?1, ?2) ON CONFLICT(key) DO "
-                                     "UPDATE SET value=excluded.value"));
+    Statement put = TRY(state_->database.prepare(kPutPref));
     TRY(put.bind(1, key).bind(2, json).run());
     std::lock_guard lock(state_->mutex);
     state_->prefs.insert_or_assign(std::string(key), std::string(json));
@@ -171,30 +327,13 @@ std::string AppStore::text(std::string_view key) const {
     return value ? std::string(value->root().text()) : std::string();
 }
 
-std::vector<std::string> AppStore::list(std::string_view key) const {
-    std::vector<std::string> values;
-    auto value = json::Document::parse(pref(key));
-    if (!value) return values;
-    for (json::Value item : value->root().items()) {
-        if (!item.string()) return {};
-        values.emplace_back(item.text());
-    }
-    return values;
-}
+std::vector<std::string> AppStore::list(std::string_view key) const { return texts_of(pref(key)); }
 
 Result<void> AppStore::set_flag(std::string_view key, bool value) {
     return set_pref(key, value ? "true" : "false");
 }
 Result<void> AppStore::set_text(std::string_view key, std::string_view value) {
     return set_pref(key, json::quoted(value));
-}
-Result<void> AppStore::set_list(std::string_view key, const std::vector<std::string>& values) {
-    std::string out;
-    json::Writer writer(out);
-    writer.begin_array();
-    for (const std::string& value : values) writer.value(value);
-    writer.end_array();
-    return set_pref(key, out);
 }
 
 std::vector<ThreadRow> AppStore::threads() const {
@@ -223,19 +362,6 @@ ProjectStyle AppStore::project_style(std::string_view folder) const {
     std::lock_guard lock(state_->mutex);
     auto found = state_->projects.find(folder);
     return found == state_->projects.end() ? ProjectStyle() : found->second;
-}
-
-Result<void> AppStore::set_project_style(std::string_view folder, const ProjectStyle& style) {
-    std::lock_guard write(state_->writing);
-    Statement put = TRY(state_->database.prepare(
-        "INSERT INTO projects(path, icon, color, pinned) VALUES(?1, ?2, ?3, ?4) ON CONFLICT(path) DO "
-        "UPDATE SET icon=excluded.icon, color=excluded.color, pinned=excluded.pinned"));
-    put.bind(1, folder);
-    style.icon.empty() ? put.bind_null(2) : put.bind(2, style.icon);
-    TRY(put.bind(3, int64_t{style.colour}).bind(4, int64_t{style.pinned}).run());
-    std::lock_guard lock(state_->mutex);
-    state_->projects.insert_or_assign(std::string(folder), style);
-    return {};
 }
 
 std::string AppStore::draft(std::string_view folder) const {

@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <cstdlib>
+#include <thread>
+
 #include "app/store/database.h"
 #include "tests/temp_folder.h"
 
@@ -16,9 +19,11 @@ TEST(AppStore, KeepsWhatItIsToldForTheNextStart) {
         EXPECT_EQ(store->problem(), "");
         EXPECT_TRUE(store->set_flag("sound", false));
         EXPECT_TRUE(store->set_text("theme", "moss \"x\""));
-        EXPECT_TRUE(store->set_list("known_projects", {"/b", "/a"}));
         EXPECT_TRUE(store->set_pref("accent", "null"));
-        EXPECT_TRUE(store->set_project_style("/b", {.icon = "globe", .colour = 0x5aa9e6, .pinned = true}));
+        EXPECT_TRUE(store->change([](StoreEdit& edit) {
+            edit.set_list("known_projects", {"/b", "/a"});
+            edit.set_project_style("/b", {.icon = "globe", .colour = 0x5aa9e6, .pinned = true});
+        }));
         EXPECT_TRUE(
             store->save_threads({{"old", "/a", "A", 1}, {"two", "/b", "B", 5}, {"one", "/b", "C", 5}}));
         store->save_draft("/a", "half a sen");
@@ -40,6 +45,45 @@ TEST(AppStore, KeepsWhatItIsToldForTheNextStart) {
     struct stat status{};
     ASSERT_EQ(::stat((home / "zelk.db").c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+// Each window is a process with a store of its own.
+TEST(AppStore, WhatTwoWindowsChangeStaysBothTimes) {
+    test::TempFolder home;
+    auto one = AppStore::open(home.path()), other = AppStore::open(home.path());
+    auto pin = [](AppStore& store, const std::string& id) {
+        return store.change([&](StoreEdit& edit) {
+            std::vector<std::string> pinned = edit.list("pinned_threads");
+            pinned.push_back(id);
+            edit.set_list("pinned_threads", pinned);
+        });
+    };
+    ASSERT_TRUE(pin(*one, "a"));
+    ASSERT_TRUE(pin(*other, "b"));
+    EXPECT_EQ(one->list("pinned_threads"), (std::vector<std::string>{"a"}));
+    EXPECT_TRUE(one->refresh());
+    EXPECT_EQ(one->list("pinned_threads"), (std::vector<std::string>{"a", "b"}));
+    EXPECT_FALSE(one->refresh());
+
+    // Both at once, many times over: nothing is lost and nobody fails.
+    auto count = [&](AppStore& store) {
+        for (int i = 0; i < 50; ++i)
+            EXPECT_TRUE(store.change([](StoreEdit& edit) {
+                edit.set_pref("count", std::to_string(std::atoi(edit.pref("count").c_str()) + 1));
+            }));
+    };
+    {
+        std::jthread beside([&] { count(*other); });
+        count(*one);
+    }
+    one->refresh();
+    EXPECT_EQ(one->pref("count"), "100");
+    {  // not saved
+        auto edit = one->edit();
+        ASSERT_TRUE(edit);
+        edit->set_pref("count", "0");
+    }
+    EXPECT_EQ(one->pref("count"), "100");
 }
 
 TEST(AppStore, TakesOverTheFirstSettingsFileOnce) {

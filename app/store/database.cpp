@@ -86,6 +86,11 @@ Result<void> Database::run(const char* sql) {
 }
 
 Result<Transaction> Transaction::begin(Database& database) {
+    TRY(database.run("BEGIN IMMEDIATE"));
+    return Transaction(database);
+}
+
+Result<Transaction> Transaction::begin_reading(Database& database) {
     TRY(database.run("BEGIN"));
     return Transaction(database);
 }

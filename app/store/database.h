@@ -50,10 +50,13 @@ private:
     std::unique_ptr<sqlite3, Close> connection_;
 };
 
-// Everything or nothing of what happens until `commit`.
+// Everything or nothing of what happens until `commit`. Nobody else writes meanwhile: what was read still
+// holds when it is written back.
 class Transaction {
 public:
     static Result<Transaction> begin(Database& database);
+    // For what must be read as it was at one moment, while others may write.
+    static Result<Transaction> begin_reading(Database& database);
     Transaction(Transaction&& other) noexcept : database_(std::exchange(other.database_, nullptr)) {}
     ~Transaction();
     Result<void> commit();

@@ -60,13 +60,21 @@ Result<void> take_over(Database& database, const std::string& app_json) {
     return {};
 }
 
-Result<void> take_step(Database& database, int64_t from, const std::string& app_json) {
+Result<int64_t> known_version(Database& database) {
+    Statement current = TRY(database.prepare("SELECT COALESCE(MAX(version), 0) FROM schema_version"));
+    TRY(current.next());
+    return current.integer(0);
+}
+
+Result<void> take_step(Database& database, const std::string& app_json) {
     Transaction transaction = TRY(Transaction::begin(database));
+    const int64_t from = TRY(known_version(database));  // another process may be at it as well
     switch (from) {
         case 0: TRY(database.run(kFirstTables)); break;
         case 1: TRY(take_over(database, app_json)); break;
         case 2: TRY(database.run(kMemories)); break;
         case 3: TRY(database.run(kAttention)); break;
+        default: return {};
     }
     TRY(database.run("DELETE FROM schema_version"));
     Statement version = TRY(database.prepare("INSERT INTO schema_version(version) VALUES(?1)"));
@@ -78,13 +86,7 @@ Result<void> take_step(Database& database, int64_t from, const std::string& app_
 
 Result<void> bring_up_to_date(Database& database, const std::string& app_json) {
     TRY(database.run("CREATE TABLE IF NOT EXISTS schema_version(version INTEGER NOT NULL)"));
-    int64_t version = 0;
-    {
-        Statement current = TRY(database.prepare("SELECT COALESCE(MAX(version), 0) FROM schema_version"));
-        TRY(current.next());
-        version = current.integer(0);
-    }
-    for (; version < kNewest; ++version) TRY(take_step(database, version, app_json));
+    while (TRY(known_version(database)) < kNewest) TRY(take_step(database, app_json));
     return {};
 }
 

@@ -30,7 +30,9 @@ struct MainWindow {
     std::string timed_notice;  // the notice that `notice_end` takes away
     ui::Task notice_end;
     bool shortcuts_open = false;
-    std::string open_menu;  // the name of the one menu that is open; empty: none
+    bool was_active = true;         // in the last frame…
+    uint64_t settings_changes = 0;  // …and what had come from other windows by then
+    std::string open_menu;          // the name of the one menu that is open; empty: none
     ui::Scroll menu_scroll;
     std::vector<ui::Subscription> subscriptions;
 };

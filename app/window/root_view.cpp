@@ -3,6 +3,9 @@
 #include "app/chat/home.h"
 #include "app/chat/task_page.h"
 #include "app/config/language.h"
+#include "app/config/theme.h"
+#include "app/sidebar/thread_list.h"
+#include "app/state/app.h"
 #include "app/state/composer.h"
 #include "app/window/shortcuts_sheet.h"
 #include "app/window/title_bar.h"
@@ -92,12 +95,34 @@ void add_resize_edges(Element& root) {
                      }));
 }
 
+// Escape closes any menu, and a row's menu doesn't outlive a key.
+void take_menu_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
+    const bool only_a_modifier = event.key.empty() && event.text.empty();
+    if (window.open_menu.empty() || only_a_modifier) return;
+    const bool escape = event.key == "escape";
+    if (!escape && !row_menu_is_open(window)) return;
+    window.open_menu.clear();
+    window.sidebar.renaming.clear();
+    window.app.focus_composer |= escape;
+    if (escape) event.stop();
+    cx.notify();
+}
+
+void look_at_others(MainWindow& window, bool active) {
+    if (!std::exchange(window.was_active, active) && active) take_others_changes(window.app);
+    const uint64_t changes = window.app.settings_changes;
+    if (std::exchange(window.settings_changes, changes) == changes) return;
+    ui::Application& application = ui::Application::current();
+    application.set_theme(build_theme(*window.store, application.desktop_is_dark()));
+}
+
 }  // namespace
 
 Element root_view(MainWindow& window, Cx& cx) {
+    const auto screen = cx.window();
+    look_at_others(window, screen && screen->active());
     const ui::Theme& theme = cx.theme();
     const bool empty = shows_home(window.app);
-    const auto screen = cx.window();
     const bool loose = screen && !screen->maximised() && !screen->fullscreen();
 
     Element main = ui::column()
@@ -132,6 +157,7 @@ Element root_view(MainWindow& window, Cx& cx) {
             .full()
             .clip()
             .fill(theme.bg)
+            .on_any_key(cx.listen(take_menu_key))
             .radius(loose ? 12.f : 0.f)
             .text({.colour = theme.text, .size = 14, .font = ui::kSans, .weight = ui::Weight::normal});
     if (loose) root = std::move(root).border(1, theme.tint_soft);

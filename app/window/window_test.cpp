@@ -8,6 +8,7 @@
 
 #include "app/assets/assets.h"
 #include "app/state/app.h"
+#include "app/state/project_list.h"
 #include "app/window/open_window.h"
 #include "base/files/file.h"
 #include "tests/model_server/model_server.h"
@@ -181,6 +182,84 @@ TEST_F(MainWindowTest, WhatIsTypedGoesWhereItCanBeSeen) {
     EXPECT_TRUE(window->click("toggle-projects"));
     window->type("kept");
     EXPECT_EQ(main->composer.input->text(), "kept");
+}
+
+// A menu beside a task says nothing of whose it is: it never outlives what it stood beside.
+TEST_F(MainWindowTest, ATasksMenuGoesWithAnyKeyAndAnyChangeOfTheList) {
+    connect_provider();
+    model.add({.text = "Done."});
+    open();
+    say("build a shed");
+    ASSERT_TRUE(sees("transcript", "Done."));
+    const std::string id = main->app.current_thread_id;
+    auto ask = [&] {
+        main.update([&](MainWindow& in, Cx& cx) {
+            in.open_menu = "thread:" + id;
+            in.sidebar.menu_at = {100, 200};
+            cx.notify();
+        });
+        window->pass_time(std::chrono::milliseconds(300));
+        return window->find("thread-ctx-menu") != nullptr;
+    };
+    EXPECT_TRUE(ask());
+    window->key("escape");
+    EXPECT_EQ(window->find("thread-ctx-menu"), nullptr);
+    EXPECT_TRUE(ask());
+    window->type("w");
+    EXPECT_EQ(window->find("thread-ctx-menu"), nullptr);
+    EXPECT_EQ(main->composer.input->text(), "w");
+    EXPECT_TRUE(ask());
+    EXPECT_TRUE(window->click("tm-delete"));
+    EXPECT_EQ(window->text_of("tm-delete"), "Delete?");
+    main.update([&](MainWindow& in, Cx& cx) {
+        SidebarProject& project = in.app.projects[0];
+        project.threads.insert(project.threads.begin(), SidebarThread{.id = "other", .title = "Another"});
+        cx.notify();
+    });
+    window->pass_time(std::chrono::milliseconds(20));
+    EXPECT_EQ(window->find("thread-ctx-menu"), nullptr);
+    EXPECT_TRUE(ask());
+    EXPECT_EQ(window->text_of("tm-delete"), "Delete");
+    EXPECT_TRUE(window->click("tm-delete"));
+    EXPECT_TRUE(window->click("tm-delete"));
+    EXPECT_EQ(window->find("t-" + id), nullptr);
+    EXPECT_NE(window->find("t-other"), nullptr);
+}
+
+TEST_F(MainWindowTest, ATaskThatCantBeOpenedSaysSo) {
+    connect_provider();
+    open();
+    ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+    main.update([&](MainWindow& in, Cx& cx) {
+        in.app.projects.push_back(
+            {home / "work", "work", {{.id = "01jzz", .title = "Gone", .folder = home / "work"}}});
+        cx.notify();
+    });
+    ASSERT_TRUE(window->click("t-01jzz"));
+    ASSERT_TRUE(sees("transcript", "Read only"));
+    EXPECT_FALSE(window->text_of("transcript").contains("Opening task"));
+}
+
+// Quotes in quotes, as a confused model writes them.
+TEST_F(MainWindowTest, AnAnswerThatNestsWithoutEndIsShown) {
+    connect_provider();
+    std::string list;
+    for (int i = 0; i < 200; ++i) list += "- ";
+    model.add({.text = std::string(30'000, '>') + "\n\n" + list + "deep\n\nThe end."});
+    open();
+    say("go on");
+    EXPECT_TRUE(sees("transcript", "The end."));
+}
+
+TEST_F(MainWindowTest, WhatAnotherWindowChangedShowsHere) {
+    connect_provider();
+    open();
+    auto other = AppStore::open(home / ".zelk");
+    EXPECT_TRUE(other->change([](StoreEdit& edit) { edit.set_list("pinned_threads", {"theirs"}); }));
+    EXPECT_TRUE(window->wait_for([&] { return main->app.pinned_threads.contains("theirs"); }));
+    main.update([](MainWindow& in, Cx&) { toggle_thread_pinned(in.app, "ours"); });
+    other->refresh();
+    EXPECT_EQ(other->list("pinned_threads"), (std::vector<std::string>{"ours", "theirs"}));
 }
 
 TEST_F(MainWindowTest, TheSidebarComesAndGoes) {

@@ -63,6 +63,11 @@ bool Scene::Inside::act(std::string_view action) {
 bool Scene::Inside::key(KeyEvent event) {
     hide_tip();
     const Dispatching keep(dispatching);
+    for (size_t i = spots.size(); i-- > 0;)
+        if (const Extras* more = spots[static_cast<int>(i)].element->more.get(); more && more->on.any_key) {
+            more->on.any_key(event);
+            if (event.stopped) return true;
+        }
     std::vector<int> path = focus_path();
     std::vector<std::string_view> contexts;
     for (size_t i = path.size(); i-- > 0;)
