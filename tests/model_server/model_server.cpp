@@ -1,8 +1,11 @@
 #include "tests/model_server/model_server.h"
 
+#include <algorithm>
+#include <charconv>
 #include <deque>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <stdexcept>
 
 #include "base/json/writer.h"
@@ -13,6 +16,8 @@ namespace zelk::test {
 namespace {
 
 constexpr size_t kBatch = 32 << 10;
+constexpr size_t kRemembered = 1000;
+constexpr uint64_t kTokenBytes = 4;
 
 void answer_model(const ModelRequest& request, ModelAnswer answer, int number, http::Responder& responder) {
     using End = ModelAnswer::End;
@@ -48,10 +53,16 @@ void answer_model(const ModelRequest& request, ModelAnswer answer, int number, h
 }  // namespace
 
 struct ModelServer::State {
+    using Clock = std::chrono::steady_clock;
+
     mutable std::mutex mutex;
     std::deque<ModelAnswer> script;
     Callback callback;
-    std::vector<ModelRequest> requests;
+    std::deque<ModelRequest> requests;
+    int asked = 0;
+    uint64_t window = 0;  // 0: no end
+    Clock::time_point busy_until;
+    int busy_status = 503;
     std::map<std::string, http::Server::Handler, std::less<>> others;
     std::unique_ptr<http::Server> server;  // last: its threads use what stands above
 
@@ -79,17 +90,31 @@ struct ModelServer::State {
         }
         ModelRequest request = read_model_request(*protocol, http);
         ModelAnswer next{.status = 400, .error_code = "script_is_over"};
+        const uint64_t tokens = http.body.size() / kTokenBytes;
+        bool refused = true, counts;
         int number;
         {
             std::lock_guard lock(mutex);
             requests.push_back(request);
-            number = static_cast<int>(requests.size());
-            if (!script.empty()) {
-                next = std::move(script.front());
-                script.pop_front();
+            if (requests.size() > kRemembered) requests.pop_front();
+            number = ++asked;
+            counts = window > 0;
+            if (Clock::now() < busy_until) {
+                next = {.status = busy_status,
+                        .error_code = busy_status == 429 ? "rate_limit_error" : "overloaded_error"};
+            } else if (counts && tokens > window) {
+                next = too_long(*protocol, tokens, window);
+            } else {
+                refused = false;
+                if (!script.empty()) {
+                    next = std::move(script.front());
+                    script.pop_front();
+                }
             }
         }
-        answer_model(request, callback ? callback(request) : std::move(next), number, responder);
+        if (!refused && callback) next = callback(request);
+        if (counts) next.usage.input = static_cast<int64_t>(tokens);
+        answer_model(request, std::move(next), number, responder);
     }
 };
 
@@ -112,9 +137,20 @@ void ModelServer::add(ModelAnswer answer) {
     state_->script.push_back(std::move(answer));
 }
 
+void ModelServer::set_window(uint64_t tokens) {
+    std::lock_guard lock(state_->mutex);
+    state_->window = tokens;
+}
+
+void ModelServer::be_busy(std::chrono::milliseconds time, int status) {
+    std::lock_guard lock(state_->mutex);
+    state_->busy_until = State::Clock::now() + time;
+    state_->busy_status = status;
+}
+
 std::vector<ModelRequest> ModelServer::requests() const {
     std::lock_guard lock(state_->mutex);
-    return state_->requests;
+    return {state_->requests.begin(), state_->requests.end()};
 }
 
 void ModelServer::serve(std::string path, http::Server::Handler handler) {
@@ -130,7 +166,79 @@ ModelAnswer flood(size_t bytes, size_t events) {
     return answer;
 }
 
+namespace {
+
+// How many of the turn's calls a compaction has taken out of the request: "Its tools so far: T4–T90".
+uint64_t compacted_calls(std::string_view body) {
+    constexpr std::string_view kHeading = "Its tools so far:";
+    const size_t at = body.find(kHeading);
+    if (at == body.npos) return 0;
+    std::string_view tools = body.substr(at + kHeading.size());
+    tools = tools.substr(0, tools.find("\\n\\n"));
+    uint64_t first = 0, last = 0;
+    auto take = [&](size_t from) {
+        uint64_t number = 0;
+        std::from_chars(tools.data() + from, tools.data() + tools.size(), number);
+        if (number && !first) first = number;
+        last = std::max(last, number);
+    };
+    const bool lines = tools.starts_with("\\n");
+    const std::string_view before = lines ? "\\n  T" : "T";
+    for (size_t next = tools.find(before); next != tools.npos; next = tools.find(before, next + 1))
+        take(next + before.size());
+    return last ? last - first + 1 : 0;
+}
+
+// In the form that the question asks for, which lists the headings.
+ModelAnswer notes_on(std::string_view question, std::string_view last_output) {
+    std::string notes, rules;
+    for (std::string_view line : split(question.substr(question.rfind("Write these headings")), '\n')) {
+        if (line.starts_with("Turn ")) {
+            notes.append(line).append("\nIn between: Did as it was asked.\n");
+            const size_t from = line.find("(T"), to = line.rfind(')');
+            if (from != line.npos && to != line.npos)
+                notes.append(line.substr(from + 1, to - from - 1)).append(": as asked\n");
+        } else if (line.starts_with("- M") || line.starts_with("- turn")) {
+            const size_t colon = line.find(": ");
+            rules += "R1 (" + std::string(line.substr(2, colon - 2)) +
+                     "): " + std::string(line.substr(std::min(colon, line.size() - 2) + 2)) + "\n";
+        }
+    }
+    notes += "\nRules:\n" + (rules.empty() ? "none\n" : rules);
+    notes += "\nFacts:\nF1: " + std::string(last_output) + "\n\nDecisions:\nnone\n\nStatus:\nS1: under way\n";
+    if (question.contains("\n\nEarlier:\n")) notes += "\nEarlier:\nThe same was done before, as asked.\n";
+    return {.text = std::move(notes)};
+}
+
+// "repeat 3 ls -l": the next of these calls, or the end.
+std::optional<ModelAnswer> repeated_call(const ModelRequest& request) {
+    constexpr std::string_view kWord = "repeat ";
+    std::string_view wish = split(request.prompt, '\n').back();
+    if (!wish.starts_with(kWord)) return {};
+    wish.remove_prefix(kWord.size());
+    uint64_t times = 0;
+    wish.remove_prefix(static_cast<size_t>(
+        std::from_chars(wish.data(), wish.data() + wish.size(), times).ptr - wish.data()));
+    const uint64_t done = compacted_calls(request.http.body) + request.results.size();
+    if (done >= times) return ModelAnswer{.text = "Done " + std::to_string(done) + " times."};
+    ModelCall call{.name = "shell", .arguments = {}};
+    json::Writer(call.arguments)
+        .begin_object()
+        .member("command", std::string(trim(wish)) + " # " + std::to_string(done + 1))
+        .end_object();
+    return ModelAnswer{.calls = {call}};
+}
+
+}  // namespace
+
 ModelAnswer tiny_model(const ModelRequest& request) {
+    if (request.system.starts_with("You write compaction notes")) {
+        std::string_view output = request.prompt;
+        const size_t last = output.rfind("[Tool result ");
+        output = last == output.npos ? "nothing new" : output.substr(output.find('\n', last) + 1);
+        return notes_on(request.prompt, collapse_white_space(output.substr(0, 300)));
+    }
+    if (auto answer = repeated_call(request)) return *answer;
     if (!request.results.empty()) {
         std::string_view last = request.results.back();
         return {.text = "The tool answered " + std::to_string(last.size()) + " bytes:\n\n```\n" +

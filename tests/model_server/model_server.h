@@ -63,7 +63,14 @@ public:
     std::string url(std::string_view path = "") const;  // "http://127.0.0.1:PORT" and the path
     std::string gateway_url() const { return url("/v4/ai/language-model"); }
     void add(ModelAnswer answer);  // to the script
-    std::vector<ModelRequest> requests() const;
+
+    // From now on a request may have so many tokens, counted as four bytes each; a longer one is refused in
+    // the words of the provider whose protocol it speaks. What was counted stands in the answer's usage.
+    void set_window(uint64_t tokens);
+    // For so long every request is refused at once: with 503 as overloaded, or with 429.
+    void be_busy(std::chrono::milliseconds time, int status = 503);
+
+    std::vector<ModelRequest> requests() const;  // the newest thousand
 
     // Answers this path (without its query) in another way.
     void serve(std::string path, http::Server::Handler handler);
@@ -74,7 +81,8 @@ private:
 };
 
 // A tiny agent model: it answers text and calls tools when the prompt says "run COMMAND", "read FILE",
-// "write FILE TEXT" or "edit FILE OLD => NEW".
+// "write FILE TEXT" or "edit FILE OLD => NEW". "repeat N COMMAND" runs it N times, one after the other. Asked
+// for notes on a conversation it writes them, and takes what the last tool said for a fact.
 ModelAnswer tiny_model(const ModelRequest& request);
 
 }  // namespace zelk::test

@@ -1,36 +1,109 @@
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
 #include <thread>
 
 #include "tests/model_server/model_server.h"
+#include "tests/model_server/protocols.h"
 
-// A model to try the program with, without an account:
-//     model_server --port 8123 &
-//     ZELK_GATEWAY_BASE_URL=http://127.0.0.1:8123 SORVANE_API_KEY=any zelk
+namespace {
+
+constexpr const char* kHelp =
+    R"(A model to try the program with, without an account:
+
+    model_server --port 8123 &
+    ZELK_GATEWAY_BASE_URL=http://127.0.0.1:8123 SORVANE_API_KEY=any zelk
+
+  --port N           where it listens: 8123
+  --delay-ms N       between the pieces of an answer: 15
+  --window TOKENS    refuses longer requests, in the words of real providers
+  --busy-every N     each Nth request finds it busy, and so does every other for a second
+  --busy-notes       it gets busy for a second whenever it is asked for compaction notes
+  --list-delay-ms N  before it lists its models
+
+In a prompt:
+  run COMMAND              read FILE
+  write FILE TEXT          edit FILE OLD => NEW
+  repeat N COMMAND         runs it N times, one after the other
+)";
+
+struct Options {
+    uint16_t port = 8123;
+    int delay_ms = 15, busy_every = 0, list_delay_ms = 0;
+    uint64_t window = 0;
+    bool busy_notes = false;
+};
+
+bool read_options(int count, char** words, Options& options) {
+    for (int i = 1; i < count; ++i) {
+        const std::string_view option = words[i];
+        if (option == "--busy-notes") {
+            options.busy_notes = true;
+            continue;
+        }
+        if (++i == count) return false;
+        const long value = std::atol(words[i]);
+        if (option == "--port")
+            options.port = static_cast<uint16_t>(value);
+        else if (option == "--delay-ms")
+            options.delay_ms = static_cast<int>(value);
+        else if (option == "--window")
+            options.window = static_cast<uint64_t>(value);
+        else if (option == "--busy-every")
+            options.busy_every = static_cast<int>(value);
+        else if (option == "--list-delay-ms")
+            options.list_delay_ms = static_cast<int>(value);
+        else
+            return false;
+    }
+    return true;
+}
+
+}  // namespace
+
 int main(int count, char** words) {
     using namespace zelk::test;
-    int port = 8123, delay_ms = 15;
-    for (int i = 1; i + 1 < count; i += 2) {
-        std::string_view option = words[i];
-        if (option == "--port") port = std::atoi(words[i + 1]);
-        if (option == "--delay-ms") delay_ms = std::atoi(words[i + 1]);
-    }
-    if (count % 2 == 0) {
-        std::puts("model_server [--port N] [--delay-ms N]");
+    using std::chrono::milliseconds;
+    Options options;
+    if (!read_options(count, words, options)) {
+        std::fputs(kHelp, stdout);
         return 2;
     }
+    ModelServer* self = nullptr;
+    std::atomic<int> asked = 0;
+    std::atomic<bool> noted = false;
     ModelServer server(
-        [delay_ms](const ModelRequest& request) {
-            std::printf("%s %s: %s\n", request.http.method.c_str(), request.http.target.c_str(),
-                        request.prompt.c_str());
+        [&](const ModelRequest& request) {
+            const std::string_view last = std::string_view(request.prompt).substr(0, 200);
+            std::printf("%s %s, %zu bytes: %.*s\n", request.http.method.c_str(), request.http.target.c_str(),
+                        request.http.body.size(), static_cast<int>(last.size()), last.data());
             std::fflush(stdout);
+            const bool notes = request.system.starts_with("You write compaction notes");
+            const int number = ++asked;
+            const bool busy = (options.busy_every > 0 && number % options.busy_every == 0) ||
+                              (options.busy_notes && notes && !noted.exchange(true));
+            if (busy) {
+                const int status = number % 2 ? 429 : 503;
+                std::printf("busy for a second: %d\n", status);
+                self->be_busy(milliseconds(1000), status);
+                return ModelAnswer{.status = status, .error_code = "overloaded_error"};
+            }
+            if (notes) noted = false;
             ModelAnswer answer = tiny_model(request);
             answer.piece_bytes = 6;
-            answer.delay = std::chrono::milliseconds(delay_ms);
+            answer.delay = milliseconds(options.delay_ms);
             return answer;
         },
-        static_cast<uint16_t>(port));
+        options.port);
+    self = &server;
+    server.set_window(options.window);
+    for (std::string path : {"/models", "/v1/models", "/coding-agent/v1/models"})
+        if (options.list_delay_ms)
+            server.serve(path, [&, path](const zelk::http::ServerRequest&, zelk::http::Responder& responder) {
+                responder.wait(milliseconds(options.list_delay_ms));
+                responder.reply(200, {{"Content-Type", "application/json"}}, model_list(path));
+            });
     std::printf("listening on %s\n", server.url().c_str());
     std::fflush(stdout);
     for (;;) std::this_thread::sleep_for(std::chrono::hours(24));

@@ -351,6 +351,39 @@ std::string error_body(const ModelAnswer& answer) {
         quoted(code), answer.status);
 }
 
+ModelAnswer too_long(Protocol protocol, uint64_t tokens, uint64_t window) {
+    ModelAnswer refusal{.status = 400};
+    switch (protocol) {
+        case Protocol::chat:
+            refusal.body = fmt::format(
+                R"({{"error":{{"message":"This model's maximum context length is {} tokens. However, your messages )"
+                R"(resulted in {} tokens. Please reduce the length of the messages.",)"
+                R"("type":"invalid_request_error","param":"messages","code":"context_length_exceeded"}}}})",
+                window, tokens);
+            break;
+        case Protocol::responses:
+            refusal.body =
+                R"({"error":{"message":"Your input exceeds the context window of this model. Please adjust your )"
+                R"(input and try again.","type":"invalid_request_error","param":"input",)"
+                R"("code":"context_length_exceeded"}})";
+            break;
+        case Protocol::gateway:
+        case Protocol::messages:
+            refusal.body =
+                fmt::format(R"({{"type":"error","error":{{"type":"invalid_request_error","message":)"
+                            R"("prompt is too long: {} tokens > {} maximum"}}}})",
+                            tokens, window);
+            break;
+        case Protocol::gemini:
+            refusal.body = fmt::format(
+                R"({{"error":{{"code":400,"message":"The input token count ({}) exceeds the maximum number of )"
+                R"(tokens allowed ({}).","status":"INVALID_ARGUMENT"}}}})",
+                tokens, window);
+            break;
+    }
+    return refusal;
+}
+
 std::string model_list(std::string_view path) {
     path = path.substr(0, path.find('?'));
     if (path.ends_with("/credits")) return R"({"balance":"12.50","total_used":"2.25","plan":"pro"})";

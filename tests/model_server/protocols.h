@@ -15,6 +15,8 @@ void speak(const ModelRequest& request, const ModelAnswer& answer,
            const std::function<bool(std::string_view data)>& event);
 
 std::string error_body(const ModelAnswer& answer);
+// How the providers of that protocol refuse a request that outgrows the model's window.
+ModelAnswer too_long(ModelRequest::Protocol protocol, uint64_t tokens, uint64_t window);
 std::string model_list(std::string_view path);  // empty when the path asks for none
 
 }  // namespace zelk::test
