@@ -32,8 +32,8 @@ public:
 
     const providers::ProviderIdentity& identity() const override { return identity_; }
     providers::ModelInfo model_info(std::string_view) const override { return info; }
-    Result<std::vector<providers::ModelInfo>> load_models(const providers::ResolvedCredential&,
-                                                          const Cancel&) override {
+    Result<std::vector<providers::ModelInfo>> load_models(const providers::ResolvedCredential&, const Cancel&,
+                                                          Deadline) override {
         return std::vector{info};
     }
     Result<std::string> request_body(const providers::ModelRequest& request) const override {

@@ -149,6 +149,11 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
     else
         return std::unexpected(std::move(credential).error());
     if (!session.provider) return fail("ProviderNotConfigured");
+    // What the model can do is asked beside the start; people choose from the list, and some choices need it.
+    const bool wants_list =
+        request.surface != Surface::ask || session.model.effort != "auto" || session.model.fast_mode;
+    if (wants_list && credential && *credential)
+        (void)session.provider->load_models(**credential, cancel, Deadline::in_ms(0));
 
     if (request.save && !session.store) {
         auto store =

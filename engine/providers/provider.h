@@ -122,7 +122,9 @@ public:
     virtual ~Provider() = default;
     virtual const ProviderIdentity& identity() const = 0;
     virtual ModelInfo model_info(std::string_view model) const = 0;  // without network
-    virtual Result<std::vector<ModelInfo>> load_models(const ResolvedCredential&, const Cancel&) = 0;
+    // Timeout: the list comes later, for who asks then.
+    virtual Result<std::vector<ModelInfo>> load_models(const ResolvedCredential&, const Cancel&,
+                                                       Deadline = {}) = 0;
     virtual Result<std::string> request_body(const ModelRequest&) const = 0;
     virtual ModelResult send_chat(const ModelRequest&, const ResolvedCredential&,
                                   const std::function<void(const StreamEvent&)>& sink,

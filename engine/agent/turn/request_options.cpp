@@ -13,13 +13,16 @@
 namespace zelk::agent {
 namespace {
 
+constexpr int64_t kCatalogueMs = 2000;
+
 // What is known without the network may not do: a list of efforts, or whether there is a fast mode.
 Result<bool> complete_model_info(RunningTurn& turn) {
     const ModelChoice& choice = turn.session.model;
     const bool effort_known =
         !turn.effort || std::ranges::find(turn.model.efforts, *turn.effort) != turn.model.efforts.end();
     if (effort_known && (!choice.fast_mode || turn.model.fast)) return true;
-    auto models = turn.provider->load_models(turn.credential, turn.cancel);
+    // The list is loaded beside the start. A slow one must not hold up the prompt.
+    auto models = turn.provider->load_models(turn.credential, turn.cancel, Deadline::in_ms(kCatalogueMs));
     if (!models) {
         if (turn.cancel.requested()) return std::unexpected(models.error());
         trace("agent", "no model catalogue: {}", models.error().name);

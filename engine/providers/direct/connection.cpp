@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "base/trace/trace.h"
 #include "engine/config/environment.h"
 #include "engine/config/key_files.h"
 #include "engine/providers/direct/connection_request.h"
 #include "engine/providers/exchange.h"
+#include "engine/providers/model_catalogue.h"
 #include "engine/providers/wire/format.h"
 
 namespace zelk::providers {
@@ -62,28 +62,28 @@ public:
     }
 
     // Those that the settings describe, then those that only the server knows.
-    Result<std::vector<ModelInfo>> load_models(const ResolvedCredential& credential,
-                                               const Cancel& cancel) override {
+    Result<std::vector<ModelInfo>> load_models(const ResolvedCredential& credential, const Cancel& cancel,
+                                               Deadline deadline) override {
         if (cancel.requested()) return fail("Cancelled");
         std::vector<ModelInfo> models;
         for (const config::ModelMetadata& model : connection_.models)
             models.push_back(model_info(model.model));
         if (!connection_.fetch_models) return models;
-        auto fetch = [&]() -> Result<std::vector<std::string>> {
-            TRY(check_credential(connection_, credential));
-            return fetch_model_ids(connection_, credential.token, cancel);
+        auto fetch = [connection = connection_, credential]() -> Result<std::vector<ModelInfo>> {
+            TRY(check_credential(connection, credential));
+            std::vector<ModelInfo> listed;
+            for (std::string& id : TRY(fetch_model_ids(connection, credential.token, Cancel::never())))
+                listed.push_back({.id = std::move(id)});
+            return listed;
         };
-        auto fetched = fetch();
-        if (!fetched) {
-            if (fetched.error() == "Cancelled") return fail("Cancelled");
-            trace("provider", "connection {}: no model list: {} {}", connection_.id, fetched.error().name,
-                  fetched.error().text);
-            return models;
-        }
-        for (const std::string& id : *fetched)
-            if (std::ranges::find(connection_.models, id, &config::ModelMetadata::model) ==
-                connection_.models.end())
-                models.push_back(model_info(id));
+        auto listed = listed_models(hex(*identity_.provider.binding), credential, fetch, cancel, deadline);
+        if (!listed && (listed.error() == "Cancelled" || listed.error() == "Timeout"))
+            return std::unexpected(std::move(listed).error());
+        if (listed)
+            for (const ModelInfo& model : *listed)
+                if (std::ranges::find(connection_.models, model.id, &config::ModelMetadata::model) ==
+                    connection_.models.end())
+                    models.push_back(model);
         return models;
     }
 

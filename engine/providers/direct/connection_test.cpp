@@ -131,6 +131,7 @@ TEST(Connection, ListsDescribedModelsFirst) {
     Connection connection = connection_to(server, Protocol::responses);
     connection.models = {{.model = "a", .context_window = 9}, {.model = "b"}};
     auto ids = [&] {
+        connection.id += "x";  // the list of each serves for some minutes
         std::string all;
         auto models =
             make_connection_provider(connection)->load_models(*connection_credential(connection), {});

@@ -1,19 +1,17 @@
 #include "engine/providers/gateway/catalogue.h"
 
 #include <algorithm>
-#include <mutex>
 #include <tuple>
 
 #include "base/json/json.h"
 #include "base/net/http_client.h"
 #include "base/text/cut.h"
 #include "engine/providers/gateway/endpoint.h"
+#include "engine/providers/model_catalogue.h"
 #include "engine/providers/model_rules.h"
 
 namespace zelk::providers {
 namespace {
-
-constexpr int64_t kGoodForMs = 300'000;
 
 bool has(json::Value list, std::string_view word) {
     for (json::Value item : list.items())
@@ -80,15 +78,17 @@ auto place(const Listed& model) {
                       -model.released, std::string_view(id));
 }
 
-struct Cache {
-    std::mutex mutex;
-    std::string key;
-    int64_t loaded_at{};
-    std::vector<ModelInfo> models;
-};
-Cache& cache() {
-    static Cache cache;
-    return cache;
+Result<std::vector<ModelInfo>> fetch_models(const std::string& url, const Secret& token) {
+    http::Request request;
+    request.url = TRY(Url::parse(url));
+    request.headers = {{"Accept", "application/json"}};
+    if (!token.empty()) request.headers.push_back({"Authorization", "Bearer " + std::string(token.reveal())});
+    request.limits.total = Deadline::in_ms(30'000);
+    request.limits.body_bytes = 16 << 20;
+    auto response = http::Client::shared().send(request, Cancel::never());
+    if (!response) return std::unexpected(std::move(response).error().error);
+    if (response->status != 200) return fail("HttpStatus", std::to_string(response->status));
+    return parse_gateway_models(std::move(response->body));
 }
 
 }  // namespace
@@ -118,31 +118,14 @@ Result<std::vector<ModelInfo>> parse_gateway_models(std::string body) {
     return models;
 }
 
-Result<std::vector<ModelInfo>> load_gateway_models(const ResolvedCredential& credential,
-                                                   const Cancel& cancel) {
+Result<std::vector<ModelInfo>> load_gateway_models(const ResolvedCredential& credential, const Cancel& cancel,
+                                                   Deadline deadline) {
     std::string url = TRY(gateway_models_url());
     const std::string& team = credential.team_id.empty() ? credential.team_slug : credential.team_id;
     if (!team.empty()) url += "?teamId=" + percent_encode(team);
-    {
-        std::lock_guard lock(cache().mutex);
-        if (cache().key == url && monotonic_ms() - cache().loaded_at < kGoodForMs) return cache().models;
-    }
-    http::Request request;
-    request.url = TRY(Url::parse(url));
-    request.headers = {{"Accept", "application/json"}};
-    if (!credential.token.empty())
-        request.headers.push_back({"Authorization", "Bearer " + std::string(credential.token.reveal())});
-    request.limits.total = Deadline::in_ms(30'000);
-    request.limits.body_bytes = 16 << 20;
-    auto response = http::Client::shared().send(request, cancel);
-    if (!response) return std::unexpected(std::move(response).error().error);
-    if (response->status != 200) return fail("HttpStatus", std::to_string(response->status));
-    std::vector<ModelInfo> models = TRY(parse_gateway_models(std::move(response->body)));
-    std::lock_guard lock(cache().mutex);
-    cache().key = std::move(url);
-    cache().loaded_at = monotonic_ms();
-    cache().models = models;
-    return models;
+    return listed_models(
+        url, credential, [url, token = credential.token] { return fetch_models(url, token); }, cancel,
+        deadline);
 }
 
 }  // namespace zelk::providers

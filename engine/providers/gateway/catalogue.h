@@ -6,10 +6,10 @@
 
 namespace zelk::providers {
 
-// The gateway's models for the credential's team, the best first. Asked for anew when the last list is older
-// than five minutes. HttpStatus, MalformedModelList, Cancelled and what the connection says.
-Result<std::vector<ModelInfo>> load_gateway_models(const ResolvedCredential& credential,
-                                                   const Cancel& cancel);
+// The gateway's models for the credential's team, the best first, from the process's list. HttpStatus,
+// MalformedModelList, Timeout, Cancelled and what the connection says.
+Result<std::vector<ModelInfo>> load_gateway_models(const ResolvedCredential& credential, const Cancel& cancel,
+                                                   Deadline deadline);
 
 // The body of the gateway's answer.
 Result<std::vector<ModelInfo>> parse_gateway_models(std::string body);

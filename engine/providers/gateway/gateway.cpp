@@ -88,10 +88,10 @@ public:
         return {.id = std::string(model), .context_window = context_window_of(model)};
     }
 
-    Result<std::vector<ModelInfo>> load_models(const ResolvedCredential& credential,
-                                               const Cancel& cancel) override {
+    Result<std::vector<ModelInfo>> load_models(const ResolvedCredential& credential, const Cancel& cancel,
+                                               Deadline deadline) override {
         TRY(check_source(credential.source));
-        return load_gateway_models(credential, cancel);
+        return load_gateway_models(credential, cancel, deadline);
     }
 
     Result<std::string> request_body(const ModelRequest& request) const override {

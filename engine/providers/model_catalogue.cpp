@@ -1,0 +1,79 @@
+#include "engine/providers/model_catalogue.h"
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+#include "base/crypto/hash.h"
+#include "base/sync/thread.h"
+#include "base/trace/trace.h"
+
+namespace zelk::providers {
+namespace {
+
+constexpr int64_t kGoodForMs = 300'000, kFirstPauseMs = 5000, kLongestPauseMs = 300'000;
+
+struct List {
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::optional<std::vector<ModelInfo>> models;  // of the last load that went well
+    Error error;                                   // of the last one that didn't
+    bool loading{};
+    int64_t due_at{}, pause_ms = kFirstPauseMs;
+};
+
+// A token may change while its account stays; a key is its own account.
+std::string name_of(const std::string& address, const ResolvedCredential& login) {
+    const std::string account =
+        login.account_id.empty() ? sha256_hex(login.token.reveal()) : "account " + login.account_id;
+    return address + '\n' + std::to_string(static_cast<int>(login.source)) + '\n' + account;
+}
+
+std::shared_ptr<List> list_of(const std::string& name) {
+    struct Lists {
+        std::mutex mutex;
+        std::map<std::string, std::shared_ptr<List>> by_name;
+    };
+    static Lists& lists = *new Lists;  // loads may outlive main()
+    std::lock_guard lock(lists.mutex);
+    auto& list = lists.by_name[name];
+    if (!list) list = std::make_shared<List>();
+    return list;
+}
+
+void load(List& list, const FetchModels& fetch) {
+    auto models = fetch();
+    std::lock_guard lock(list.mutex);
+    list.loading = false;
+    if (models) {
+        list.models = std::move(*models);
+        list.pause_ms = kFirstPauseMs;
+        list.due_at = monotonic_ms() + kGoodForMs;
+    } else {
+        trace("provider", "no list of models: {} {}", models.error().name, models.error().text);
+        list.error = std::move(models).error();
+        list.due_at = monotonic_ms() + list.pause_ms;
+        list.pause_ms = std::min(2 * list.pause_ms, kLongestPauseMs);
+    }
+    list.changed.notify_all();
+}
+
+}  // namespace
+
+Result<std::vector<ModelInfo>> listed_models(const std::string& address, const ResolvedCredential& login,
+                                             FetchModels fetch, const Cancel& cancel, Deadline deadline) {
+    if (cancel.requested()) return fail("Cancelled");
+    const std::shared_ptr<List> list = list_of(name_of(address, login));
+    std::unique_lock lock(list->mutex);
+    if (!list->loading && monotonic_ms() >= list->due_at) {
+        auto thread =
+            TRY(Thread::start("zelk-models", [list, fetch = std::move(fetch)] { load(*list, fetch); }));
+        thread.detach();
+        list->loading = true;
+    }
+    if (!list->models) TRY(wait_until(lock, list->changed, deadline, cancel, [&] { return !list->loading; }));
+    if (list->models) return *list->models;
+    return std::unexpected(list->error);
+}
+
+}  // namespace zelk::providers

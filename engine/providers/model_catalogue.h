@@ -1,0 +1,18 @@
+#pragma once
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "engine/providers/provider.h"
+
+namespace zelk::providers {
+
+using FetchModels = std::function<Result<std::vector<ModelInfo>>()>;
+
+// What the server at that address lists for that login: one list for the whole process. `fetch` gets it on a
+// thread of its own, and anew when it is older than five minutes; until then, and after a failure, the last
+// list serves. Timeout: it comes later, for who asks then. Cancelled, and what `fetch` says.
+Result<std::vector<ModelInfo>> listed_models(const std::string& address, const ResolvedCredential& login,
+                                             FetchModels fetch, const Cancel& cancel, Deadline deadline);
+
+}  // namespace zelk::providers
