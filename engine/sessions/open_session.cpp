@@ -326,9 +326,19 @@ Result<void> OpenSession::save_records(const std::vector<std::pair<std::string, 
     return put_compaction_records(*state_->session, records);
 }
 
+Result<void> OpenSession::read_records(
+    const std::function<void(const std::string& name, const std::string& text)>& see) {
+    auto table = state_->session->setting(SessionSettingKey::compaction_records);
+    if (!table) return {};
+    auto read = [&](std::string_view digest) { return state_->session->read_blob(digest); };
+    for (const auto& [name, digest] : TRY(list_compaction_records(read, *table)))
+        see(name, TRY(read(digest)));
+    return {};
+}
+
 Result<Shared> OpenSession::read_output(std::string_view handle) {
     auto read = [&](std::string_view digest) { return state_->session->read_blob(digest); };
-    if (handle.starts_with("compacted-")) {
+    if (handle.starts_with("compacted-") || handle.starts_with("result-source-")) {
         auto table = state_->session->setting(SessionSettingKey::compaction_records);
         auto digest = table ? find_compaction_record(read, *table, handle) : fail("NotFound");
         if (!digest)

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -72,6 +73,7 @@ public:
     Result<void> note_child(const ChildEntry&);
     // Texts with names of their own, which read_output() takes as handles: "compacted-M12.txt".
     Result<void> save_records(const std::vector<std::pair<std::string, std::string>>& records);
+    Result<void> read_records(const std::function<void(const std::string& name, const std::string& text)>&);
     Result<std::string> put_blob(std::string_view bytes);  // its digest
     Result<std::string> put_blob(BlobWriter writer);       // for what comes in pieces
     Result<BlobWriter> blob_writer() const;

@@ -40,6 +40,13 @@ Result<void> put_compaction_records(DurableSession& session, const NamedTexts& r
     return {};
 }
 
+Result<NamedTexts> list_compaction_records(const ReadBlob& read_blob, std::string_view setting) {
+    auto table = TRY(read_table(read_blob, setting));
+    NamedTexts records;
+    for (const auto& [name, digest] : table.root().members()) records.emplace_back(name, digest.text());
+    return records;
+}
+
 Result<std::string> find_compaction_record(const ReadBlob& read_blob, std::string_view setting,
                                            std::string_view name) {
     auto table = TRY(read_table(read_blob, setting));

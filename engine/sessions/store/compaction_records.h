@@ -13,6 +13,9 @@ namespace zelk::sessions {
 using NamedTexts = std::vector<std::pair<std::string, std::string>>;
 Result<void> put_compaction_records(DurableSession& session, const NamedTexts& records);
 
+// Their names and digests.
+Result<NamedTexts> list_compaction_records(const ReadBlob& read_blob, std::string_view setting);
+
 // The digest of the record's blob, or NotFound. `setting`: the session's compaction_records.
 Result<std::string> find_compaction_record(const ReadBlob& read_blob, std::string_view setting,
                                            std::string_view name);

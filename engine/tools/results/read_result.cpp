@@ -12,6 +12,7 @@
 #include "engine/tools/answer.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/results/command_replay.h"
+#include "engine/tools/results/saved_search.h"
 
 namespace zelk::tools {
 namespace {
@@ -178,22 +179,16 @@ Result<std::string> read_text(const Request& request, sessions::OpenSession& ses
                          : show_matches(*text, request, query);
 }
 
-// Turns and calls are put away by compactions: a session that had none has nothing to find.
-std::string search_nothing(const Texts& phrases) {
-    std::string list, lines;
-    for (const std::string& phrase : phrases) {
-        list += (list.empty() ? "" : ",") + json::quoted(phrase);
-        lines += fmt::format("Every word of {} is in no saved record.\n", json::quoted(trim(phrase)));
-    }
-    return fmt::format(
-        "<saved_search query=[{}] matches=\"0\">\n{}(no saved turns or tool calls match)\n</saved_search>\n",
-        list, lines);
+ToolOutput search(const Texts& phrases, sessions::OpenSession* session) {
+    if (!session) return failure("Nothing is saved: this session has no tool-result store.");
+    auto found = search_saved(phrases, *session);
+    return found ? answer(*std::move(found))
+                 : failure(fmt::format("Searching saved turns, tool calls and earlier compactions failed: {}",
+                                       found.error().name));
 }
 
 Result<ToolOutput> run(const Request& request, const ToolContext& context) {
-    if (!request.search.empty())
-        return context.session ? answer(search_nothing(request.search))
-                               : failure("Nothing is saved: this session has no tool-result store.");
+    if (!request.search.empty()) return search(request.search, context.session);
     if (is_image_handle(request.handle)) {
         if (!context.session) return failure("No active session image store is available.");
         if (!request.query.empty() || request.start_byte != 1)

@@ -92,6 +92,37 @@ TEST_F(ReadResult, ShowsWhatACommandPrinted) {
               "total_bytes=\"74\">\na\n</command_output>");
 }
 
+TEST_F(ReadResult, FindsWhatCompactionsPutAway) {
+    std::string log = "ordinary line\n";
+    for (int i = 0; i < 400; ++i) log += "ordinary line " + std::to_string(i) + "\n";
+    log += "the flaky parser broke\n";
+    for (int i = 400; i < 800; ++i) log += "ordinary line " + std::to_string(i) + "\n";
+    ASSERT_TRUE(session_->save_records(
+        {{"compacted-T1.txt", "T1 shell: make test\n" + log},
+         {"compacted-T12.txt", "T12 shell: make lint\nNothing wrong.\n"},
+         {"compacted-M2.txt", "M2 turn: Fix the parsers\nUser 2:\nFix the flaky parsers, please.\n\n"},
+         {"compacted-L1.txt", "L1 earlier compaction\nordinary\n"},
+         {"compacted-P1.txt", "P1 part\nflaky parser\n"}}));
+
+    const std::string found = run(R"({"search":["flaky Parser","zebra"]})");
+    EXPECT_TRUE(
+        found.starts_with("<saved_search query=[\"flaky Parser\",\"zebra\"] matches=\"2\">\n"
+                          "Every word of \"flaky Parser\" is in 1 turn (M2), 1 tool call (T1).\n"
+                          "Every word of \"zebra\" is in no saved record.\n"
+                          "IDs count up in time order: a lower number came earlier.\n\n"
+                          "[1] M2 turn: Fix the parsers\nUser 2:\nFix the flaky parsers, please.\n\n"
+                          "[2] T1 shell: make test\n(bytes "))
+        << found;
+    EXPECT_TRUE(found.contains("; open T1 for all of it)\nordinary line "))
+        << "from a line's start: " << found;
+    EXPECT_TRUE(found.contains("\nthe flaky parser broke\n"));
+    EXPECT_LT(found.size(), 4500u);
+    EXPECT_TRUE(run(R"({"search":"ordinary"})").contains("1 tool call (T1), 1 earlier compaction (L1)"));
+    EXPECT_EQ(run(R"({"search":"?!"})"),
+              "Searching saved turns, tool calls and earlier compactions failed: EmptySearch");
+    EXPECT_TRUE(run(R"({"handle":"T12"})").contains("Nothing wrong."));
+}
+
 TEST_F(ReadResult, SaysWhatToDoInstead) {
     for (auto [arguments, answer] : {
              std::pair{R"({})", R"(read_tool_result requires string field "handle")"},
