@@ -66,8 +66,11 @@ struct AgentSession {  // what lasts from turn to turn
     std::optional<uint64_t> retry_budget_ms;   // for one trouble with the model; none: no end
     std::shared_ptr<const std::vector<tools::Tool>> tools;  // built in, and from extensions
     std::shared_ptr<sessions::OpenSession> store;           // null: --no-save
+    bool store_failed{};                                    // it takes no turn: the session goes on unsaved
     std::shared_ptr<extensions::HookRuntime> hooks;
     std::shared_ptr<struct ContextMemory> context;  // what the context keeps from turn to turn; begins empty
+
+    sessions::OpenSession* saved_in() const { return store_failed ? nullptr : store.get(); }
 };
 TurnEnd run_prompt(AgentSession&, const PromptBegun&, TurnHost&, const Cancel&);
 

@@ -12,6 +12,7 @@
 #include "engine/agent/calls/failure.h"
 #include "engine/agent/calls/output.h"
 #include "engine/agent/calls/parallel.h"
+#include "engine/agent/context/window.h"
 #include "engine/tools/argument_repair.h"
 
 namespace zelk::agent {
@@ -183,6 +184,12 @@ Result<void> Batch::run_group(size_t first, size_t size) {
     return {};
 }
 
+// No result may fill a small window: a quarter of it, at four bytes for each token.
+uint64_t most_output(const RunningTurn& turn) {
+    const auto usable = window_budget(turn.model, turn.session.compact_percent).usable;
+    return std::min(turn.session.max_tool_result_bytes, usable.value_or(UINT64_MAX));
+}
+
 // Makes the result of a call that ended: for the model, for the card, for the turn.
 void Batch::finish(size_t i) {
     PendingCall& pending = calls_[i];
@@ -191,7 +198,7 @@ void Batch::finish(size_t i) {
     result->call_id = pending.call.id;
     result->tool_name = pending.call.name;
     result->created_at_ms = wall_ms();
-    fit_output(*result, turn_.session.max_tool_result_bytes, turn_.session.store.get());
+    fit_output(*result, most_output(turn_), turn_.session.saved_in());
     if (pending.stage == Stage::failed && pending.call.argument_integrity == ToolCall::Arguments::valid) {
         if (unsigned times = turn_.memory.count_failure(pending.call); times > 1)
             result->output += fmt::format(

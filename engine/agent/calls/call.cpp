@@ -22,7 +22,7 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending) {
     context.call_id = id;
     context.mode = turn.mode();
     context.command_limit_ms = turn.session.command_limit_ms;
-    context.session = turn.session.store.get();
+    context.session = turn.session.saved_in();
     context.cancel = &cancel;
     context.output = [&host, &id](bool to_stderr, std::string_view bytes) {
         host.report(CommandOutput{id, std::string(bytes), to_stderr, false});

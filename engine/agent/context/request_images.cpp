@@ -314,9 +314,9 @@ private:
     }
 
     void load_saved(ToolResult& result) {
-        if (!turn_.session.store) {
+        if (!turn_.session.saved_in()) {
             put_before(result, "[Stored tool image is unavailable in this session.]\n");
-        } else if (auto images = tools::read_saved_images(result.image_handle, *turn_.session.store)) {
+        } else if (auto images = tools::read_saved_images(result.image_handle, *turn_.session.saved_in())) {
             result.images = std::move(*images);
         } else {
             put_before(result, fmt::format("[Stored tool image unavailable: {}]\n", images.error().name));

@@ -58,9 +58,11 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
                 .model_failure = std::move(ending.model_failure),
                 .error = std::move(ending.error)};
     if (turn.begun) {
-        if (turn.session.store)
-            if (auto saved = turn.session.store->end_turn(turn.record); !saved)
-                end.save_error = saved.error();
+        if (auto* store = turn.session.saved_in()) {
+            auto saved = store->end_turn(turn.record);  // also what couldn't be recorded before
+            turn.save_error = saved ? std::nullopt : std::optional(saved.error());
+        }
+        end.save_error = std::move(turn.save_error);
         end.turn = std::make_shared<const HistoryEntry>(std::move(turn.record));
         turn.session.history.push_back(end.turn);
     }

@@ -127,7 +127,7 @@ private:
         // The calls are on record before one runs: when the process dies now, the next one knows of them.
         turn_.record.assistant = reply.message;
         mask_secret_ids(turn_.record.assistant);
-        if (turn_.session.store) TRY(turn_.session.store->record(turn_.record));
+        save();
         turn_.messages.emplace_back(std::move(reply.message));
         const size_t results_at = turn_.messages.size();
         memory_.output.report(TurnPhase::running);
@@ -158,8 +158,18 @@ private:
         turn_.record.assistant = {};
         TRY(add_to_record(turn_.record.execution, std::span(turn_.messages).subspan(turn_.recorded)));
         turn_.recorded = turn_.messages.size();
-        if (turn_.session.store) TRY(turn_.session.store->record(turn_.record));
+        save();
         return {};
+    }
+
+    // A full disk doesn't end the work. The turn's end tells of it.
+    void save() {
+        sessions::OpenSession* store = turn_.session.saved_in();
+        if (!store || turn_.save_error) return;
+        if (auto recorded = store->record(turn_.record); !recorded) {
+            trace("agent", "the turn goes on unrecorded: {}", recorded.error().name);
+            turn_.save_error = std::move(recorded).error();
+        }
     }
 
     RunningTurn& turn_;

@@ -54,10 +54,11 @@ struct RunningTurn {
     size_t recorded{};          // how many of `messages` it has
     TurnSummary summary;
     UsageRecord usage;
-    bool begun{};            // the prompt is stored: from here on the turn belongs to the history
-    uint64_t number{};       // the turn's, in the store
-    uint64_t steps{};        // with the one that runs
-    std::string final_text;  // what the user read last of the model
+    bool begun{};                     // the prompt is stored: from here on the turn belongs to the history
+    uint64_t number{};                // the turn's, in the store
+    std::optional<Error> save_error;  // why the store doesn't have all of it
+    uint64_t steps{};                 // with the one that runs
+    std::string final_text;           // what the user read last of the model
     CallCards cards{host, session};
     CallMemory memory;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/trace/trace.h"
 #include "engine/agent/conversation/request_items.h"
 #include "engine/agent/turn/effort.h"
 #include "engine/agent/turn/request_options.h"
@@ -114,13 +115,18 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
     turn.small_talk = needs_no_work(turn);
     fill_request(turn);
     turn.recorded = turn.messages.size();
-    if (session.store) {
-        auto number = session.store->begin_turn(turn.prompt, resumes);
-        if (!number) {
+    if (auto* store = session.saved_in()) {
+        auto number = store->begin_turn(turn.prompt, resumes);
+        if (number) {
+            turn.number = *number;
+        } else if (session.surface == Surface::ask) {  // a run of one turn settles that itself
             if (resumes) session.history.push_back(turn.resumed);
             return std::unexpected(std::move(number).error());
+        } else {
+            trace("agent", "the session goes on unsaved: {}", number.error().name);
+            session.store_failed = true;
+            turn.save_error = std::move(number).error();
         }
-        turn.number = *number;
     }
     turn.begun = true;
     TRY(settle_request_options(turn));

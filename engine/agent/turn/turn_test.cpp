@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 
@@ -455,6 +457,32 @@ TEST_F(TurnTest, StoresEachStepBeforeTheNextRequest) {
     second.before = read_log;
     run({call_tool("note", "a"), second, {.text = "Done it."}});
     EXPECT_TRUE(log.contains("noted a"));
+}
+
+TEST_F(TurnTest, AFullDiskEndsNoConversation) {
+    test::TempFolder home;
+    test::TempEnvironment zelk_home("ZELK_HOME", (home / "state").c_str());
+    auto store = sessions::OpenSession::create_or_open({.workspace = home.path()});
+    ASSERT_TRUE(store);
+    session.store = std::move(*store);
+    EXPECT_FALSE(run({{.text = "Hello."}}).save_error);
+
+    struct rlimit usual;
+    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &usual), 0);
+    const struct rlimit full{64, usual.rlim_max};
+    const auto before = ::signal(SIGXFSZ, SIG_IGN);
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &full), 0);
+    std::vector<TurnEnd> ends;
+    for (int i = 0; i < 3; ++i) ends.push_back(run({call_tool("note", "a"), {.text = "Still here."}}));
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &usual), 0);
+    ::signal(SIGXFSZ, before);
+    for (const TurnEnd& end : ends) {
+        EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed) << (end.error ? end.error->name : "");
+        EXPECT_EQ(turn(end).assistant.text, "Still here.");
+    }
+    EXPECT_EQ(session.history.size(), 4u);
+    EXPECT_TRUE(ends[0].save_error) << "the person hears of it";
+    EXPECT_FALSE(ends[2].save_error) << "but not for ever";
 }
 
 }  // namespace
