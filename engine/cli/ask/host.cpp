@@ -63,10 +63,14 @@ void AskHost::take(const agent::TurnState& state) {
         recovery.reset();
         return;
     }
-    bool repeated = recovery && recovery->state == state.state && recovery->cause == state.cause;
+    auto waits = [](const agent::TurnState& one) {
+        return one.state == State::waiting || one.state == State::retrying;
+    };
+    // A night without network is one piece of news, however many tries it has.
+    const bool repeated = recovery && waits(*recovery) && recovery->cause == state.cause;
     recovery = state;
     // Nobody is there to help, so a turn that needs somebody fails next.
-    bool is_wait = state.state == State::waiting || state.state == State::retrying;
+    const bool is_wait = waits(state);
     bool is_news = is_wait && !repeated && output_.mode() != AskMode::quiet;
     if (!state.message.empty() && (is_news || state.state == State::interrupted))
         output_.notice("system", state.message);
