@@ -269,6 +269,15 @@ TEST_F(Ask, KeepsTheConversationWhenTheDiskIsFull) {
     EXPECT_TRUE(model.requests().back().http.body.contains("Remember me."));
 }
 
+TEST_F(Ask, GoesOnWhenTheModelsWindowIsFull) {
+    ModelServer small(test::tiny_model);  // which counts its calls by what the compactions left of them
+    small.set_window(15'000);
+    use_model(zelk.home, small.url("/v1"));
+    RunResult run = ask({"--yolo", "repeat 14 seq 1 900"});
+    EXPECT_EQ(run.out, "Done 14 times.") << run.err;
+    EXPECT_GE(small.requests().size(), 17u) << "with the refusals and the questions for notes";
+}
+
 TEST_F(Ask, GoesOnWithoutSaving) {
     zelk.home.write(".zelk/sessions", "in the way");
     model.add({.text = "Still here."});

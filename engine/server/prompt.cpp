@@ -115,11 +115,16 @@ Prompt::Outcome Prompt::run_turn() {
 
 Prompt::Outcome Prompt::compact() {
     struct Listener : agent::TurnHost {
+        explicit Listener(ClientHost& shown) : client(shown) {}
         void report(const agent::SessionEvent& event) override {
             if (auto* compaction = std::get_if<agent::ContextCompaction>(&event)) text = compaction->text;
+            if (std::holds_alternative<agent::TurnState>(event)) client.report(event);  // what it waits for
         }
+        ClientHost& client;
         std::string text;
-    } listener;
+    };
+    ClientHost client(client_, abilities_, session_.agent, session_.mode, steering_);
+    Listener listener(client);
     auto compacted = agent::compact_session(session_.agent, listener, {}, cancel_);
     if (cancel_.requested()) return {.stop_reason = kCancelled, .result = prompt_result(kCancelled, {})};
     if (!compacted || !*compacted)

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/text/cut.h"
+#include "engine/conversation/reserved_tags.h"
 
 namespace zelk::agent {
 namespace {
@@ -20,35 +21,12 @@ std::string numbered(std::string_view label, uint64_t number) {
     return number ? fmt::format("{} {}", label, number) : std::string(label);
 }
 
-// The entries that a text says it replaces: "replaces R1, R2 and F3."
-Texts replaced_ids(std::string_view text) {
-    constexpr std::string_view kWord = "replaces ";
-    Texts ids;
-    for (size_t at = text.find(kWord); at != text.npos; at = text.find(kWord, at + 1)) {
-        std::string_view rest = text.substr(at + kWord.size());
-        while (!rest.empty()) {
-            rest.remove_prefix(std::min(rest.find_first_not_of(" ,;"), rest.size()));
-            std::string_view token = rest.substr(0, rest.find_first_of(" ,;"));
-            rest.remove_prefix(token.size());
-            while (!token.empty() && std::string_view(").]").find(token.back()) != token.npos)
-                token.remove_suffix(1);
-            if (token == "and") continue;
-            if (token.size() < 2 || std::string_view("DFORS").find(token.front()) == token.npos ||
-                token.substr(1).find_first_not_of("0123456789") != token.npos)
-                break;
-            ids.emplace_back(token);
-        }
-    }
-    return ids;
-}
-
 class Block {
 public:
     explicit Block(const CompactionState& state) : state_(state) {}
 
     std::string write() && {
         text_ =
-            "<compacted_conversation>\n"
             "This is the earlier part of this conversation, compacted. The user's messages and the "
             "assistant's final replies shown here are exact. What the assistant did in between is "
             "summarized, and each tool call has a line saying what it was and what it showed.\n\n";
@@ -62,7 +40,8 @@ public:
                 "A note or entry marked [check: ...] says something code could not confirm in the "
                 "saved turns and tool calls; confirm it there before relying on it.\n";
         saved_records();
-        return std::move(text_) + "</compacted_conversation>\n";
+        return fmt::format("<{0}>\n{1}</{0}>\n", conversation::kCompactedTag,
+                           conversation::escape_reserved_tags(text_));
     }
 
 private:
@@ -103,6 +82,9 @@ private:
     void tools(std::string_view heading, const auto& turn) {
         if (!turn.tools.empty()) {
             text_.append(heading).append(":\n");
+            // Of the earlier ones only their records are left.
+            if (const uint64_t from = turn.tools.front().number; turn.first_tool && turn.first_tool < from)
+                text_ += fmt::format("  {}\n", id_range('T', turn.first_tool, from - 1));
             for (const ToolNote& note : turn.tools)
                 text_ += fmt::format("  T{} {}{}{}\n", note.number, note.line, note.why.empty() ? "" : ": ",
                                      note.why);
@@ -189,19 +171,40 @@ private:
 
 }  // namespace
 
+Texts replaced_ids(std::string_view text) {
+    constexpr std::string_view kWord = "replaces ";
+    Texts ids;
+    for (size_t at = text.find(kWord); at != text.npos; at = text.find(kWord, at + 1)) {
+        std::string_view rest = text.substr(at + kWord.size());
+        while (!rest.empty()) {
+            rest.remove_prefix(std::min(rest.find_first_not_of(" ,;"), rest.size()));
+            std::string_view token = rest.substr(0, rest.find_first_of(" ,;"));
+            rest.remove_prefix(token.size());
+            while (!token.empty() && std::string_view(").]").find(token.back()) != token.npos)
+                token.remove_suffix(1);
+            if (token == "and") continue;
+            if (token.size() < 2 || std::string_view("DFORS").find(token.front()) == token.npos ||
+                token.substr(1).find_first_not_of("0123456789") != token.npos)
+                break;
+            ids.emplace_back(token);
+        }
+    }
+    return ids;
+}
+
 std::string compacted_conversation(const CompactionState& state) { return Block(state).write(); }
 
 std::string summary_for_model(std::string_view summary) {
     if (auto state = read_compaction_state(summary)) return compacted_conversation(*state);
     if (summary.starts_with(kCompactorMarker)) {
         summary.remove_prefix(kCompactorMarker.size());
-        if (!trim(summary).starts_with('{')) return std::string(summary);
+        if (!trim(summary).starts_with('{')) return conversation::escape_reserved_tags(summary);
         return "The summary of the earlier part of this conversation can't be read any more. Ask the user "
                "for what you need of it.";
     }
     return "This session is being continued from earlier compacted context. The summary below covers the "
            "earlier portion of the conversation.\n\n" +
-           std::string(summary) +
+           conversation::escape_reserved_tags(summary) +
            "\n\nRecent conversation turns are preserved verbatim.\nContinue the conversation from "
            "where it left off without asking the user to repeat context. Resume directly.";
 }

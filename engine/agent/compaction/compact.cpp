@@ -11,14 +11,17 @@
 #include "engine/agent/compaction/notes_reply.h"
 #include "engine/agent/compaction/notes_request.h"
 #include "engine/agent/compaction/retention.h"
+#include "engine/agent/compaction/room.h"
 #include "engine/agent/compaction/rule_candidates.h"
 #include "engine/agent/context/context_memory.h"
 #include "engine/agent/context/window.h"
 #include "engine/agent/conversation/tool_steps.h"
 #include "engine/agent/retry/provider_failure.h"
+#include "engine/agent/retry/supervisor.h"
 #include "engine/agent/turn/start.h"
 #include "engine/conversation/usage.h"
 #include "engine/providers/call_record.h"
+#include "engine/providers/errors.h"
 #include "engine/sessions/load/turn_builder.h"
 
 namespace zelk::agent {
@@ -29,6 +32,7 @@ constexpr std::string_view kWhy[] = {"manual", "automatic", "provider_overflow"}
 
 constexpr uint64_t kUnlimited = UINT64_MAX;
 constexpr int kSmallerRequests = 3;
+constexpr size_t kEarlierWithoutNotes = 2400;
 
 class Compaction {
 public:
@@ -44,16 +48,18 @@ public:
         const auto cut = TRY(plan());
         if (!cut) return std::nullopt;
         tell(ContextCompaction::State::started, {});
+        const std::string earlier = fold();
         auto work = taken_work(turns_, turn_.begun, *cut, state_);
-        const std::string earlier = TRY(save_earlier());
         auto notes = TRY(ask_for_notes(work, earlier));
         mark_doubts(notes, work, state_);
-        TRY(save_work(work));
+        note_work(work);
         take_in(work, std::move(notes));
         fit_room();
-        TRY(replace_history(*cut));
+        save();
+        replace_history(*cut);
         return cut;
     }
+    std::optional<providers::ModelFailure> trouble;  // why there are no notes, when waiting may help
 
 private:
     void tell(ContextCompaction::State state, std::string text) {
@@ -74,7 +80,7 @@ private:
             auto state = read_compaction_state(before_->summary);
             state_ = state ? std::move(*state) : CompactionState{.earlier = before_->summary};
         }
-        state_.saved = session_.store != nullptr;
+        state_.saved = session_.saved_in() != nullptr;
         state_.highest = highest_numbers(state_);
         state_.provider.reset();
     }
@@ -89,13 +95,19 @@ private:
         return half;
     }
 
+    // In tokens: what may stand in the next request besides what always does.
+    uint64_t room(uint64_t half) const {
+        const uint64_t fixed = order_.fixed_tokens.value_or(half / 2);
+        if (fixed < half) return std::max(half - fixed, half / 4);
+        // A small window, of which the fixed part alone takes more: the work needs most of the rest.
+        const uint64_t usable = budget_.usable.value_or(0);
+        return std::max(half / 4, (usable - std::min(usable, fixed)) / 4);
+    }
+
     // Nothing: all of it may stay.
     Result<std::optional<CompactionCut>> plan() {
-        uint64_t budget = kUnlimited;
-        if (const auto half = target()) {
-            const uint64_t fixed = order_.fixed_tokens.value_or(*half / 2);
-            budget = std::max(*half - std::min(*half, fixed), *half / 4) * 40 / 100;
-        }
+        const auto half = target();
+        const uint64_t budget = half ? room(*half) * 40 / 100 : kUnlimited;
         must_fit_ = order_.why == Why::overflow ||
                     (order_.request_tokens && budget_.usable && *budget_.usable < *order_.request_tokens);
         for (uint64_t most : {budget, uint64_t{0}}) {
@@ -103,30 +115,48 @@ private:
             if (cut.takes_anything()) return cut;
             if (!must_fit_ && order_.why != Why::asked) break;
         }
+        // What earlier compactions left may be too much for another model's window.
+        if (must_fit_ && before_ && half && estimate_tokens(compacted_conversation(state_)) > room(*half))
+            return CompactionCut{};
         trace("context_compaction", "decision=no_op origin={} reason=nothing_to_compact",
               kWhy[static_cast<int>(order_.why)]);
         return std::nullopt;
     }
 
-    // The conversation that earlier compactions made is saved as a whole, and a few
-    // sentences stand for it now.
-    Result<std::string> save_earlier() {
-        if (!session_.store || (state_.turns.empty() && state_.earlier.empty())) return std::string();
-        std::string block = compacted_conversation(state_);
+    void save_conversation(std::string_view block) {
         const uint64_t number = ++state_.ledger_count;
         std::string header = fmt::format("L{} earlier compaction", number);
         if (state_.turn_count) header += fmt::format(", through turn M{}", state_.turn_count);
         if (state_.tool_count)
             header +=
                 fmt::format("{} tool call T{}", state_.turn_count ? " and" : ", through", state_.tool_count);
-        TRY(session_.store->save_records(
-            {{fmt::format("compacted-L{}.txt", number), header + "\n" + block}}));
-        // Rules, status and open questions hold on; what was found and decided can be looked up.
-        std::erase_if(state_.entries, [](const NotesEntry& entry) {
-            return entry.id.empty() || !std::string_view("RSO").contains(entry.id[0]);
+        records_.emplace_back(fmt::format("compacted-L{}.txt", number), header.append("\n").append(block));
+    }
+
+    // The conversation that earlier compactions made is saved as a whole, and a few sentences will stand for
+    // it: what they keep doesn't grow with their number.
+    std::string fold() {
+        const auto& open = state_.open;
+        const bool holds = !state_.turns.empty() || !state_.earlier.empty() ||
+                           (open && (!open->work.empty() || !open->tools.empty()));
+        if (!holds) return {};
+        std::string block = compacted_conversation(state_);
+        if (state_.saved) save_conversation(block);
+        // Rules, status and open questions hold on until something takes their place; what was found and
+        // decided can be looked up.
+        Texts replaced;
+        for (const NotesEntry& entry : state_.entries)
+            std::ranges::move(replaced_ids(entry.text), std::back_inserter(replaced));
+        std::erase_if(state_.entries, [&](const NotesEntry& entry) {
+            return entry.id.empty() || !std::string_view("RSO").contains(entry.id[0]) ||
+                   std::ranges::find(replaced, entry.id) != replaced.end();
         });
-        state_.earlier.clear();
         state_.turns.clear();
+        earlier_ = std::exchange(state_.earlier, {});
+        if (state_.open) {
+            earlier_.append(earlier_.empty() ? "" : "\n").append(std::exchange(state_.open->work, {}));
+            state_.open->tools.clear();
+        }
         return block;
     }
 
@@ -134,27 +164,44 @@ private:
         const bool worth_it = !earlier.empty() || std::ranges::any_of(work, [](const WorkTurn& turn) {
             return turn.number == 0 || turn.has_work();
         });
-        if (!worth_it && find_rules(work).empty()) return WorkNotes{};
+        if (work.empty() || (!worth_it && find_rules(work).empty())) return WorkNotes{};
+        if (order_.without_notes) return rules_alone(work);
         const NotesRequest request{.state = state_, .turns = work, .earlier = earlier};
         uint64_t limit = budget_.usable ? *budget_.usable / 10 * 9 : 200'000;
         for (int smaller = 0;; ++smaller) {
             const std::string text = notes_request_text(request, limit);
             auto answer = ask(text);
             if (answer) return read_notes(*answer, work, state_);
-            if (must_fit_ && (answer.error() == "SummaryIncomplete" || answer.error() == "EmptySummary")) {
-                // The conversation could never go on: what was said and done is saved, notes or not.
-                trace("context_compaction", "going on without notes: {}", answer.error().name);
-                return WorkNotes{};
-            }
-            if (answer.error() != "SummaryTooLong") return std::unexpected(std::move(answer).error());
             const uint64_t tokens = estimate_tokens(text);
-            if (smaller == kSmallerRequests) return fail("ModelFailed");
-            limit = tokens / 4 * 3;
-            trace("context_compaction",
-                  "compaction request refused as too long tokens={}; writing the turns out within tokens={}",
-                  tokens, limit);
+            if (answer.error() == "SummaryTooLong" && smaller < kSmallerRequests) {
+                limit = tokens / 4 * 3;
+                trace("context_compaction",
+                      "compaction request refused as too long tokens={}; writing the turns out within "
+                      "tokens={}",
+                      tokens, limit);
+                continue;
+            }
+            if (answer.error() == "Cancelled" || trouble || !must_fit_)
+                return std::unexpected(std::move(answer).error());
+            // Else the conversation could never go on. What was said and done is saved, notes or not.
+            trace("context_compaction", "going on without notes: {}", answer.error().name);
+            return rules_alone(work);
         }
     }
+
+    // In the user's own words, as nobody has judged them.
+    WorkNotes rules_alone(const std::vector<WorkTurn>& work) const {
+        WorkNotes notes;
+        uint64_t number = state_.highest[0];
+        for (const RuleCandidate& rule : find_rule_candidates(work, state_.entries)) {
+            const std::string from =
+                rule.turn ? fmt::format("{}{}", state_.saved ? "M" : "turn ", rule.turn) : "turn in progress";
+            const std::string id = fmt::format("R{}", ++number);
+            notes.entries.push_back({id, fmt::format("{} ({}): \"{}\"", id, from, rule.text)});
+        }
+        return notes;
+    }
+
     static std::vector<RuleCandidate> find_rules(const std::vector<WorkTurn>& work) {
         return find_rule_candidates(work, {});
     }
@@ -167,9 +214,11 @@ private:
         const std::string other =
             session_.model.model.starts_with("anthropic/") ? "openai/gpt-6-sol" : "anthropic/claude-sonnet-5";
         trace("context_compaction", "fallback model={} after={}", other, answer.error().name);
+        auto first_trouble = std::exchange(trouble, {});
         auto second = ask(other, text);
-        if (!second && second.error() != "Cancelled" && answer.error() == "SummaryTooLong") return answer;
-        return second;
+        if (second || second.error() == "Cancelled") return second;
+        trouble = std::move(first_trouble);
+        return answer;
     }
 
     Result<std::string> ask(const std::string& model, const std::string& text) {
@@ -187,37 +236,42 @@ private:
                     std::ranges::find(efforts, "none") != efforts.end() ? Effort("none") : efforts.front();
         }
         auto ignore = [](const providers::StreamEvent&) {};
-        for (bool again = true;; again = false) {
-            const int64_t started = monotonic_ms();
-            auto answer = turn_.provider->send_chat(request, turn_.credential, ignore, turn_.cancel);
-            if (turn_.cancel.requested()) return fail("Cancelled");
-            record(model, started, answer);
-            if (answer) {
-                const bool whole = answer->stop_reason == providers::ModelReply::Stop::stop ||
-                                   answer->stop_reason == providers::ModelReply::Stop::other;
-                if (!whole) return fail("SummaryIncomplete");
-                if (trim(answer->message.text).empty()) return fail("EmptySummary");
-                return std::move(answer->message.text);
-            }
-            if (is_context_overflow(answer.error())) return fail("SummaryTooLong");
-            if (!again || !passes(answer.error())) return fail("ModelFailed", answer.error().error.text);
-            TRY(wait(1000));
+        const int64_t started = monotonic_ms();
+        auto answer = turn_.provider->send_chat(request, turn_.credential, ignore, turn_.cancel);
+        record(model, started, answer);
+        if (!answer && turn_.cancel.requested()) return fail("Cancelled");
+        using Stop = providers::ModelReply::Stop;
+        if (answer && !broke_off(*answer)) {
+            const bool whole = answer->stop_reason == Stop::stop || answer->stop_reason == Stop::other;
+            if (!whole) return fail("SummaryIncomplete");
+            if (trim(answer->message.text).empty()) return fail("EmptySummary");
+            return std::move(answer->message.text);
         }
+        providers::ModelFailure failure = answer ? broken_answer(*answer) : std::move(answer).error();
+        if (is_context_overflow(failure)) return fail("SummaryTooLong");
+        Error error("ModelFailed", failure.error.text);
+        if (can_be_mended(failure)) trouble = std::move(failure);
+        return std::unexpected(std::move(error));
     }
 
-    // A short trouble of the network or the server is worth a second try.
-    bool passes(const providers::ModelFailure& failure) const {
-        const auto kind = failure_kind(failure, turn_.credential.source);
-        return kind == TurnFailureKind::offline || kind == TurnFailureKind::dropped ||
-               kind == TurnFailureKind::server || kind == TurnFailureKind::rate_limited ||
-               kind == TurnFailureKind::unreadable;
+    static bool broke_off(const providers::ModelReply& reply) {
+        using Failure = providers::ModelReply::Failure;
+        return !reply.stop_reason ||
+               (reply.failure != Failure::none && reply.failure != Failure::non_retryable);
     }
-    Result<void> wait(int64_t ms) const {
-        std::mutex mutex;
-        std::condition_variable never;
-        std::unique_lock lock(mutex);
-        (void)wait_until(lock, never, Deadline::in_ms(ms), turn_.cancel, [] { return false; });
-        return turn_.cancel.requested() ? fail("Cancelled") : Result<void>();
+    static providers::ModelFailure broken_answer(const providers::ModelReply& reply) {
+        providers::ModelFailure failure{.error = {"StreamInterrupted", reply.error_text},
+                                        .transport = providers::ModelFailure::Transport::interrupted};
+        if (reply.failure == providers::ModelReply::Failure::rate_limited)
+            failure.error_class = providers::ProviderErrorClass::rate_limited;
+        return failure;
+    }
+
+    // By time, or by the person. Else another try would end as this one did.
+    bool can_be_mended(const providers::ModelFailure& failure) const {
+        if (failure.error_class == providers::ProviderErrorClass::unauthorized) return true;
+        const auto kind = failure_kind(failure, turn_.credential.source);
+        return kind && kind != TurnFailureKind::rejected && kind != TurnFailureKind::content_filter;
     }
 
     void record(const std::string& model, int64_t started, const providers::ModelResult& answer) {
@@ -226,20 +280,18 @@ private:
         turn_.host.report(call);
         if (answer) {
             add_usage(turn_.usage, answer->usage);
-            if (session_.store) (void)session_.store->add_usage(answer->usage);
+            if (auto* store = session_.saved_in()) (void)store->add_usage(answer->usage);
         }
     }
 
-    Result<void> save_work(const std::vector<WorkTurn>& work) {
-        if (!session_.store) return {};
-        std::vector<std::pair<std::string, std::string>> records;
+    void note_work(const std::vector<WorkTurn>& work) {
+        if (!state_.saved) return;
         for (const WorkTurn& turn : work) {
             for (const WorkCall& call : turn.calls)
-                records.emplace_back(fmt::format("compacted-T{}.txt", call.number), call_record(call));
+                records_.emplace_back(fmt::format("compacted-T{}.txt", call.number), call_record(call));
             if (turn.number)
-                records.emplace_back(fmt::format("compacted-M{}.txt", turn.number), turn_record(turn));
+                records_.emplace_back(fmt::format("compacted-M{}.txt", turn.number), turn_record(turn));
         }
-        return session_.store->save_records(records);
     }
 
     void take_in(const std::vector<WorkTurn>& work, WorkNotes notes) {
@@ -247,7 +299,7 @@ private:
             auto note = std::ranges::find(all, number, &WorkNotes::Note::number);
             return note == all.end() ? std::string() : note->text;
         };
-        state_.open.reset();
+        if (!work.empty()) state_.open.reset();
         for (const WorkTurn& turn : work) {
             OpenTurnNotes part = turn.before.value_or(OpenTurnNotes{});
             for (const WorkPiece& piece : turn.pieces)
@@ -277,41 +329,45 @@ private:
         }
         std::ranges::move(notes.entries, std::back_inserter(state_.entries));
         state_.highest = highest_numbers(state_);
-        if (!notes.earlier.empty()) state_.earlier = std::move(notes.earlier);
+        state_.earlier = notes.earlier.empty() ? clip_middle(earlier_, kEarlierWithoutNotes, {})
+                                               : std::move(notes.earlier);
         if (turn_.told.at_start) state_.runtime_context = *turn_.told.at_start;
     }
 
-    // Long messages lose their middle where all of them together would fill the next request again.
     void fit_room() {
         const auto half = target();
         if (!half) return;
-        const uint64_t room =
-            std::max(*half - std::min(*half, order_.fixed_tokens.value_or(*half / 4)), *half / 4);
-        auto tokens = [&] { return estimate_tokens(compacted_conversation(state_)); };
-        const std::vector<CompactedTurn> whole = state_.turns;
-        size_t longest = 0;
-        for (const CompactedTurn& turn : whole) {
-            longest = std::max({longest, turn.work.size(), turn.final.size()});
-            for (const std::string& user : turn.users) longest = std::max(longest, user.size());
-        }
-        for (size_t clip = longest; tokens() > room && clip >= 512;) {
-            clip /= 2;
-            for (size_t i = 0; i < whole.size(); ++i) {
-                const std::string saved =
-                    state_.saved && whole[i].number ? fmt::format("M{}", whole[i].number) : "";
-                CompactedTurn& turn = state_.turns[i] = whole[i];
-                for (std::string& user : turn.users) user = clip_middle(user, clip, saved);
-                turn.work = clip_middle(turn.work, clip, saved);
-                turn.final = clip_middle(turn.final, clip, saved);
-            }
+        CompactionState whole = state_;
+        if (fit_into(state_, room(*half)) && state_.saved) {
+            save_conversation(compacted_conversation(whole));
+            trace("context_compaction", "the notes outgrew their room; they are whole in L{}",
+                  state_.ledger_count);
         }
     }
 
-    Result<void> replace_history(const CompactionCut& cut) {
+    void save() {
+        sessions::OpenSession* store = session_.saved_in();
+        if (!store) return;
+        if (auto saved = store->save_records(records_); !saved) give_up_store(std::move(saved).error());
+    }
+    // A full disk doesn't end the conversation: it goes on with what the notes say.
+    void give_up_store(Error error) {
+        trace("context_compaction", "the session goes on unsaved: {}", error.name);
+        session_.store_failed = true;
+        turn_.save_error = std::move(error);
+        state_.saved = false;
+        state_.ledger_count = 0;
+    }
+
+    void replace_history(const CompactionCut& cut) {
         CompactedSummary summary{.summary = compaction_state_text(state_),
                                  .removed_turns = cut.turn,
                                  .compaction_count = (before_ ? before_->compaction_count : 0) + 1};
-        if (session_.store) TRY(session_.store->compact(summary, cut.turn, cut.steps, cut.steering));
+        if (auto* store = session_.saved_in())
+            if (auto saved = store->compact(summary, cut.turn, cut.steps, cut.steering); !saved) {
+                give_up_store(std::move(saved).error());
+                summary.summary = compaction_state_text(state_);
+            }
         trace("context_compaction", "committed origin={} removed_turns={} summary_bytes={} tools={}",
               kWhy[static_cast<int>(order_.why)], cut.turn, summary.summary.size(), state_.tool_count);
         const size_t in_history = turns_.size() - turn_.begun;
@@ -319,7 +375,6 @@ private:
         History history{std::make_shared<const HistoryEntry>(summary)};
         history.insert(history.end(), session_.history.end() - kept, session_.history.end());
         session_.history = std::move(history);
-        return {};
     }
 
     RunningTurn& turn_;
@@ -329,7 +384,9 @@ private:
     const CompactedSummary* before_{};
     std::vector<const conversation::Turn*> turns_;  // the running one last
     CompactionState state_;
-    bool must_fit_{};  // the next request can't go out as it is
+    std::string earlier_;  // what stood for the work before all this, should the notes not sum it up
+    std::vector<std::pair<std::string, std::string>> records_;  // by name
+    bool must_fit_{};                                           // the next request can't go out as it is
 };
 
 std::string failure_text(const Error& error, Why why) {
@@ -342,13 +399,23 @@ std::string failure_text(const Error& error, Why why) {
     return "Compaction failed. Try /compact again.";
 }
 
-// The person reads in a line what happened.
-Result<std::optional<CompactionCut>> run_and_tell(RunningTurn& turn, const CompactionOrder& order) {
+struct Outcome {
+    std::optional<CompactionCut> cut;
+    std::optional<providers::ModelFailure> trouble;
+};
+
+// The person reads in a line what happened; of trouble that will be waited for, who waits tells.
+Result<Outcome> run_and_tell(RunningTurn& turn, const CompactionOrder& order) {
     using State = ContextCompaction::State;
-    auto cut = Compaction(turn, order).run();
+    Compaction compaction(turn, order);
+    auto cut = compaction.run();
     auto tell = [&](State state, std::string text) {
         turn.host.report(ContextCompaction{state, std::move(text), {}});
     };
+    if (!cut && compaction.trouble) {
+        tell(State::failed, {});
+        return Outcome{.trouble = std::move(compaction.trouble)};
+    }
     if (!cut)
         tell(State::failed, failure_text(cut.error(), order.why));
     else if (*cut)
@@ -356,14 +423,22 @@ Result<std::optional<CompactionCut>> run_and_tell(RunningTurn& turn, const Compa
              "The earlier part of the conversation was compacted. It stays saved in this session.");
     else if (order.why == Why::asked)
         tell(State::done, "No context to compact.");
-    return cut;
+    return Outcome { .cut = TRY(std::move(cut)) };
+}
+
+RetrySupervisor::Next wait_for_end(RetrySupervisor& retry, const providers::ModelFailure& trouble,
+                                   CredentialSource source) {
+    const auto kind = failure_kind(trouble, source);
+    return kind ? retry.failed(retry_failure(*kind, trouble))
+                : RetrySupervisor::Next{.kind = RetrySupervisor::Next::Kind::give_up};
 }
 
 }  // namespace
 
-Result<bool> compact_turn(RunningTurn& turn, const CompactionOrder& order) {
-    const auto cut = TRY(run_and_tell(turn, order));
-    if (!cut) return false;
+Result<Compacted> compact_turn(RunningTurn& turn, const CompactionOrder& order) {
+    Outcome outcome = TRY(run_and_tell(turn, order));
+    const auto& cut = outcome.cut;
+    if (!cut) return Compacted{.trouble = std::move(outcome.trouble)};
     // The turn's own messages anew: its prompt, what stays of its steps, and what came
     // since the last of them.
     std::vector<ModelMessage> since(
@@ -385,7 +460,7 @@ Result<bool> compact_turn(RunningTurn& turn, const CompactionOrder& order) {
     memory.rules_recalled = false;
     turn.told = {};
     TRY(renew_request(turn));
-    return true;
+    return Compacted{.changed = true};
 }
 
 Result<bool> compact_session(AgentSession& session, TurnHost& host, const std::string& instructions,
@@ -397,8 +472,19 @@ Result<bool> compact_session(AgentSession& session, TurnHost& host, const std::s
         return std::unexpected(std::move(chosen).error());
     }
     turn.told = told_context(session.history);
-    const auto cut = TRY(run_and_tell(turn, {.why = Why::asked, .instructions = instructions}));
-    return cut.has_value();
+    RetrySupervisor retry(session, host, cancel, StepBoundary::cancelled);
+    for (;;) {
+        Outcome outcome = TRY(run_and_tell(turn, {.why = Why::asked, .instructions = instructions}));
+        if (!outcome.trouble) return outcome.cut.has_value();
+        const auto next = wait_for_end(retry, *outcome.trouble, turn.credential.source);
+        auto ready = next.kind == RetrySupervisor::Next::Kind::again
+                         ? next.route ? change_route(turn, *next.route) : choose_model(turn)
+                         : fail(cancel.requested() ? "Cancelled" : "ModelFailed");
+        if (ready) continue;
+        host.report(
+            ContextCompaction{ContextCompaction::State::failed, failure_text(ready.error(), Why::asked), {}});
+        return std::unexpected(std::move(ready).error());
+    }
 }
 
 }  // namespace zelk::agent

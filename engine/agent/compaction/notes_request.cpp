@@ -28,9 +28,10 @@ private:
     void before() {
         const CompactionState& state = request_.state;
         if (!request_.earlier.empty())
-            text_ += fmt::format(
-                "[The earlier compacted conversation, to summarize; it is saved whole as L{}]\n{}\n\n",
-                state.ledger_count, clip_middle(request_.earlier, of_notes_, {}));
+            text_ +=
+                fmt::format("[The earlier compacted conversation, to summarize{}]\n{}\n\n",
+                            state.saved ? fmt::format("; it is saved whole as L{}", state.ledger_count) : "",
+                            clip_middle(request_.earlier, of_notes_, {}));
         if (!state.entries.empty()) {
             text_ += "[Rules, facts, decisions and status so far]\n";
             for (const NotesEntry& entry : state.entries)
@@ -117,13 +118,13 @@ private:
         if (!request_.earlier.empty())
             text_ += fmt::format(
                 "Earlier:\nthree to five sentences that stand in for the earlier compacted "
-                "conversation shown above, which is saved whole as L{} and leaves what the next "
-                "assistant sees: what the user wanted, what was done and found, the decisions still in "
+                "conversation shown above, which {}leaves what the next assistant sees: what the user "
+                "wanted, what was done and found, the decisions still in "
                 "force, and where the work stood when it ended. Cover only that conversation; the "
                 "turns after it and any turn in progress stay in view with the user's messages word "
                 "for word, so leave them out. Its rules, status and open entries stay as they are, so "
                 "do not repeat them.\n\n",
-                state.ledger_count);
+                state.saved ? fmt::format("is saved whole as L{} and ", state.ledger_count) : "");
         text_ +=
             "Never repeat or rewrite an entry that already exists; add a new one that replaces it. "
             "Write \"none\" under a section with nothing new.";

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <array>
 
 #include "base/json/json.h"
 #include "base/text/cut.h"
@@ -18,10 +17,10 @@ using providers::ProviderErrorClass;
 bool is_context_overflow(const ModelFailure& failure) {
     if (failure.error_class == ProviderErrorClass::request_too_large) return true;
     if (failure.error_class != ProviderErrorClass::invalid_request) return false;
-    constexpr std::array<std::string_view, 8> kWords{
+    constexpr std::string_view kWords[] = {
         "context_length_exceeded", "exceeds the context window", "exceeded the context window",
         "maximum context length",  "maximum prompt length",      "input is too long",
-        "prompt is too long",      "too many input tokens"};
+        "prompt is too long",      "too many input tokens",      "exceeds the maximum number of tokens"};
     const std::string text = lower_ascii(failure.details);
     return std::ranges::any_of(kWords, [&](std::string_view words) { return text.contains(words); });
 }
@@ -92,6 +91,13 @@ std::optional<TurnFailureKind> failure_kind(const ModelFailure& failure, Credent
         case unauthorized: return signs_in(source) ? std::optional(TurnFailureKind::sign_in) : std::nullopt;
         default: return TurnFailureKind::rejected;
     }
+}
+
+RetryFailure retry_failure(TurnFailureKind kind, const ModelFailure& failure) {
+    RetryFailure about{.kind = kind};
+    if (failure.retry_after_s && *failure.retry_after_s <= UINT32_MAX / 1000)
+        about.retry_after_ms = *failure.retry_after_s * 1000;
+    return about;
 }
 
 namespace {

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "engine/agent/events.h"
+#include "engine/agent/retry/machine.h"
 
 namespace zelk::agent {
 
@@ -16,6 +17,9 @@ int failure_status(const providers::ModelFailure& failure);  // the HTTP status,
 
 // How the retry rules see the failure. Nothing: asking again is pointless, and the person can't help either.
 std::optional<TurnFailureKind> failure_kind(const providers::ModelFailure& failure, CredentialSource source);
+
+// The same with the time that the provider asked for.
+RetryFailure retry_failure(TurnFailureKind kind, const providers::ModelFailure& failure);
 
 // What people read about a refusal: the provider's words, a hint, and the figures behind it.
 SessionText refusal_notice(const providers::ModelFailure& failure);

@@ -71,8 +71,9 @@ std::string turn_state_json(const TurnState& state) {
     return json;
 }
 
-RetrySupervisor::RetrySupervisor(AgentSession& session, TurnHost& host, const Cancel& cancel)
-    : session_(session), host_(host), cancel_(cancel) {
+RetrySupervisor::RetrySupervisor(AgentSession& session, TurnHost& host, const Cancel& cancel,
+                                 StepBoundary boundary)
+    : session_(session), host_(host), cancel_(cancel), boundary_(boundary) {
     machine_.start(fresh(), now_ms());
 }
 
@@ -84,10 +85,11 @@ RetryStart RetrySupervisor::fresh() const {
 
 // Should this process end while the turn waits, the next one goes on from here.
 void RetrySupervisor::keep(const std::optional<RetryCheckpoint>& checkpoint) {
-    if (!session_.store || (!checkpoint && !kept_)) return;
+    sessions::OpenSession* store = session_.saved_in();
+    if (!store || (!checkpoint && !kept_)) return;
     std::string json = R"({"record":null})";
     if (checkpoint) json = fmt::format(R"({{"record":"{}"}})", hex(*checkpoint));
-    if (auto noted = session_.store->note("recovery", json); !noted)
+    if (auto noted = store->note("recovery", json); !noted)
         trace("recovery", "checkpoint not kept: {}", noted.error().name);
     else
         kept_ = checkpoint.has_value();
@@ -108,10 +110,11 @@ RetrySupervisor::Next RetrySupervisor::resume(std::string_view recovery) {
 void RetrySupervisor::report(TurnState state) {
     host_.report(state);
     const auto before = std::exchange(told_, std::pair(state.state, state.attempt));
-    if (before == told_ || !session_.store) return;
+    sessions::OpenSession* store = session_.saved_in();
+    if (before == told_ || !store) return;
     TurnState kept = state;
     if (state.state != TurnState::State::failed) kept.message.clear();
-    if (auto noted = session_.store->note("model_recovery", turn_state_json(kept)); !noted)
+    if (auto noted = store->note("model_recovery", turn_state_json(kept)); !noted)
         trace("recovery", "{} not noted: {}", state_word(state.state), noted.error().name);
 }
 
@@ -138,6 +141,7 @@ void RetrySupervisor::answer_began() {
 void RetrySupervisor::answered() {
     keep({});
     if (auto step = machine_.succeeded(); step.line) tell(*step.line);
+    machine_.start(fresh(), now_ms());
 }
 
 // What the person's answer changes. Whether the wait is over.
@@ -200,7 +204,7 @@ RetrySupervisor::Next RetrySupervisor::follow(RetryStep step) {
             wait = std::clamp<int64_t>(
                 static_cast<int64_t>(machine_.next_try_at()) - static_cast<int64_t>(now_ms()), 1, wait);
         const Deadline until = Deadline::in_ms(wait);
-        const SteeringDecision decision = host_.next_input(StepBoundary::model, until);
+        const SteeringDecision decision = host_.next_input(boundary_, until);
         step = {};
         if (answer(decision, next, step) || step.try_now || step.line) continue;
         if (waits_for_user && machine_.need() == NeedUser::sign_in && signed_in_ && signed_in_()) {

@@ -11,14 +11,16 @@ namespace zelk::agent {
 // and tells the host what goes on. Its waits end at once when the turn is cancelled or the person steers it.
 class RetrySupervisor {
 public:
-    RetrySupervisor(AgentSession& session, TurnHost& host, const Cancel& cancel);
+    // `boundary`: at which it asks for the person's messages; cancelled: it takes none.
+    RetrySupervisor(AgentSession& session, TurnHost& host, const Cancel& cancel,
+                    StepBoundary boundary = StepBoundary::model);
     ~RetrySupervisor();
 
     // Asked each second while the turn waits for a sign-in: whether there has been one, in whatever process.
     void look_for_sign_in(std::function<bool()> signed_in) { signed_in_ = std::move(signed_in); }
 
     void answer_began();
-    void answered();
+    void answered();  // the next request begins anew
 
     struct Next {
         enum class Kind {
@@ -49,6 +51,7 @@ private:
     AgentSession& session_;
     TurnHost& host_;
     const Cancel& cancel_;
+    const StepBoundary boundary_;
     RetryMachine machine_;
     std::function<bool()> signed_in_;
     std::optional<TurnFailureKind> last_failure_;

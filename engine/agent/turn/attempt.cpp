@@ -30,6 +30,7 @@ using providers::ModelReply;
 using Answer = std::variant<ModelReply, Ending>;
 using Next = std::optional<Answer>;  // nothing: ask again
 struct GaveUp {};
+constexpr unsigned kMostTroubledNotes = 8;  // over a minute and a half
 using Retried = std::variant<GaveUp, Next>;
 
 // What the model is told about the answer that broke off before this one.
@@ -89,6 +90,10 @@ public:
             if (turn_.cancel.requested()) return interrupted();
             if (room == Room::made) continue;
             if (room == Room::none) return too_long();
+            if (room == Room::troubled) {
+                if (Next next = TRY(after_troubled_notes())) return std::move(*next);
+                continue;
+            }
             if (over_input_limit())
                 return Ending{.outcome = TurnEnd::Outcome::completed,
                               .finish_reason = "input_limit",
@@ -125,40 +130,66 @@ private:
         return own;
     }
 
-    enum class Room { enough, made, none };  // made: the conversation is another one now
+    enum class Room { enough, made, none, troubled };  // made: the conversation is another one now
     // Compacts the conversation before it outgrows the model's window.
     Result<Room> make_room(size_t own) {
-        if (turn_.small_talk) return Room::enough;
         ContextMemory& memory = context_memory(turn_.session);
         const WindowBudget window = window_budget(turn_.model, turn_.session.compact_percent);
-        const uint64_t compact_at = std::max(window.compact_at.value_or(UINT64_MAX), memory.compact_from);
+        const uint64_t compact_at =
+            std::min(std::max(window.compact_at.value_or(UINT64_MAX), memory.compact_from),
+                     window.usable.value_or(UINT64_MAX));
         const bool overflow = overflow_.has_value();
-        if (!overflow && size_.bytes < compact_at) return Room::enough;  // a token has a byte at least
+        // A token has a byte at least.
+        if (!overflow && !compacted_ && size_.bytes < compact_at) return Room::enough;
         size_ = TRY(measure_request(turn_.request.body, has_images()));
         const bool known = memory.counted.model == turn_.request.model;
         const uint64_t tokens = known ? calibrated_tokens(size_, memory.counted.size) : size_.tokens;
         const bool too_long = overflow || (window.usable && tokens > *window.usable);
-        if (compacted_) return too_long ? Room::none : Room::enough;  // twice in a row is of no use
-        if (!overflow && tokens < compact_at) return Room::enough;
+        if (compacted_) {
+            // A small window is nearly full even then. The next time comes after some work all the same.
+            memory.compact_from = tokens + window.compact_at.value_or(0) / 3;
+            if (!too_long) return Room::enough;
+            if (tokens > *compacted_ / 10 * 9) return Room::none;  // another time is of no use
+        }
+        if (!too_long && (turn_.small_talk || tokens < compact_at)) return Room::enough;
 
         turn_.request.messages.resize(own);
         turn_.request.body.clear();
+        take_renewed_credential();
         auto made = compact_turn(
             turn_, {.why = overflow ? CompactionOrder::Why::overflow : CompactionOrder::Why::automatic,
                     .instructions = {},
                     .request_tokens = tokens,
-                    .fixed_tokens = fixed_tokens()});
-        if (turn_.cancel.requested()) return Room::none;
-        if (!made && too_long) return std::unexpected(std::move(made).error());
-        if (made.value_or(false)) {
-            compacted_ = true;
+                    .fixed_tokens = fixed_tokens(),
+                    .without_notes = troubled_notes_ >= kMostTroubledNotes});
+        if (made && made->changed) {
+            retry_.answered();
+            compacted_ = tokens;
             overflow_.reset();
+            memory.compact_from = 0;
             return Room::made;
         }
-        if (too_long) return Room::none;
+        if (turn_.cancel.requested()) return Room::none;
+        if (too_long) {
+            if (!made) return std::unexpected(std::move(made).error());
+            notes_trouble_ = std::move(made->trouble);
+            return notes_trouble_ ? Room::troubled : Room::none;
+        }
         memory.compact_from = tokens + tokens / 10;  // it still fits: the next try can wait
         write_request();
         return Room::enough;
+    }
+
+    // The conversation has to be compacted, and the model that writes the notes can't be had: that is a
+    // trouble like any other.
+    Result<Next> after_troubled_notes() {
+        const ModelFailure failure = *std::exchange(notes_trouble_, {});
+        const auto kind = failure_kind(failure, turn_.credential.source);
+        // One that is there, and fails at this very request, may do so for ever.
+        if (kind == TurnFailureKind::server || kind == TurnFailureKind::dropped ||
+            kind == TurnFailureKind::unreadable)
+            ++troubled_notes_;
+        return after_failure(failure);
     }
 
     uint64_t fixed_tokens() const {  // what goes along with each request
@@ -353,12 +384,9 @@ private:
         if (withhold_new_images(turn_, failure)) return Next();
         auto kind = failure_kind(failure, turn_.credential.source);
         if (!kind) return Next(failed(std::move(failure)));
-        RetryFailure about{.kind = *kind,
-                           .changed_effort = *kind == TurnFailureKind::rejected &&
-                                             is_effort_update_unsupported(failure.details) &&
-                                             changes_effort()};
-        if (failure.retry_after_s && *failure.retry_after_s <= UINT32_MAX / 1000)
-            about.retry_after_ms = *failure.retry_after_s * 1000;
+        RetryFailure about = retry_failure(*kind, failure);
+        about.changed_effort = *kind == TurnFailureKind::rejected &&
+                               is_effort_update_unsupported(failure.details) && changes_effort();
         // The turn now waits for a person, who must know what the provider didn't like.
         if (*kind == TurnFailureKind::rejected && !about.changed_effort && turn_.host.person_can_help())
             turn_.host.report(refusal_notice(failure));
@@ -412,8 +440,8 @@ private:
 
     Result<Next> look_at(ModelReply reply) {
         add_usage(turn_.usage, reply.usage);
-        if (turn_.session.store)
-            if (auto added = turn_.session.store->add_usage(reply.usage); !added)
+        if (auto* store = turn_.session.saved_in())
+            if (auto added = store->add_usage(reply.usage); !added)
                 trace("agent", "usage not stored: {}", added.error().name);
         const Completion completion = classify_completion(reply);
         if (completion == Completion::cut_off || completion == Completion::refused ||
@@ -441,7 +469,9 @@ private:
     int64_t started_ms_{};
     RequestSize size_;                      // of the last request; without bytes: not known
     std::optional<ModelFailure> overflow_;  // the provider found it too long
-    bool compacted_{};
+    std::optional<ModelFailure> notes_trouble_;
+    unsigned troubled_notes_{};
+    std::optional<uint64_t> compacted_;  // the tokens that it had before
     bool prefill_recovered_{};
     bool credential_renewed_{};  // since the last wait: a second refusal is one for the person
     unsigned unreadable_calls_{};

@@ -131,15 +131,17 @@ PermissionMode TurnWorker::permission_mode(PermissionMode at_start) {
     return mode_.value_or(at_start);
 }
 
-agent::SteeringDecision TurnWorker::next_input(agent::StepBoundary, Deadline until) {
+agent::SteeringDecision TurnWorker::next_input(agent::StepBoundary boundary, Deadline until) {
+    const bool takes_mail = boundary != agent::StepBoundary::cancelled;
     std::unique_lock lock(mutex_);
-    (void)wait_until(lock, changed_, until, cancel_, [&] { return retry_ || !steering_.empty(); });
+    (void)wait_until(lock, changed_, until, cancel_,
+                     [&] { return retry_ || (takes_mail && !steering_.empty()); });
     agent::SteeringDecision decision;
     if (std::exchange(retry_, false)) {
         decision.kind = agent::SteeringDecision::Kind::retry;
         decision.route = std::exchange(route_, std::nullopt);
     }
-    if (cancel_.requested()) return decision;  // what is left begins a turn of its own
+    if (!takes_mail || cancel_.requested()) return decision;  // what is left begins a turn of its own
     for (; !steering_.empty() && steering_.front().images.empty(); steering_.pop_front()) {
         events_.push_back(
             agent::SessionText{agent::SessionText::Kind::user_feedback, steering_.front().text, {}, {}});

@@ -1,0 +1,84 @@
+#include "engine/agent/compaction/room.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <functional>
+
+#include "base/text/cut.h"
+#include "engine/agent/compaction/block.h"
+#include "engine/agent/compaction/notes_request.h"
+
+namespace zelk::agent {
+namespace {
+
+constexpr size_t kShortText = 512;  // not worth clipping
+
+// Every text that a message, an answer or a model may have made long, with the record that has the whole.
+void each_text(CompactionState& state, const std::function<void(std::string&, std::string_view)>& visit) {
+    for (CompactedTurn& turn : state.turns) {
+        const std::string saved = state.saved && turn.number ? fmt::format("M{}", turn.number) : "";
+        for (std::string& user : turn.users) visit(user, saved);
+        visit(turn.work, saved);
+        visit(turn.final, saved);
+    }
+    if (state.open) {
+        for (std::string& user : state.open->users) visit(user, {});
+        visit(state.open->work, {});
+    }
+    for (NotesEntry& entry : state.entries) visit(entry.text, {});
+    visit(state.earlier, {});
+}
+
+// Of those for which that holds.
+template <typename T>
+bool drop_older_half(std::vector<T>& items, const std::function<bool(const T&)>& which) {
+    auto drop = (std::ranges::count_if(items, which) + 1) / 2;
+    return std::erase_if(items, [&](const T& item) { return drop > 0 && which(item) && drop-- > 0; }) > 0;
+}
+
+bool drop_entries(CompactionState& state, std::string_view letters) {
+    return drop_older_half<NotesEntry>(state.entries, [&](const NotesEntry& entry) {
+        return !entry.id.empty() && letters.contains(entry.id[0]);
+    });
+}
+
+bool drop_lines_on_calls(CompactionState& state) {
+    auto turn =
+        std::ranges::find_if(state.turns, [](const CompactedTurn& one) { return !one.tools.empty(); });
+    if (turn != state.turns.end()) return turn->tools.clear(), true;
+    if (!state.open || state.open->tools.empty()) return false;
+    return state.open->tools.clear(), true;
+}
+
+}  // namespace
+
+bool fit_into(CompactionState& state, uint64_t tokens) {
+    auto fits = [&] { return estimate_tokens(compacted_conversation(state)) <= tokens; };
+    if (fits()) return false;
+
+    size_t clip = 0;
+    each_text(state, [&](std::string& text, std::string_view) { clip = std::max(clip, text.size()); });
+    const CompactionState whole = state;
+    while (clip >= kShortText && !fits()) {
+        clip /= 2;
+        state = whole;
+        each_text(state,
+                  [&](std::string& text, std::string_view saved) { text = clip_middle(text, clip, saved); });
+    }
+    while (!fits() && drop_lines_on_calls(state)) {}
+
+    bool dropped = false;
+    const std::function<bool()> kSteps[] = {
+        [&] { return drop_entries(state, "SO"); }, [&] { return drop_entries(state, "FD"); },
+        [&] { return drop_older_half<CompactedTurn>(state.turns, [](auto&) { return true; }); },
+        [&] {
+            return state.open && drop_older_half<std::string>(state.open->users, [](auto&) { return true; });
+        },
+        [&] { return drop_entries(state, "R"); }};
+    for (const auto& step : kSteps)
+        while (!fits() && step()) dropped = true;
+    return dropped;
+}
+
+}  // namespace zelk::agent
