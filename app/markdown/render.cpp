@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <utility>
 
 #include "app/markdown/code_block.h"
 #include "app/markdown/references.h"
@@ -42,10 +43,29 @@ bool may_turn(std::string_view text) {
     });
 }
 
-// Of a paragraph that begins in such a script.
-bool runs_to_the_left(std::string_view text) {
-    const std::vector<uint8_t> levels = ui::direction_levels(text.substr(0, text.find('\n')));
+bool is_isolated(const InlineStyle& style) { return style.code || !style.link.empty(); }
+
+// Of a paragraph that begins in such a script, whatever its code and links are in.
+bool runs_to_the_left(const InlineText& words) {
+    const std::string_view line = std::string_view(words.text).substr(0, words.text.find('\n'));
+    if (!may_turn(line)) return false;
+    std::vector<std::pair<size_t, size_t>> isolated;
+    for (const InlineStyle& style : words.styles) {
+        if (!is_isolated(style) || style.end > line.size()) continue;
+        if (!isolated.empty() && isolated.back().second == style.begin)
+            isolated.back().second = style.end;
+        else
+            isolated.emplace_back(style.begin, style.end);
+    }
+    const std::vector<uint8_t> levels = ui::direction_levels(line, isolated);
     return !levels.empty() && std::ranges::find(levels, 0) == levels.end();
+}
+
+// So does a list or a quote that begins with such a text.
+bool begins_to_the_left(const Block& block) {
+    if (block.kind == Block::code || block.kind == Block::math) return false;
+    if (!block.words.text.empty()) return runs_to_the_left(block.words);
+    return !block.children.empty() && begins_to_the_left(block.children[0]);
 }
 
 class Painter {
@@ -64,18 +84,16 @@ private:
         switch (block.kind) {
             case Block::paragraph: return paragraph(block.words);
             case Block::heading: return heading(block);
-            case Block::quote:
+            case Block::quote: {
+                const bool turned = begins_to_the_left(block);
                 return blocks(block.children, 8)
-                    .padding(Edges{14, 0, 0, 0})
-                    .border(Edges{2, 0, 0, 0}, theme_.tint_soft)
+                    .padding(turned ? Edges{0, 0, 14, 0} : Edges{14, 0, 0, 0})
+                    .border(turned ? Edges{0, 0, 2, 0} : Edges{2, 0, 0, 0}, theme_.tint_soft)
                     .colour(theme_.text_muted);
+            }
             case Block::alert: return alert(block);
-            case Block::list: return blocks(block.children, 4);
-            case Block::item:
-                return ui::row()
-                    .gap(8)
-                    .child(marker(block.name))
-                    .child(blocks(block.children, 4).fill_rest());
+            case Block::list: return list(block);
+            case Block::item: return item(block, false);
             case Block::code: return code_block(block.name, block.words.text, theme_, translated("Copy"));
             case Block::table: return table(block);
             case Block::math:
@@ -90,6 +108,22 @@ private:
             case Block::image: return image(block);
         }
         return ui::row();
+    }
+
+    Element list(const Block& block) {
+        const bool turned = begins_to_the_left(block);
+        Element all = ui::column().gap(4);
+        for (const Block& each : block.children) all.add(item(each, turned));
+        return all;
+    }
+
+    Element item(const Block& block, bool turned) {
+        Element body = blocks(block.children, 4).fill_rest();
+        if (!turned) return ui::row().gap(8).child(marker(block.name)).child(std::move(body));
+        const std::string_view name = block.name;
+        const bool counts = name.ends_with('.');  // the point stands behind the number, so to its left
+        Element mark = marker(counts ? "." + std::string(name.substr(0, name.size() - 1)) : block.name);
+        return ui::row().gap(8).child(std::move(body)).child(std::move(mark).justify(ui::Justify::end));
     }
 
     Element marker(const std::string& name) {
@@ -121,7 +155,7 @@ private:
     Element words(const InlineText& from, float size, float line, Weight weight = Weight::normal) {
         ui::Text text{.text = from.text};
         const bool turns = may_turn(from.text);
-        if (turns && runs_to_the_left(from.text)) text.align = Align::end;
+        if (turns && runs_to_the_left(from)) text.align = Align::end;
         std::vector<std::string> targets;
         for (const InlineStyle& style : from.styles) {
             ui::TextRun run{.begin = style.begin, .end = style.end};
@@ -135,7 +169,7 @@ private:
                 run.style.colour = theme_.text_soft;
                 run.background = theme_.tint_faint;
             }
-            run.isolated = turns && (style.code || !style.link.empty());
+            run.isolated = turns && is_isolated(style);
             if (!style.link.empty()) run.style.colour = link_, run.underline = run.click = true;
             targets.resize(text.runs.size());
             targets.push_back(style.link);

@@ -48,6 +48,11 @@ constexpr std::string_view kHard =
 
 النص العربي يبدأ من اليمين ويحتوي على `run(x)` في وسطه، ثم ينتهي هنا.
 
+1. افتح `main.cpp`
+2. شغّل الاختبارات
+
+> اقتباس قصير
+
 ```cpp
 const std::unordered_map<std::string, std::vector<std::pair<std::string, int>>> everything = collect_everything_that_there_is(first_argument, second_argument, third_argument);
 ```
