@@ -11,6 +11,8 @@
 #include "app/state/test_window.h"
 #include "app/state/threads.h"
 #include "app/state/turn.h"
+#include "base/files/file.h"
+#include "engine/sessions/store/store.h"
 
 namespace zelk::app {
 namespace {
@@ -69,6 +71,34 @@ TEST_F(Window, ShowsWhatWasSaidWhereNoEngineStarts) {
     }
     submit_composer_message(*app, "anything else?");  // it starts again by now
     ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
+    close();
+}
+
+TEST_F(Window, KeepsWhatItCantDelete) {
+    open();
+    ASSERT_TRUE(until_ready());
+    model.add({.text = "Milk."});
+    submit_composer_message(*app, "what must I buy?");
+    ASSERT_TRUE(until_idle());
+    const std::string id = shown().id;
+    toggle_thread_pinned(*app, id);
+    close();
+
+    open();
+    ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
+    {
+        auto folder = sessions::SessionStore::of_home()->session(id);
+        auto elsewhere = FileLock::take(*folder, "lock", Deadline::in_ms(0));
+        ASSERT_TRUE(elsewhere);
+        delete_thread(*app, id);
+        ASSERT_TRUE(until([&] { return !app->notice.empty(); }));
+        EXPECT_EQ(app->notice, "The chat could not be deleted: it is open elsewhere");
+        ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
+        EXPECT_TRUE(app->pinned_threads.contains(id));
+    }
+    delete_thread(*app, id);
+    EXPECT_TRUE(until([&] { return !app->pinned_threads.contains(id); }));
+    EXPECT_EQ(find_sidebar_thread(*app, id), nullptr);
     close();
 }
 

@@ -177,10 +177,7 @@ void delete_thread(App& app, std::string id) {
     if (auto thread = app.threads.find(id); thread != app.threads.end() && thread->second.connection)
         thread->second.connection->notify("session/cancel", session_params(id));
     close_thread(app, id);
-    if (app.archived_threads.contains(id)) change_list(app, kArchived, app.archived_threads, {id}, false);
-    if (app.pinned_threads.contains(id)) change_list(app, kPinned, app.pinned_threads, {id}, false);
     app.unread_threads.erase(id);
-    app.backstage->store.save_draft(thread_draft(id), "");
     forget_places(app.back_history, id);
     forget_places(app.forward_history, id);
     for (SidebarProject& project : app.projects)
@@ -195,10 +192,18 @@ void delete_thread(App& app, std::string id) {
             backstage.engines.wait_for_endings(stop);  // its engine holds the session until then
             return sessions::delete_session(*sessions::SessionStore::of_home(), id);
         },
-        [](App& state, Result<void> deleted) {
-            if (deleted || deleted.error() == "NotFound") return;
-            state.notice = translate("The chat could not be deleted: {error}",
-                                     {{"error", error_reason(deleted.error().name)}});
+        [id](App& state, Result<void> deleted) {
+            if (deleted || deleted.error() == "NotFound") {
+                for (auto [key, shown] :
+                     {std::pair(kArchived, &state.archived_threads), {kPinned, &state.pinned_threads}})
+                    if (shown->contains(id)) change_list(state, key, *shown, {id}, false);
+                state.backstage->store.save_draft(thread_draft(id), "");
+            } else {
+                state.notice =
+                    translate("The chat could not be deleted: {error}",
+                              {{"error", deleted.error() == "Busy" ? translate("it is open elsewhere")
+                                                                   : error_reason(deleted.error().name)}});
+            }
             reload_projects(state);
         });
 }
