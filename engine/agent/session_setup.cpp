@@ -4,6 +4,7 @@
 
 #include "base/error_words.h"
 #include "base/files/home.h"
+#include "base/text/display.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
@@ -128,6 +129,10 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
         session.history = std::move(prepared.loaded.history);
         session.crashes = prepared.loaded.crashes;
         session.recovery = prepared.loaded.recovery;
+        if (!prepared.loaded.damage.empty()) prepared.notes.push_back(prepared.loaded.damage);
+        if (request.surface == Surface::interactive && prepared.loaded.workspace != request.workspace)
+            prepared.notes.push_back("this session worked in " + printable(prepared.loaded.workspace) +
+                                     " · it now works in " + printable(request.workspace));
     }
     Choice choice = TRY(choose(loaded, settings, request.overrides, prepared.loaded.model_choice));
     session.model = choice.now;

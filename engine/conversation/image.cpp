@@ -18,8 +18,7 @@ Result<LoadedImage> load_image(const ImageAttachment& image) {
         auto read = read_file(path, kMaxImage);
         if (!read && read.error() == "StreamTooLong") return fail("ImageTooLarge");
         if (!read) return std::unexpected(std::move(read).error());
-        if (!image.snapshot_path.empty() && !image.snapshot_sha256.empty() &&
-            sha256_hex(*read) != image.snapshot_sha256)
+        if (!image.snapshot_sha256.empty() && sha256_hex(*read) != image.snapshot_sha256)
             return fail("ImageSnapshotCorrupt");
         loaded.bytes = std::make_shared<const std::string>(std::move(*read));
     }

@@ -79,6 +79,19 @@ Result<std::vector<UserContent>> open_inputs(const DurableSession& session, cons
     return inputs;
 }
 
+std::string damage_text(bool lost_lines, unsigned lost_parts) {
+    std::string text;
+    if (lost_lines)
+        text =
+            "Part of this session's last turn is missing: it was damaged, or not on disk yet when the "
+            "computer stopped. All else is there.";
+    if (lost_parts)
+        text += (text.empty() ? "" : " ") + std::to_string(lost_parts) +
+                (lost_parts == 1 ? " picture or long text" : " pictures or long texts") +
+                " of this session can't be read any more.";
+    return text;
+}
+
 }  // namespace
 
 struct OpenSession::State {
@@ -161,6 +174,7 @@ Result<LoadedSession> OpenSession::load() {
     loaded.broken_off = conversation.broken_off;
     loaded.crashes = conversation.crashes;
     loaded.recovery = std::move(conversation.recovery);
+    loaded.damage = damage_text(state_->session->lost_lines(), conversation.lost);
     loaded.title = string_setting(state, SessionSettingKey::title);
     if (loaded.title.empty())
         if (auto shown = title_from(loaded.history); shown.from_text) loaded.title = std::move(shown.title);

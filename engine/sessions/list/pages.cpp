@@ -10,6 +10,7 @@
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/sessions/log/line.h"
 #include "engine/sessions/store/index.h"
 
 namespace zelk::sessions {
@@ -48,6 +49,19 @@ struct Listing {
     uint64_t unreadable{};
 };
 
+// Of a damaged session that the index never knew, its first line may still say where it belongs.
+bool would_be_listed(SessionStore& store, const std::string& id,
+                     const std::optional<std::string>& workspace) {
+    auto log = open_log(store, id);
+    if (!log) return !workspace;
+    LogReader lines(log->file.get(), 0, log->end, 1);
+    auto line = lines.next();
+    auto record = line && *line ? read_record((*line)->kind, (*line)->members) : fail("Corrupt");
+    const auto* created = record && *record ? std::get_if<SessionCreated>(&**record) : nullptr;
+    if (!created) return !workspace;
+    return created->role == SessionRole::root && (!workspace || created->workspace == *workspace);
+}
+
 Result<Listing> read_listing(SessionStore& store, const std::optional<std::string>& workspace) {
     Listing listing { .table = TRY(load_index(store)) };
     auto unreadable = refresh_index(store, listing.table);
@@ -59,6 +73,8 @@ Result<Listing> read_listing(SessionStore& store, const std::optional<std::strin
         else
             ++listing.unreadable;
     }
+    for (const std::string& id : unreadable)
+        if (!listing.table.find(id) && would_be_listed(store, id, workspace)) ++listing.unreadable;
     return listing;
 }
 

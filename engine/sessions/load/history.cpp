@@ -117,6 +117,7 @@ Result<StoredHistory> load_history(SessionStore& store, std::string_view id, con
             }
         }
         history.turns.push_back(place);
+        history.lost += stored.lost;
         history.broken_off = stored.broken_off;
         history.crashes = stored.broken_off ? stored.crashes : 0;
         history.recovery = stored.broken_off ? std::move(stored.recovery) : std::string();

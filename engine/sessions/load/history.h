@@ -18,6 +18,7 @@ struct StoredHistory {
     History entries;           // a summary comes first
     std::vector<Place> turns;  // of those entries that are turns
     bool broken_off{};         // the last turn, with its process: it may be gone on with
+    unsigned lost{};           // pictures and texts that can't be read any more
     unsigned crashes{};        // how often it was
     std::string recovery;      // as in StoredEntry
 };

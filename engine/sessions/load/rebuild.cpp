@@ -14,6 +14,8 @@
 namespace zelk::sessions {
 namespace {
 
+constexpr std::string_view kLostItem = "LostItem";
+
 class Rebuild {
 public:
     Rebuild(const ReadBlob& read_blob, const std::function<Result<void>(StoredEntry)>& receive)
@@ -21,12 +23,27 @@ public:
 
     Result<void> take(Record record, uint64_t seq) {
         seq_ = seq;
-        if (auto* item = std::get_if<Item>(&record)) return this->item(std::move(*item));
+        if (auto* item = std::get_if<Item>(&record)) {
+            auto taken = this->item(std::move(*item));
+            if (!taken && taken.error() == kLostItem) {
+                builder_.items_missing();
+                ++turn_.lost;
+                return {};
+            }
+            if (!taken && taken.error() == "InvalidConversationFrame" && builder_.has_gap()) {
+                trace("session", "turn {}: no place for a {} behind a gap", turn_.number, taken.error().text);
+                return {};
+            }
+            return taken;
+        }
         if (auto* started = std::get_if<TurnStarted>(&record)) {
             builder_.open();
             turn_ = Open{.number = started->turn};
         } else if (auto* delivered = std::get_if<InputDelivered>(&record)) {
             builder_.delivered(delivered->id);
+        } else if (std::holds_alternative<TurnCommitted>(record) && builder_.is_open() &&
+                   builder_.has_gap()) {  // the item that tells of its end is gone
+            return ended(TRY(builder_.complete({})), false);
         } else if (auto* interrupted = std::get_if<TurnInterrupted>(&record)) {
             return broken_off(interrupted->reason);
         } else if (auto* compacted = std::get_if<Compacted>(&record)) {
@@ -48,6 +65,7 @@ private:
         std::string recovery;
         std::optional<TurnContinuedItem> continues;
         enum class Held { stays, joined, replaced } held{};  // what becomes of the turn before
+        unsigned lost{};
     };
 
     Result<void> compacted(std::string json) {
@@ -74,11 +92,12 @@ private:
 
     // `broken_off`: the next turn may go on with it, so it waits for that one.
     Result<void> ended(Turn turn, bool broken_off, bool crashed = false) {
-        StoredEntry entry{.turn = turn_.number, .seq = seq_, .broken_off = broken_off};
+        StoredEntry entry{.turn = turn_.number, .seq = seq_, .broken_off = broken_off, .lost = turn_.lost};
         if (broken_off) entry.recovery = std::move(turn_.recovery);
         entry.crashes = (turn_.continues ? turn_.continues->crashes : 0) + crashed;
         if (turn_.held != Open::Held::stays) {
             entry.turn = held_->turn;
+            if (turn_.held == Open::Held::joined) entry.lost += held_->lost;
             if (turn_.held == Open::Held::joined)
                 turn = joined(std::get<Turn>(std::move(held_->entry)), std::move(turn));
             held_.reset();
@@ -102,7 +121,11 @@ private:
 
     template <typename Body>
     Result<Body> read(Item& item) {
-        TRY(fetch_item_json(read_blob_, item));
+        if (auto fetched = fetch_item_json(read_blob_, item); !fetched) {
+            trace("session", "a {} item of turn {} can't be read: {}", item.type, turn_.number,
+                  fetched.error().name);
+            return fetched.error() == "OutOfMemory" ? std::unexpected(fetched.error()) : fail(kLostItem);
+        }
         return read_item<Body>(item.json, document_);
     }
 
@@ -112,13 +135,15 @@ private:
             std::string_view blob = blob_to_fetch(image);
             if (blob.empty()) continue;
             auto bytes = read_blob_(blob);
-            if (!bytes) {
-                trace("session", "image {} can't be read: {}", image.id, bytes.error().name);
-                return bytes.error() == "NotFound" || bytes.error() == "Corrupt"
-                           ? fail("InvalidSessionFormat")
-                           : std::unexpected(bytes.error());
+            if (!bytes && bytes.error() == "OutOfMemory") return std::unexpected(bytes.error());
+            if (bytes) {
+                image.bytes = std::make_shared<const std::string>(std::move(*bytes));
+                continue;
             }
-            image.bytes = std::make_shared<const std::string>(std::move(*bytes));
+            // A lost picture costs itself only; its digest stays, and finds it where its file still is.
+            trace("session", "image {} can't be read: {}", image.id, bytes.error().name);
+            image.bytes = nullptr;
+            ++turn_.lost;
         }
         if (held_ && turn_.continues && std::get<Turn>(held_->entry).user.text == content.text)
             turn_.held = turn_.continues->extends ? Open::Held::joined : Open::Held::replaced;
@@ -172,6 +197,10 @@ private:
             return true;
         }
         if (type == "superseded") return turn_.superseded = true;
+        if (type == "lines_lost") {
+            builder_.items_missing();
+            return true;
+        }
         if (type == "model_call")
             return use<ModelCallRecord>(item, [&](auto call) {
                 builder_.model_call(std::move(call));

@@ -13,17 +13,21 @@ constexpr std::string_view kStoppedWhileRunning =
     "zelk stopped while this tool was running, so it may have partly run. Check its effects before "
     "running it again.";
 
+constexpr std::string_view kResultLost =
+    "This result is missing: the saved session was damaged here. Run the tool again if you need it.";
+constexpr std::string_view kPromptLost = "[This message is missing: the saved session was damaged here.]";
+
 std::unexpected<Error> misplaced(std::string_view what) {
     return fail("InvalidConversationFrame", std::string(what));
 }
 
-ToolResult unanswered(const ToolCall& call) {
+ToolResult unanswered(const ToolCall& call, std::string_view why) {
     ToolResult result;
     result.call_id = call.id;
     result.tool_name = call.name;
     result.failed = true;
-    result.output = result.preview = kStoppedWhileRunning;
-    result.output_bytes = result.stored_bytes = kStoppedWhileRunning.size();
+    result.output = result.preview = why;
+    result.output_bytes = result.stored_bytes = why.size();
     return result;
 }
 
@@ -74,6 +78,15 @@ void TurnBuilder::close_step() {
     has_text_ = false;
 }
 
+// Whether no call waits for its result. Behind a gap none may come any more.
+bool TurnBuilder::step_over() {
+    if (idle_step() || !gap_) return idle_step();
+    for (const ToolCall& call : step_.assistant.tool_calls)
+        if (!find(call.id)) step_.tool_results.push_back(unanswered(call, kResultLost));
+    close_step();
+    return true;
+}
+
 // A text that isn't the end of the turn after all becomes a step, unless there is nothing in it.
 void TurnBuilder::place_text() {
     if (has_text_ && (!step_.assistant.text.empty() || step_.assistant.replay)) close_step();
@@ -88,7 +101,7 @@ Result<void> TurnBuilder::user(UserContent content) {
 }
 
 Result<void> TurnBuilder::assistant(AssistantMessage message) {
-    if (!open_ || !idle_step()) return misplaced("assistant");
+    if (!open_ || !step_over()) return misplaced("assistant");
     place_text();
     step_.assistant = std::move(message);
     has_text_ = true;
@@ -99,6 +112,7 @@ Result<void> TurnBuilder::assistant(AssistantMessage message) {
 }
 
 Result<void> TurnBuilder::tool_call(ToolCall call) {
+    if (!step_.tool_results.empty()) step_over();
     auto same = [&](const ToolCall& other) { return other.id == call.id; };
     auto& calls = step_.assistant.tool_calls;
     if (!open_ || !step_.tool_results.empty() || std::ranges::any_of(calls, same))
@@ -125,7 +139,7 @@ Result<void> TurnBuilder::tool_result(ToolResult result) {
 }
 
 Result<void> TurnBuilder::steering(SteeringEntry steering) {
-    if (!open_ || !idle_step()) return misplaced("steering");
+    if (!open_ || !step_over()) return misplaced("steering");
     if (step_.assistant.replay) close_step();
     steering.assistant_prefix = std::exchange(step_, {}).assistant.text;
     has_text_ = false;
@@ -136,7 +150,7 @@ Result<void> TurnBuilder::steering(SteeringEntry steering) {
 }
 
 Result<void> TurnBuilder::context_note(ContextNote note) {
-    if (!open_ || !idle_step()) return misplaced("context_note");
+    if (!open_ || !step_over()) return misplaced("context_note");
     place_text();
     note.after_tool_step_count = turn_.execution.tool_steps.size();
     turn_.execution.context_notes.push_back(std::move(note));
@@ -253,12 +267,13 @@ bool TurnBuilder::display_output(DisplayOutputItem display) {
 
 Turn TurnBuilder::finish() {
     Turn turn = std::move(turn_);
+    if (gap_ && turn.user.text.empty() && turn.user.images.empty()) turn.user.text = kPromptLost;
     reset();
     return turn;
 }
 
 Result<Turn> TurnBuilder::complete(TurnEndItem end) {
-    if (!open_ || !idle_step()) return misplaced("turn_end");
+    if (!open_ || !step_over()) return misplaced("turn_end");
     turn_.assistant = std::move(step_.assistant);
     turn_.execution.files = std::move(end.files);
     turn_.execution.turn_summary = end.summary;
@@ -267,6 +282,7 @@ Result<Turn> TurnBuilder::complete(TurnEndItem end) {
 
 Result<Turn> TurnBuilder::interrupt(InterruptionItem item) {
     auto& calls = step_.assistant.tool_calls;
+    if (!step_.tool_results.empty() || calls.size() > 1) step_over();
     if (!open_ || !step_.tool_results.empty() || calls.size() > 1) return misplaced("interruption");
     Interruption how = std::move(item.how);
     if (calls.empty()) {
@@ -296,7 +312,7 @@ Turn TurnBuilder::break_off(bool failed) {
     // A step whose items were written in part, then what had only been noted as running.
     if (!idle_step()) {
         for (const ToolCall& call : step_.assistant.tool_calls)
-            if (!find(call.id)) step_.tool_results.push_back(unanswered(call));
+            if (!find(call.id)) step_.tool_results.push_back(unanswered(call, kStoppedWhileRunning));
         close_step();
     }
     place_text();
@@ -306,7 +322,7 @@ Turn TurnBuilder::break_off(bool failed) {
     } else {
         step_.assistant = std::move(running_);
         for (const ToolCall& call : step_.assistant.tool_calls)
-            step_.tool_results.push_back(unanswered(call));
+            step_.tool_results.push_back(unanswered(call, kStoppedWhileRunning));
         close_step();
     }
     turn_.interruption.emplace().failed = failed;

@@ -13,12 +13,17 @@ namespace zelk::sessions {
 // Puts one turn together from the items of the log, in their order. An item that doesn't fit what came before
 // is InvalidConversationFrame: a damaged log never becomes a plausible but wrong conversation. Side items
 // that don't fit are skipped.
+//
+// Where items are known to be missing, the rest of the turn is put together around the gap: a call whose
+// result is gone gets one that says so. An item that still doesn't fit is the caller's to leave out.
 class TurnBuilder {
 public:
     void open() { *this = TurnBuilder(), open_ = true; }
     void reset() { *this = TurnBuilder(); }
     bool is_open() const { return open_; }
     bool has_content() const;
+    void items_missing() { gap_ = true; }
+    bool has_gap() const { return gap_; }
 
     Result<void> user(UserContent content);
     Result<void> assistant(AssistantMessage message);
@@ -55,12 +60,14 @@ public:
 private:
     bool idle_step() const { return step_.assistant.tool_calls.empty(); }
     bool fresh() const;
+    bool step_over();
     void close_step();
     void place_text();
     ToolResult* find(std::string_view call_id);
     Turn finish();
 
-    bool open_ = false, has_text_ = false;  // has_text_: the step has an assistant item, maybe an empty one
+    bool open_ = false, gap_ = false;
+    bool has_text_ = false;  // the step has an assistant item, maybe an empty one
     Turn turn_;
     ToolStep step_;             // in progress
     AssistantMessage running_;  // what was about to run when it was last noted

@@ -148,9 +148,30 @@ Result<std::optional<LogLine>> LogReader::next() {
         return fail("Corrupt");
     }
     expected_ = line->seq + 1;
-    offset_ += text.size();
-    begin_ += text.size();
+    drop(text.size());
     return *line;
+}
+
+Result<bool> LogReader::skip_damage() {
+    for (;;) {
+        std::string_view rest(buffer_.data() + begin_, end_ - begin_);
+        const size_t feed = rest.find('\n');
+        if (feed == std::string_view::npos) {
+            if (rest.size() > kMaxLineBytes) drop(rest.size() - kMaxLineBytes);
+            bool more = TRY(fill());
+            if (!more) return false;
+            continue;
+        }
+        // Pages that were never written are zeros, up to the middle of a line or to its start.
+        const size_t start = rest.substr(0, feed).rfind('\0') + 1;
+        auto line = read_line(rest.substr(start, feed + 1 - start), offset_ + start);
+        if (line && line->seq >= expected_.value_or(1)) {
+            drop(start);
+            expected_ = line->seq;
+            return true;
+        }
+        drop(feed + 1);
+    }
 }
 
 Result<std::optional<LogLine>> BackwardLogReader::previous() {

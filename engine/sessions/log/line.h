@@ -40,9 +40,13 @@ public:
     // The next line, good until the next call, or nothing at the end.
     Result<std::optional<LogLine>> next();
     uint64_t stopped_at() const { return stopped_at_; }
+    // After Corrupt: goes on at the next line that is right, whatever is missing before it. False: none
+    // follows.
+    Result<bool> skip_damage();
 
 private:
     Result<bool> fill();
+    void drop(size_t bytes) { begin_ += bytes, offset_ += bytes; }
 
     int file_;
     std::string buffer_;

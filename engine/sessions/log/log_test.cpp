@@ -79,6 +79,14 @@ TEST_F(LogTest, ReadsBothWaysUpToTheDamage) {
     EXPECT_EQ(forward(a + broken + c), "1 Corrupt" + at);
     EXPECT_EQ(backward(a + broken + c), "3 Corrupt");
     EXPECT_EQ(forward(a + c), "1 Corrupt" + at);  // a line is missing
+    for (const std::string& damage : {broken, std::string(5 << 20, '\0'), b.substr(0, 9) + "\n"}) {
+        LogReader reader(file.get(), 0, put(a + damage + c + d));
+        ASSERT_TRUE(reader.next());
+        EXPECT_EQ(reader.next().error(), "Corrupt");
+        EXPECT_TRUE(reader.skip_damage().value());
+        EXPECT_EQ(reader.next().value()->seq, 3u);
+        EXPECT_EQ(reader.next().value()->seq, 4u);
+    }
     EXPECT_EQ(backward(a + c), "3 Corrupt");
     EXPECT_EQ(backward(a + "{"), "Corrupt");
 }

@@ -25,8 +25,13 @@ UserContent with_kept_images(DurableSession& session, const UserContent& prompt)
                 trace("session", "image {} can't be read: {}", image.id, bytes.error().name);
                 continue;
             }
+            std::string digest = sha256_hex(*bytes);
+            // The picture was lost, and another one lies where it came from.
+            if (image.snapshot_path.empty() && !image.snapshot_sha256.empty() &&
+                digest != image.snapshot_sha256)
+                continue;
             if (std::string_view type = image_type(*bytes); !type.empty()) image.media_type = type;
-            image.snapshot_sha256 = sha256_hex(*bytes);
+            image.snapshot_sha256 = std::move(digest);
             image.bytes = std::make_shared<const std::string>(std::move(*bytes));
         }
         if (image.snapshot_sha256.empty()) continue;  // stands in the item

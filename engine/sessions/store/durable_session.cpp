@@ -88,6 +88,7 @@ struct DurableSession::Impl {
     std::vector<std::pair<Record, uint64_t>> held;  // before there is a folder: records and their times
     uint64_t snapshot_due = kSnapshotEvery;         // when the log has grown so far
     uint32_t version = 1;
+    bool lost_lines = false;
 
     mutable std::mutex mutex;  // guards what follows, and is never held while a file is touched
     Phase phase = Phase::unsaved;
@@ -386,6 +387,7 @@ Result<std::unique_ptr<DurableSession>> DurableSession::reopen(std::shared_ptr<S
     impl->files = std::move(reopened.files);
     impl->snapshot_due = summary.snapshot_end + kSnapshotEvery;
     impl->version = summary.version;
+    impl->lost_lines = reopened.lost_lines;
     impl->created = summary.created;
     impl->updated = summary.updated;
     impl->state = summary.state;
@@ -406,6 +408,8 @@ bool DurableSession::saved() const {
     std::lock_guard lock(impl_->mutex);
     return impl_->files != nullptr;
 }
+
+bool DurableSession::lost_lines() const { return impl_->lost_lines; }
 
 SessionState DurableSession::state() const {
     std::lock_guard lock(impl_->mutex);

@@ -43,9 +43,9 @@ public:
     // memory, blobs are refused (InvalidTransition), and a session that goes leaves nothing behind.
     static std::unique_ptr<DurableSession> create(std::shared_ptr<SessionStore> store, NewSession session);
 
-    // Takes the lock, cuts a torn tail off, ends what the last process left open (its turn as a crash or
-    // cancelled, its children as interrupted or lost) and notes a changed workspace. NotFound, Busy, Corrupt,
-    // UnsupportedVersion, ChildSession. What can't be read is left as it is.
+    // Takes the lock, leaves out what a crash tore at the log's end, ends what the last process left open
+    // (its turn as a crash or cancelled, its children as interrupted or lost) and notes a changed workspace.
+    // NotFound, Busy, Corrupt, UnsupportedVersion, ChildSession. What can't be read is left as it is.
     static Result<std::unique_ptr<DurableSession>> reopen(std::shared_ptr<SessionStore> store,
                                                           const ReopenRequest& request);
     ~DurableSession();  // closes
@@ -53,7 +53,8 @@ public:
     const SessionCreated& identity() const;
     const std::string& id() const { return identity().id; }
     SessionStore& store() const;
-    bool saved() const;  // its folder stands
+    bool saved() const;       // its folder stands
+    bool lost_lines() const;  // when it was reopened, some of its last turn were missing
     SessionState state() const;
     std::optional<std::string> setting(SessionSettingKey key) const;  // JSON
 

@@ -162,13 +162,16 @@ TEST_F(DurableSessionTest, OpensAfterEveryTear) {
         EXPECT_EQ((*again)->state().committed, 1u);
         EXPECT_EQ((*again)->state().last_turn, length < started ? 1u : 2u) << length;
     }
-    for (size_t at : {log.size() - 5, safe - 5}) {
-        std::string damaged = log;
-        damaged[at] ^= 1;
-        temp.write("sessions/v2/torn/log.jsonl", damaged + (at < safe ? "" : "{"));
-        EXPECT_EQ(reopen("torn").error(), "Corrupt");
-        EXPECT_EQ(temp.read("sessions/v2/torn/log.jsonl"), damaged + (at < safe ? "" : "{"));
-    }
+    // A bad last line with half a line behind it, and one that was synced before the second turn began.
+    std::string damaged = log;
+    damaged[log.size() - 5] ^= 1;
+    temp.write("sessions/v2/torn/log.jsonl", damaged + "{");
+    EXPECT_EQ(reopen("torn").value()->state().last_turn, 2u);
+    damaged = log;
+    damaged[safe - 5] ^= 1;
+    temp.write("sessions/v2/torn/log.jsonl", damaged);
+    EXPECT_EQ(reopen("torn").error(), "Corrupt");
+    EXPECT_EQ(temp.read("sessions/v2/torn/log.jsonl"), damaged);
 }
 
 // A process writes turns as fast as it can and reports each batch that was taken; it is killed in the middle.
@@ -280,7 +283,9 @@ TEST_F(DurableSessionTest, KeepsLongContentBesideTheLog) {
     loaded.output.clear();
     restore_output(blobs, loaded, false);
     EXPECT_EQ(loaded.output,
-              "Saved tool-result content is unavailable. The complete output could not be restored.");
+              "Saved tool-result content is unavailable. The complete output could not be restored. It "
+              "began:\n" +
+                  loaded.preview);
     EXPECT_EQ(read_output(blobs, "../log.jsonl").error(), "InvalidHandle");
 }
 

@@ -5,7 +5,7 @@
 #include "base/crypto/random.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
-#include "engine/sessions/log/line.h"
+#include "engine/sessions/log/new_lines.h"
 #include "engine/sessions/store/blobs.h"
 #include "engine/sessions/store/index.h"
 #include "engine/sessions/store/session_files.h"
@@ -71,39 +71,22 @@ Result<Cut> find_cut(const Source& source, Until until, std::optional<uint64_t> 
     return ended;
 }
 
-// A log in the making.
-struct NewLog {
-    SessionCreated identity;
-    std::string text;
-    SessionState state;
+struct NewLog : NewLines {
+    explicit NewLog(SessionCreated who) : identity(std::move(who)) { fork_seq = identity.forked_from->seq; }
 
-    Result<void> add(const Record& record, uint64_t ts, uint32_t version = 1) {
-        const size_t start = text.size();
-        begin_line(text, version, state.last_seq + 1, ts, kind_word(record));
-        write_members(text, record);
-        TRY(finish_line(text, start));
-        apply(state, record, state.last_seq + 1, start, identity.forked_from->seq);
-        return {};
-    }
     // Lines keep their numbers, times and bytes; but a snapshot tells of the log it stands in.
-    Result<void> copy(const Source& source, const Cut& cut) {
+    Result<void> take_over(const Source& source, const Cut& cut) {
         LogReader reader(source.log.file.get(), cut.start, cut.end, 2);
         while (auto line = TRY(reader.next())) {
             auto record = TRY(read_record(line->kind, line->members));
             if (record && std::holds_alternative<Snapshot>(*record))
                 record = Snapshot{state.last_seq, state_json(state), state.compaction_offset};
-            if (record) {
-                TRY(add(*record, line->ts, line->version));
-                continue;
-            }
-            const size_t start = text.size();
-            begin_line(text, line->version, line->seq, line->ts, line->kind);
-            text.append(line->members);
-            TRY(finish_line(text, start));
-            state.last_seq = line->seq;
+            TRY(record ? add(*record, line->ts, line->version) : copy(*line));
         }
         return {};
     }
+
+    const SessionCreated identity;
 };
 
 // Makes the folder, on disk when this returns, and its entry in the index.
@@ -125,15 +108,10 @@ Result<std::string> fork_child(SessionStore& store, const ForkRequest& request, 
                                const std::string& parent, uint64_t now) {
     auto source = TRY(open_source(store, child.id));
     Cut cut = TRY(find_cut(source, Until::end));
-    NewLog log;
-    log.identity = {random_id(),
-                    request.workspace,
-                    SessionRole::child,
-                    SessionHost::child,
-                    parent,
-                    ForkOrigin{child.id, cut.seq}};
+    NewLog log({random_id(), request.workspace, SessionRole::child, SessionHost::child, parent,
+                ForkOrigin{child.id, cut.seq}});
     TRY(log.add(log.identity, now));
-    TRY(log.copy(source, cut));
+    TRY(log.take_over(source, cut));
     if (log.state.open_turn)
         TRY(log.add(TurnInterrupted{InterruptReason::cancel, *log.state.open_turn}, now));
     TRY(log.add(Closed{}, now));
@@ -175,15 +153,14 @@ Result<std::unique_ptr<DurableSession>> fork_session(std::shared_ptr<SessionStor
     auto source = TRY(open_source(*store, request.source));
     Cut cut = TRY(find_cut(source, Until::turn_end, request.turn));
 
-    NewLog log;
-    log.identity = {random_id(),
-                    request.workspace,
-                    SessionRole::root,
-                    request.host,
-                    {},
-                    ForkOrigin{request.source, cut.seq}};
+    NewLog log({random_id(),
+                request.workspace,
+                SessionRole::root,
+                request.host,
+                {},
+                ForkOrigin{request.source, cut.seq}});
     TRY(log.add(log.identity, now));
-    TRY(log.copy(source, cut));
+    TRY(log.take_over(source, cut));
     std::vector<std::string> made;
     auto finished = [&]() -> Result<void> {
         for (const ForkChild& child : request.children) {

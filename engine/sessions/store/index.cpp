@@ -16,11 +16,13 @@ namespace zelk::sessions {
 namespace {
 
 constexpr std::string_view kIndex = "index.jsonl";
-constexpr int64_t kLockWaitMs = 2000;
+constexpr int64_t kLockWaitMs = 500;        // who holds it longer has stopped
 constexpr uint64_t kCompactFrom = 1 << 20;  // bytes: a smaller index is never rewritten to save room
 
-Result<FileLock> lock_index(const Folder& root) {
-    auto lock = FileLock::take(root, "index.lock", Deadline::in_ms(kLockWaitMs));
+Result<FileLock> lock_index(SessionStore& store, const Folder& root) {
+    // Nothing depends on the index: a process waits for it once.
+    auto lock = FileLock::take(root, "index.lock", Deadline::in_ms(store.index_stuck ? 0 : kLockWaitMs));
+    store.index_stuck = !lock && lock.error() == "LockBusy";
     if (!lock) return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(store_error(lock.error()));
     return lock;
 }
@@ -127,14 +129,14 @@ Result<IndexTable> load_index(SessionStore& store) {
     if (!opened && opened.error() == "NotFound") return IndexTable();
     const Folder* folder = TRY(std::move(opened));
     const Folder& root = *folder;
-    auto text = TRY(read_index(root));
+    auto text = read_index(root).value_or("");  // without it, the logs say it all
     IndexTable table = IndexTable::read(text);
     store.index_size = live_size(table, text.size());
     if (table.bad_lines == 0) return table;
 
     // Read again under the lock: somebody may have written since.
     auto repaired = [&]() -> Result<void> {
-        auto lock = TRY(lock_index(root));
+        auto lock = TRY(lock_index(store, root));
         text = TRY(read_index(root));
         table = IndexTable::read(text);
         return table.bad_lines == 0 ? Result<void>() : rewrite(store, root, table);
@@ -176,7 +178,7 @@ Result<void> append_to_index(SessionStore& store, const IndexRecord& record) {
     if (!write_index_line(line, record)) return fail("Io");
     const Folder* folder = TRY(store.root());
     const Folder& root = *folder;
-    auto lock = TRY(lock_index(root));
+    auto lock = TRY(lock_index(store, root));
     auto written = [&]() -> Result<uint64_t> {
         Fd file = TRY(root.file(kIndex, O_RDWR | O_CREAT));
         auto status = TRY(status_of(file.get()));

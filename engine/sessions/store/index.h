@@ -19,7 +19,7 @@ Result<IndexTable> load_index(SessionStore& store);
 // Answers the ids of those whose log has changed and can't be read.
 std::vector<std::string> refresh_index(SessionStore& store, IndexTable& table);
 
-Result<void> append_to_index(SessionStore& store, const IndexRecord& record);  // Busy, when locked for 2 s
+Result<void> append_to_index(SessionStore& store, const IndexRecord& record);  // Busy, when locked for long
 Result<void> note_opened(SessionStore& store, std::string_view id, SessionHost host);
 Result<void> note_deleted(SessionStore& store, std::string_view id);
 

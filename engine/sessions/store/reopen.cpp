@@ -4,12 +4,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "base/json/writer.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/store/index.h"
+#include "engine/sessions/store/log_end.h"
 
 namespace zelk::sessions {
 namespace {
@@ -22,30 +24,31 @@ Result<void> check_request(const ReopenRequest& request) {
     return fits ? Result<void>() : fail("InvalidArgument");
 }
 
-// The last line before `end`; Corrupt when it can't be read.
-Result<LogLine> last_line(int file, uint64_t end) {
-    BackwardLogReader reader(file, end);
-    auto line = TRY(reader.previous());
-    if (!line) return fail("Corrupt");
-    return LogLine{line->offset, line->length, line->seq, line->ts, line->version, {}, {}};
-}
-
-// Where the log's good lines end. Only its very end may be torn: half a line, or one whose bytes never all
-// reached the disk.
-Result<uint64_t> sound_end(int file, uint64_t size) {
-    uint64_t end = TRY(last_line_end(file, size));
-    auto last = last_line(file, end);
-    if (!last && last.error() == "Corrupt" && end == size && end > 0) {
-        end = TRY(last_line_end(file, end - 1));
-        last = last_line(file, end);
-    }
-    auto line = TRY(std::move(last));
-    if (line.version > kNewestVersion) return fail("UnsupportedVersion");
-    if (line.offset > 0) {
-        auto before = TRY(last_line(file, line.offset));
-        if (before.seq + 1 != line.seq) return fail("Corrupt");
-    }
-    return end;
+// The same log without the lines that are missing, in the old one's place: it is one or the other at every
+// moment.
+Result<Fd> replace_log(const Folder& folder, int old, const LogEnd& log) {
+    constexpr std::string_view kName = "log.jsonl.new";
+    if (auto left = folder.remove_file(kName); !left && left.error() != "FileNotFound")
+        return std::unexpected(left.error());
+    Fd file = TRY(folder.file(kName, O_RDWR | O_CREAT | O_EXCL));
+    auto written = [&]() -> Result<void> {
+        std::string piece(1 << 20, '\0');
+        for (uint64_t at = 0; at < log.whole;) {
+            ssize_t got = ::pread(old, piece.data(), std::min<uint64_t>(piece.size(), log.whole - at),
+                                  static_cast<off_t>(at));
+            if (got < 0 && errno == EINTR) continue;
+            if (got <= 0) return got < 0 ? fail_errno(errno) : fail("Io");
+            TRY(write_all(file.get(), std::string_view(piece).substr(0, static_cast<size_t>(got))));
+            at += static_cast<uint64_t>(got);
+        }
+        TRY(write_all(file.get(), log.rest));
+        if (::fsync(file.get()) != 0) return fail_errno(errno);
+        TRY(folder.rename(kName, "log.jsonl"));
+        return folder.sync();
+    }();
+    if (written) return file;
+    (void)folder.remove_file(kName);
+    return std::unexpected(written.error());
 }
 
 // Another process may have thrown the session away while this one waited for its lock.
@@ -73,19 +76,26 @@ Result<ReopenedFiles> reopen_files(SessionStore& store, const ReopenRequest& req
     const uint64_t size = static_cast<uint64_t>(status.st_size);
 
     auto read = [&]() -> Result<ReopenedFiles> {
-        uint64_t end = TRY(sound_end(log->get(), size));
+        LogEnd end = TRY(read_log_end(log->get(), size));
         ReopenedFiles reopened;
-        reopened.summary = TRY(summarize_log(log->get(), end, true));
+        reopened.summary = TRY(summarize_log(log->get(), end.whole, true));
         const SessionCreated& origin = reopened.summary.origin;
         if (reopened.summary.version > kNewestVersion) return fail("UnsupportedVersion");
         if (origin.id != request.id) return fail("Corrupt");
         if (origin.parent && origin.parent != request.parent) return fail("ChildSession");
-        if (end < size) {
-            if (::ftruncate(log->get(), static_cast<off_t>(end)) != 0) return fail_errno(errno);
-            trace("session", "{}: {} torn bytes cut off", request.id, size - end);
+        if (!end.rest.empty()) {
+            log = TRY(replace_log(folder, log->get(), end));
+            trace("session", "{}: lines missing behind {}, {} bytes kept", request.id, end.whole,
+                  end.rest.size());
+            end.whole += end.rest.size();
+            reopened.summary = TRY(summarize_log(log->get(), end.whole, true));
+        } else if (end.whole < size) {
+            if (::ftruncate(log->get(), static_cast<off_t>(end.whole)) != 0) return fail_errno(errno);
+            trace("session", "{}: {} torn bytes cut off", request.id, size - end.whole);
         }
+        reopened.lost_lines = end.lost;
         reopened.files =
-            std::make_unique<SessionFiles>(std::move(folder), *std::move(lock), *std::move(log), end);
+            std::make_unique<SessionFiles>(std::move(folder), *std::move(lock), *std::move(log), end.whole);
         return reopened;
     }();
     if (read) return read;

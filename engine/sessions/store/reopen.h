@@ -10,10 +10,12 @@ namespace zelk::sessions {
 struct ReopenedFiles {
     std::unique_ptr<SessionFiles> files;
     LogSummary summary;
+    bool lost_lines{};
 };
 
-// Takes a stored session's lock and finds out where it stands. A last line that was torn is cut off; a log
-// that is damaged otherwise stays as it is: Corrupt, or UnsupportedVersion.
+// Takes a stored session's lock and finds out where it stands. What a crash or a power failure damaged at the
+// log's end is left out from now on; a log that is damaged otherwise stays as it is: Corrupt, or
+// UnsupportedVersion.
 Result<ReopenedFiles> reopen_files(SessionStore& store, const ReopenRequest& request);
 
 // What a reopened session owes to its log: the end of what the last process left open, and its new workspace.

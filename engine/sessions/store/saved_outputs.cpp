@@ -91,7 +91,10 @@ void restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewe
     if (result.output.size() == result.stored_bytes) return;
     auto output = whole_output(read_blob, result);
     if (!output) trace("session", "{} not restored: {}", result.output_handle, output.error().name);
-    result.output = output ? *std::move(output) : std::string(kGone);
+    if (output)
+        result.output = *std::move(output);
+    else
+        result.output = std::string(kGone) + (result.preview.empty() ? "" : " It began:\n" + result.preview);
 }
 
 Result<std::string> image_list_json(const std::vector<ToolImage>& images, bool by_reference) {

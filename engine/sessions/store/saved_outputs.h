@@ -30,7 +30,7 @@ Result<std::string_view> output_digest(std::string_view handle);
 Result<void> save_result(DurableSession& session, ToolResult& result);
 
 // Puts a loaded result's output back: the whole text, the preview with its handle where the model got only
-// that, or a sentence that says it is gone.
+// that, or a sentence that says it is gone, with the preview.
 void restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewed);
 
 // Images as stored documents list them. Without their data where a blob has it: `by_reference`.

@@ -9,6 +9,7 @@
 #include "base/trace/trace.h"
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/store/index.h"
+#include "engine/sessions/store/log_end.h"
 
 namespace zelk::sessions {
 namespace {
@@ -80,7 +81,9 @@ Result<StoredLog> open_log(SessionStore& store, std::string_view id) {
                                                               : store_error(file.error()));
     struct stat status{};
     if (::fstat(file->get(), &status) != 0) return fail("Io");
-    uint64_t end = TRY(last_line_end(file->get(), static_cast<uint64_t>(status.st_size)));
+    const auto size = static_cast<uint64_t>(status.st_size);
+    auto log = read_log_end(file->get(), size);
+    const uint64_t end = log ? log->whole : TRY(last_line_end(file->get(), size));
     return StoredLog{std::move(folder), *std::move(file), end};
 }
 

@@ -28,6 +28,7 @@ public:
     Result<Folder> live_folder(std::string_view kind, std::string_view id, bool create);
     void remove_live_folders(std::string_view id);
 
+    std::atomic<bool> index_stuck{};     // somebody kept its lock the last time
     std::atomic<uint64_t> index_size{};  // of the index when it held nothing but what counts, more or less
 
 private:
@@ -38,7 +39,8 @@ private:
 
 bool is_session_id(std::string_view text);
 
-// A stored session's log for reading; needs no lock. `end`: after its last whole line.
+// A stored session's log for reading; needs no lock. `end`: of its whole lines. Where a power
+// failure left some behind a gap, reopening the session brings them back.
 struct StoredLog {
     Folder folder;
     Fd file;

@@ -1,0 +1,203 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "base/crypto/hash.h"
+#include "base/text/cut.h"
+#include "engine/sessions/list/pages.h"
+#include "engine/sessions/open_session.h"
+#include "tests/temp_folder.h"
+
+// What a disk may do to a saved session, and what it may cost.
+namespace zelk::sessions {
+namespace {
+
+constexpr size_t kPage = 4096;
+
+class DamageTest : public testing::Test {
+protected:
+    // Two turns that ended and one that runs, with a call and its result in each step.
+    void SetUp() override {
+        session_ = *OpenSession::create_or_open({.workspace = "/project"});
+        id_ = session_->id();
+        for (int number = 1; number <= 2; ++number) {
+            Turn turn{.user = {.text = "question " + std::to_string(number)},
+                      .assistant = {.text = "An answer."}};
+            if (number == 1)
+                turn.user.images = {{.id = 1,
+                                     .path = home_ / "gone.png",
+                                     .media_type = "image/png",
+                                     .snapshot_sha256 = sha256_hex("pixels"),
+                                     .bytes = std::make_shared<const std::string>("pixels")}};
+            ASSERT_TRUE(session_->begin_turn(turn.user, false));
+            ASSERT_TRUE(session_->end_turn(turn));
+        }
+        synced_ = read_log().size();
+        running_.user.text = "question 3";
+        ASSERT_TRUE(session_->begin_turn(running_.user, false));
+        for (int i = 0; i < 5; ++i) {
+            const std::string id = "call-" + std::to_string(i);
+            ToolCall call{.id = id,
+                          .name = "read_file",
+                          .arguments_json = R"({"path":")" + std::string(900, 'a') + "\"}"};
+            ToolResult result{.call_id = id, .tool_name = "read_file", .output = "seen " + std::to_string(i)};
+            result.display_output = std::string(1500, 'd');
+            running_.execution.tool_steps.push_back({{.text = "look", .tool_calls = {call}}, {result}});
+            ASSERT_TRUE(session_->record(running_));
+        }
+    }
+
+    std::string folder() const { return "state/sessions/v2/" + id_; }
+    std::string read_log() const { return home_.read(folder() + "/log.jsonl"); }
+    void write_log(const std::string& log) const { home_.write(folder() + "/log.jsonl", log); }
+
+    // Opens the session and goes on with it. What the first two turns and the last one hold, in short.
+    std::string open() {
+        auto session = OpenSession::create_or_open({.kind = SessionSelector::Kind::by_id, .id = id_});
+        if (!session) return std::string(session.error().name);
+        auto loaded = (*session)->load();
+        if (!loaded) return "load: " + std::string(loaded.error().name) + " " + loaded.error().text;
+        damage_ = loaded->damage;
+        history_ = loaded->history;
+        Turn next{.user = {.text = "next"}, .assistant = {.text = "Yes."}};
+        if (!(*session)->begin_turn(next.user, false) || !(*session)->end_turn(next) || !(*session)->close())
+            return "can't go on";
+        std::string seen;
+        for (const auto& entry : history_) {
+            const Turn& turn = std::get<Turn>(*entry);
+            seen += turn.user.text + (turn.assistant.text.empty() ? "" : ": " + turn.assistant.text) + " | ";
+        }
+        return seen;
+    }
+    // Whether the last turn has the call and what came of it.
+    bool has_result(int number) const {
+        const Turn& last = std::get<Turn>(*history_.back());
+        return std::ranges::any_of(last.execution.tool_steps, [&](const ToolStep& step) {
+            return std::ranges::any_of(step.tool_results, [&](const ToolResult& result) {
+                return result.call_id == "call-" + std::to_string(number) &&
+                       result.output == "seen " + std::to_string(number);
+            });
+        });
+    }
+    size_t listed() const {
+        auto page = list_sessions_page(*SessionStore::of_home(), {}, {}, 10);
+        return page ? page->entries.size() : 0;
+    }
+
+    test::TempFolder home_;
+    test::TempEnvironment zelk_home_{"ZELK_HOME", (home_ / "state").c_str()};
+    std::unique_ptr<OpenSession> session_;
+    std::string id_, damage_;
+    Turn running_;
+    History history_;
+    size_t synced_ = 0;
+};
+
+constexpr std::string_view kEnded = "question 1: An answer. | question 2: An answer. | ";
+
+// Where each line begins and ends that holds this text.
+std::vector<std::pair<size_t, size_t>> lines_with(const std::string& log, std::string_view text) {
+    std::vector<std::pair<size_t, size_t>> found;
+    for (size_t start = 0, end; start < log.size(); start = end) {
+        end = log.find('\n', start) + 1;
+        if (std::string_view(log).substr(start, end - start).contains(text)) found.emplace_back(start, end);
+    }
+    return found;
+}
+
+// When the power fails, any page that was written since the last sync may be missing, in the turn that ran as
+// in one whose end was just being synced.
+TEST_F(DamageTest, OpensWhateverPagesAPowerFailureLeft) {
+    const std::string running = read_log();
+    running_.assistant.text = "Done.";
+    ASSERT_TRUE(session_->end_turn(running_));
+    const std::string ended = read_log();
+    ASSERT_TRUE(session_->close());
+
+    for (const std::string& log : {running, ended}) {
+        const size_t first = synced_ / kPage, pages = (log.size() - 1) / kPage - first + 1;
+        ASSERT_LT(pages, 8u);
+        for (unsigned missing = 0; missing < 1u << pages; ++missing) {
+            std::string left = log;
+            auto is_there = [&](std::pair<size_t, size_t> line) {
+                return left.substr(line.first, line.second - line.first) ==
+                       log.substr(line.first, line.second - line.first);
+            };
+            for (size_t page = 0; page < pages; ++page) {
+                if (!(missing >> page & 1)) continue;
+                const size_t start = std::max(synced_, (first + page) * kPage);
+                const size_t end = std::min(log.size(), (first + page + 1) * kPage);
+                std::fill(left.begin() + start, left.begin() + end, '\0');
+            }
+            write_log(left);
+            EXPECT_EQ(listed(), 1u) << missing;
+            const std::string seen = open();
+            ASSERT_TRUE(seen.starts_with(kEnded)) << missing << " " << seen;
+            for (int i = 0; i < 5; ++i) {
+                auto lines = lines_with(log, "\"call-" + std::to_string(i) + "\"");
+                EXPECT_TRUE(has_result(i) || !std::ranges::all_of(lines, is_there)) << missing << " " << i;
+            }
+            EXPECT_EQ(damage_.empty(), missing == 0) << missing;
+        }
+    }
+}
+
+// Each line in turn: of the turn that ran it costs that line; one further up closes the session, which stays
+// as it is.
+TEST_F(DamageTest, ALineCostsItselfOrNothingIsTouched) {
+    const std::string log = read_log();
+    ASSERT_TRUE(session_->close());
+    for (auto [start, end] : lines_with(log, "")) {
+        std::string changed = log, zeroed = log, cut = log;
+        changed[(start + end) / 2] ^= 1;
+        std::fill(zeroed.begin() + start, zeroed.begin() + end, '\0');
+        cut.erase(start, end - start);
+        for (const std::string& damaged : {changed, zeroed, cut}) {
+            write_log(damaged);
+            const std::string seen = open();
+            const std::string_view line = std::string_view(log).substr(start, 60);
+            if (start >= synced_) {
+                EXPECT_TRUE(seen.starts_with(kEnded)) << line << seen;
+                int results = 0;
+                for (int i = 0; i < 5; ++i) results += has_result(i);
+                EXPECT_GE(results, 4) << line;
+            } else {
+                EXPECT_EQ(seen, "InvalidSessionFormat") << line;
+                EXPECT_EQ(read_log(), damaged) << line;
+            }
+        }
+    }
+}
+
+TEST_F(DamageTest, ALostPictureCostsThatPicture) {
+    ASSERT_TRUE(session_->close());
+    const std::string blob = home_ / folder() + "/blobs/" + sha256_hex("pixels");
+    ASSERT_TRUE(std::filesystem::exists(blob));
+    for (std::string_view left : {"", "pixelz", "gone"}) {
+        std::filesystem::remove(blob);
+        if (left != "gone") home_.write(folder() + "/blobs/" + sha256_hex("pixels"), std::string(left));
+        EXPECT_TRUE(open().starts_with(kEnded)) << left;
+        const auto& images = std::get<Turn>(*history_.front()).user.images;
+        ASSERT_EQ(images.size(), 1u);
+        EXPECT_EQ(images[0].bytes, nullptr);
+        EXPECT_EQ(damage_, "1 picture or long text of this session can't be read any more.");
+    }
+}
+
+TEST_F(DamageTest, TheIndexIsOnlyACache) {
+    ASSERT_TRUE(session_->close());
+    const std::string index = home_ / "state/sessions/v2/index.jsonl", log = read_log();
+    std::filesystem::remove(index);
+    std::filesystem::create_directory(index);
+    EXPECT_EQ(listed(), 1u);
+    write_log("{" + log);  // and nobody knew the session before
+    auto page = list_sessions_page(*SessionStore::of_home(), {}, {}, 10);
+    ASSERT_TRUE(page);
+    EXPECT_EQ(page->entries.size(), 0u);
+    EXPECT_EQ(page->skipped_invalid, 1u);
+    EXPECT_EQ(latest_session(*SessionStore::of_home(), "/project").error(), "NoSavedSessions");
+}
+
+}  // namespace
+}  // namespace zelk::sessions
