@@ -8,6 +8,7 @@
 #include "base/json/json.h"
 #include "base/process/child.h"
 #include "engine/tools/results/read_result.h"
+#include "engine/tools/shell/command_session.h"
 #include "engine/tools/shell/shell_tool.h"
 #include "tests/run_tool.h"
 #include "tests/temp_folder.h"
@@ -85,6 +86,30 @@ TEST_F(Shell, EndsWhatACommandLeavesBehindButNoServices) {
     pid_t service = std::atoi(folder_.read("service").c_str());
     ASSERT_GT(service, 1);
     kill(service, SIGKILL);
+}
+
+// Nobody looks after a command that has killed the process above it: it must not run on behind the model's
+// back.
+TEST_F(Shell, EndsACommandThatKilledItsSession) {
+    auto done = run(command("echo begun; kill -9 $PPID; " + nap(1)));
+    EXPECT_EQ(done["state"].text(), "lost");
+    EXPECT_EQ(done["output_delta"].text(), "begun\n");
+    EXPECT_FALSE(runs(nap(1)));
+    EXPECT_EQ(run(command("kill -9 $$"))["state"].text(), "completed");
+}
+
+TEST_F(Shell, SaysWhenOutputGoesOnBehindTheCommand) {
+    std::string heard;
+    const std::string loop = "setsid sh -c 'for i in 1 2 3 4 5 6 7 8 9; do echo $i; sleep 0.2; done' &";
+    for (int drain : {700, 10'000}) {
+        auto end = tools::shell::run_in_session(
+            {.argv = {"sh", "-c", loop}, .cwd = folder_.path(), .environment = {"PATH=/bin:/usr/bin"}},
+            {.drain = std::chrono::milliseconds(drain)},
+            {.output = [&](bool, std::string_view bytes) { heard += bytes; }});
+        ASSERT_TRUE(end) << end.error().name;
+        EXPECT_EQ(end->output_incomplete, drain == 700);
+    }
+    EXPECT_TRUE(heard.ends_with("8\n9\n")) << heard;
 }
 
 TEST_F(Shell, FollowsACommandOverSeveralCalls) {

@@ -251,6 +251,32 @@ void TreeEnding::step(ProcessTree& tree, bool forced, int64_t now_ms, pid_t spar
     }
 }
 
+bool end_led_session(pid_t leader) {
+    // Nobody else can get the leader's number while it is unreaped.
+    auto members = [&] {
+        std::vector<Fd> found;
+        std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir("/proc"), closedir);
+        while (dirent* entry = folder ? readdir(folder.get()) : nullptr) {
+            auto pid = positive(entry->d_name);
+            if (!pid || *pid == leader || getsid(*pid) != leader) continue;
+            Fd process(pidfd_open(*pid, 0));
+            auto status = process_status(*pid);
+            if (process && status && !status->dead && getsid(*pid) == leader)
+                found.push_back(std::move(process));
+        }
+        return found;
+    };
+    bool any = false;
+    const Deadline limit = Deadline::in_ms(1000);
+    // What one of them was just starting turns up in the next round.
+    for (auto left = members(); !left.empty() && !limit.passed(); left = members()) {
+        any = true;
+        for (const Fd& process : left) pidfd_send_signal(process.get(), SIGKILL, nullptr, 0);
+        for (const Fd& process : left) (void)wait_for_fd(process.get(), POLLIN, limit, Cancel::never());
+    }
+    return any;
+}
+
 Result<void> end_process_tree(pid_t pid, std::string_view identity) {
     switch (same_process(pid, identity)) {
         case SameProcess::yes: break;

@@ -72,6 +72,10 @@ private:
     bool killed_ = false;
 };
 
+// Kills what runs in the session that an unreaped child of ours led, and waits up to a second for its end.
+// Whether there was anything.
+bool end_led_session(pid_t leader);
+
 // Ends a process of earlier days with all that it started, TERM first and KILL 250 ms later, if it is still
 // the one with this identity. ProcessIdentityMismatch when it isn't, ProcessIdentityIndeterminate when nobody
 // can tell, ProcessNotFound when there was nothing left to signal.

@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <poll.h>
 #include <signal.h>
+#include <sys/wait.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -21,7 +22,7 @@ using std::chrono::milliseconds;
 
 constexpr milliseconds kSetupLimit{5000};   // until the session says that it is ready
 constexpr milliseconds kSettleLimit{5000};  // from the first signal until we give up on it
-constexpr milliseconds kDrainLimit{10'000}, kDrainQuiet{500};
+constexpr milliseconds kDrainQuiet{500};
 
 class Session {
 public:
@@ -56,7 +57,12 @@ public:
             if (!ready_ && (ended || setup_.passed() || !child_.err() || !setup_error_.empty()))
                 return give_up();
         }
+        const bool left_alone = !result_.end && was_killed() && end_led_session(child_.pid());
         if (!result_.end) result_.end = child_.stop(milliseconds(0));
+        if (left_alone) {
+            trace("shell", "the command's session was killed under it");
+            result_.end = ChildEnd{ChildEnd::Kind::lost, 0};
+        }
         if (result_.end->kind == ChildEnd::Kind::lost) result_.end.reset();
         drain();
         if (marked_ && result_.end && result_.end->kind == ChildEnd::Kind::exited &&
@@ -72,6 +78,13 @@ public:
 
 private:
     bool stopping() const { return stop_began_.has_value(); }
+
+    // The session ends as its command did; but when it was killed itself, the command runs on.
+    bool was_killed() const {
+        siginfo_t info{};
+        return waitid(P_PID, static_cast<id_t>(child_.pid()), &info, WEXITED | WNOHANG | WNOWAIT) == 0 &&
+               (info.si_code == CLD_KILLED || info.si_code == CLD_DUMPED);
+    }
 
     Deadline next_event() const {
         if (!stopping()) return ready_ ? deadline_ : setup_.or_earlier(deadline_);
@@ -164,17 +177,20 @@ private:
 
     // What was written is still in the pipes; and somebody who left the session may go on writing.
     void drain() {
-        Deadline limit = Deadline::in(stopping() ? kDrainQuiet : kDrainLimit);
+        Deadline limit = Deadline::in(stopping() ? kDrainQuiet : limits_.drain);
+        bool heard = false;
         while (child_.out() || child_.err()) {
+            Deadline quiet = Deadline::in(kDrainQuiet);
             pollfd waits[]{{child_.out().get(), POLLIN, 0},
                            {child_.err().get(), POLLIN, 0},
                            {stopping() ? -1 : limits_.cancel.fd(), POLLIN, 0}};
-            int ready = poll(waits, std::size(waits), Deadline::in(kDrainQuiet).or_earlier(limit).poll_ms());
+            int ready = poll(waits, std::size(waits), quiet.or_earlier(limit).poll_ms());
             if (ready < 0) continue;
-            if (ready == 0) {
+            if (ready == 0 && (quiet.passed() || !heard)) {
                 trace("core", "captured command output drain stopped after natural completion reason=quiet");
                 return;
             }
+            heard = true;
             if (waits[0].revents) read(child_.out(), false);
             if (waits[1].revents) read(child_.err(), true);
             if (limit.passed() || waits[2].revents) {

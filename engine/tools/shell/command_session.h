@@ -19,7 +19,8 @@ struct SessionCommand {
 
 struct SessionLimits {
     std::optional<std::chrono::milliseconds> time;
-    std::chrono::milliseconds grace{800};  // between asking the command to end and ending it
+    std::chrono::milliseconds grace{800};     // between asking the command to end and ending it
+    std::chrono::milliseconds drain{10'000};  // how long to hear those who stay behind and go on writing
     const Cancel& cancel = Cancel::never();
     const Cancel& force = Cancel::never();  // with `cancel`: no grace
 };
@@ -30,7 +31,7 @@ struct SessionHooks {
 };
 
 struct CommandEnd {
-    std::optional<ChildEnd> end;  // none: nobody can tell how, or whether, it ended
+    std::optional<ChildEnd> end;  // none: nobody can tell how it ended
     bool began = true, timed_out{}, cancelled{};
     bool output_incomplete{};  // somebody still held the streams when we stopped listening
 };
