@@ -115,6 +115,36 @@ TEST_F(Acp, AnswersWhatItCantUse) {
     EXPECT_EQ(client.leave().value, 0);
 }
 
+// People read what a command printed, as it runs and when the session is opened again, not the model's JSON.
+TEST_F(Acp, ShowsWhatCommandsPrinted) {
+    const std::string run = R"({"action":"run","command":"echo '{\"a\":1}'; echo two >&2; exit )";
+    std::string session;
+    auto shows_both = [](const AcpClient& client) {
+        std::string all;
+        for (const std::string& update : client.updates()) all += update + "\n";
+        for (std::string_view status : {"completed", "failed"})
+            EXPECT_TRUE(all.contains(R"("status":")" + std::string(status) +
+                                     R"(","content":[{"type":"content","content":{"type":"text","text":)" +
+                                     R"("{\"a\":1}\ntwo\n"}}])"))
+                << status << all;
+        EXPECT_FALSE(all.contains("output_delta")) << all;
+    };
+    {
+        AcpClient client(zelk.command({"acp", "--full-access"}));
+        session = client.open_session();
+        for (const char* status : {"0", "3"}) model.add({.calls = {{"shell", run + status + "\"}"}}});
+        model.add({.text = "Done."});
+        (void)client.result("session/prompt", prompt_params(session, "run both"));
+        shows_both(client);
+        EXPECT_EQ(client.leave().value, 0);
+    }
+    AcpClient client(zelk.command({"acp"}));
+    (void)client.result("initialize", R"({"protocolVersion":1})");
+    (void)client.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})");
+    shows_both(client);
+    EXPECT_EQ(client.leave().value, 0);
+}
+
 // What one process did, the next one shows: the turn as it ran, and the words that were its own.
 TEST_F(Acp, BringsBackSessions) {
     std::string session;

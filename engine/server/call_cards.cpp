@@ -31,21 +31,23 @@ std::string utf8_tail(std::string_view bytes) {
 
 bool is_internal_tool(std::string_view name) { return name == "read_tool_result" || name == "toolbox"; }
 
-std::string shown_output(std::string_view tool, const ToolResult& result) {
+std::string shown_output(std::string_view tool, const ToolResult& result, std::string_view printed) {
     if (!result.display_output.empty()) return output_preview(result.display_output, result.failed);
-    if (tool == "shell" && !result.failed) {
-        auto answer = json::Document::parse(result.output);
-        if (answer && (*answer)["output"].is(json::Kind::string)) {
-            std::string_view output = (*answer)["output"].text();
-            std::string shown = output_preview(output, false);
-            if (shown.size() < output.size() || (*answer)["truncated"].boolean().value_or(false)) {
-                if (!shown.empty() && !shown.ends_with('\n')) shown += '\n';
-                shown += "... output truncated ...";
-            }
-            return shown;
-        }
+    auto answer = tool == "shell" ? json::Document::parse(result.output) : fail("NotJson");
+    if (!answer || !(*answer)["output_delta"].string()) {
+        return printed.empty() ? output_preview(result.output, result.failed) : utf8_tail(printed);
     }
-    return output_preview(result.output, result.failed);
+    std::string shown((*answer)["notice"].text());
+    if (!shown.empty()) shown += '\n';
+    if (!printed.empty()) return shown + utf8_tail(printed);
+    std::string_view output = (*answer)["output_delta"].text();
+    const std::string preview = output_preview(output, false);
+    shown += preview;
+    if (preview.size() < output.size() || (*answer)["output_truncated"].boolean().value_or(false)) {
+        if (!preview.empty() && !preview.ends_with('\n')) shown += '\n';
+        shown += "... output truncated ...";
+    }
+    return shown;
 }
 
 void ClientCards::announce(const ToolCall& call, std::string_view title) {
@@ -81,13 +83,14 @@ void ClientCards::finish(const ToolActivity& activity) {
     auto card = cards_.find(activity.call.id);
     if (card == cards_.end() || std::exchange(card->second.finished, true)) return;
     const ToolResult* result = activity.result.get();
-    std::string text = result ? shown_output(activity.call.name, *result) : activity.text;
+    std::string text =
+        result ? shown_output(activity.call.name, *result, card->second.output) : activity.text;
     if (text.empty()) text = activity.text;
+    text = without_escapes(text);
     if (activity.stage != Stage::completed)
         return send(tool_call_update(card->first, CallStatus::failed, text));
     if (result && result->file) return send(file_change(card->first, *result->file, workspace_, text));
-    if (!card->second.output.empty()) text = utf8_tail(card->second.output);
-    send(tool_call_update(card->first, CallStatus::completed, without_escapes(text),
+    send(tool_call_update(card->first, CallStatus::completed, text,
                           result ? std::string_view(result->command_result) : std::string_view()));
 }
 
