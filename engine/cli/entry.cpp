@@ -169,6 +169,13 @@ int print_provider_key(std::string_view id) {
     return written ? 0 : 1;
 }
 
+// A flag that a session would take and do nothing about.
+std::string_view missing_flag(const config::LaunchFlags& flags) {
+    if (!flags.profile.empty()) return "--profile";
+    if (flags.instances) return "--instances";
+    return flags.control_dir.empty() ? "" : "--control-dir";
+}
+
 int run(Words words, std::string_view program, Secret token) {
     if (is_internal_form(words)) return not_in_this_build(words[0]);
     if (words.size() > 1 && words[0] == "--gui") words.erase(words.begin());
@@ -189,6 +196,8 @@ int run(Words words, std::string_view program, Secret token) {
     }
     if (!line->warning.empty()) (void)write_err(line->warning);
     if (line->command) return run_command(*line, host_managed);
+    if (std::string_view flag = missing_flag(line->launch.flags); !flag.empty())
+        refuse(std::string(flag) + " isn't part of this build yet");
     if (measured) return 0;
     line->launch.program_name = called_name(program);
     line->launch.korv_token = std::move(token);

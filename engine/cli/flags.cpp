@@ -1,5 +1,6 @@
 #include "engine/cli/flags.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "base/text/display.h"
@@ -7,6 +8,9 @@
 
 namespace zelk::cli {
 namespace {
+
+// Who mistypes must not be talked into working without permission checks.
+constexpr std::string_view kNeverSuggested[] = {"--full-access", "--yolo"};
 
 bool looks_like_flag(std::string_view word) { return word.size() >= 2 && word[0] == '-' && word != "--"; }
 
@@ -59,7 +63,8 @@ std::optional<FlagReader::Item> FlagReader::next() {
     if (!flag) {
         std::vector<std::string_view> names;
         for (const FlagSpec& other : flags_) {
-            if (!other.hidden && other.use_instead.empty() && looks_like_flag(other.name()))
+            if (!other.hidden && other.use_instead.empty() && looks_like_flag(other.name()) &&
+                std::ranges::find(kNeverSuggested, other.name()) == std::end(kNeverSuggested))
                 names.push_back(other.name());
         }
         return stop(FlagProblem::Kind::unknown, name, nearest_name(name, names));

@@ -10,6 +10,7 @@ namespace {
 constexpr FlagSpec kFlags[] = {{.form = "--model <id>"},
                                {.form = "--fast"},
                                {.form = "-r"},
+                               {.form = "--yolo"},
                                {.form = "--fist", .hidden = true},
                                {.form = "--id <id>", .use_instead = "use --model"},
                                {.form = "--"}};
@@ -42,6 +43,7 @@ TEST(Flags, AreReadInEveryForm) {
              {{"--id", "7"}, "--id was removed; use --model"},
              {{"--modle"}, "unknown flag --modle (did you mean --model?)"},
              {{"--fisty"}, "unknown flag --fisty (did you mean --fast?)"},  // not the hidden one
+             {{"--polo"}, "unknown flag --polo"},  // nothing that switches checks off
              {{"--\x1b[2J"}, "unknown flag --\\x1b[2J"},
              {{"-5"}, "unknown flag -5 (did you mean -r?)"},
              {{"-5", "-r"}, "(-5) -r() 0 left", Mode::dash_words},

@@ -12,6 +12,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/cli/help.h"
+#include "engine/cli/sessions/arguments.h"
 #include "engine/config/words.h"
 
 namespace zelk::cli {
@@ -220,8 +221,10 @@ Result<ResumeTarget> resume_value(std::string_view text) {
     text = trim(text);
     if (text.empty()) return fail("InvalidResumeArgs");
     if (text == "last") return ResumeTarget{ResumeTarget::Kind::last, {}};
-    auto kind = text[0] == '/' ? ResumeTarget::Kind::session_folder : ResumeTarget::Kind::session_id;
-    return ResumeTarget{kind, std::string(text)};
+    if (text[0] != '/') return ResumeTarget{ResumeTarget::Kind::session_id, std::string(text)};
+    auto id = session_of_folder(std::string(text));
+    if (!id) return mistake(id.error().name, printable(text) + " is not a session folder in this profile");
+    return ResumeTarget{ResumeTarget::Kind::session_id, *id};
 }
 
 // The words of the form alone: the flag and its value, or what follows `session resume`.

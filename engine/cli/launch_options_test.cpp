@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "tests/temp_folder.h"
+
 namespace zelk::cli {
 namespace {
 
@@ -21,7 +23,7 @@ std::string asked_for(const Words& words) {
     std::string seen = line->command ? std::string(line->command->name) + ":" : "launch";
     for (size_t i = 1; i < line->words.size(); ++i) seen += " " + line->words[i];
     const auto& launch = line->launch;
-    constexpr std::string_view kKinds[] = {"latest", "picker", "last", "id ", "folder "};
+    constexpr std::string_view kKinds[] = {"latest", "picker", "last", "id "};
     if (launch.resume)
         seen.append(" ").append(kKinds[static_cast<int>(launch.resume->kind)]).append(launch.resume->text);
     if (launch.flags.overrides.model) seen += " model=" + *launch.flags.overrides.model;
@@ -55,7 +57,7 @@ TEST(CommandLine, IsASessionOrACommand) {
              {{"--resume"}, "launch picker"},
              {{"-r", "last"}, "launch last"},
              {{"--resume= abc "}, "launch id abc"},
-             {{"--resume", "/x/y"}, "launch folder /x/y"},
+             {{"--resume", "/x/\x1by"}, "zelk: /x/\\x1by is not a session folder in this profile"},
              {{"--resume", "--model", "m"}, "launch picker model=m"},
              {{"--resume", "abc", "go on"}, "launch id abc -> go on"},
              {{"--model", "m", "session", "resume", "abc"}, "launch id abc model=m"},
@@ -95,6 +97,17 @@ TEST(CommandLine, IsASessionOrACommand) {
               "word\n"}}) {
         EXPECT_EQ(asked_for(c.words), c.seen);
     }
+}
+
+TEST(CommandLine, ASessionIsNamedByItsFolder) {
+    test::TempFolder home;
+    test::TempEnvironment state("ZELK_HOME", home.path().c_str());
+    home.write("sessions/v2/abc-1/log.jsonl", "");
+    const std::string folder = home / "sessions/v2/abc-1";
+    EXPECT_EQ(asked_for({"--resume", folder + "/."}), "launch id abc-1");
+    EXPECT_EQ(asked_for({"session", "resume", folder}), "launch id abc-1");
+    EXPECT_EQ(asked_for({"--resume", folder + "/log.jsonl"}),
+              "zelk: " + folder + "/log.jsonl is not a session folder in this profile");
 }
 
 TEST(CommandLine, FlagsFillTheirRecord) {

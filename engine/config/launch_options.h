@@ -34,8 +34,8 @@ struct LaunchFlags {
 Result<void> apply_launch_flags(const LaunchFlags& flags, const std::string& workspace, Settings& settings);
 
 struct ResumeTarget {
-    enum class Kind { continue_latest, picker, last, session_id, session_folder } kind{};
-    std::string text;  // the id or the folder
+    enum class Kind { continue_latest, picker, last, session_id } kind{};
+    std::string text;  // the id
 };
 
 // How an interactive session starts.
