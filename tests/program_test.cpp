@@ -70,6 +70,12 @@ TEST(Program, RefusesWhatItCantDo) {
               2,
               "zelk: --add-dir and --no-additional-dirs are only supported for interactive, resume, "
               "ask, ACP, PR, and issue launches"},
+             {{"--profile", "careful"}, {}, 1, "zelk: --profile isn't part of this build yet"},
+             {{"--resume", "--instances=2"}, {}, 1, "zelk: --instances isn't part of this build yet"},
+             {{"--control-dir", "d", "--control-key-fd", "3"},
+              {},
+              1,
+              "zelk: --control-dir isn't part of this build yet"},
              {{"--gui"}, {}, 1, "zelk: no display to open a window on"},
              {{"--version"}, {"ZELK_HOME=///"}, 1, "zelk: ZELK_HOME can't be the root folder"},
              {{"--version"}, {"ZELK_HOME=here"}, 1, "zelk: ZELK_HOME must be an absolute path"},
@@ -125,6 +131,7 @@ TEST(Program, ShowsAndChangesSettings) {
               0,
               R"({"key":"fast_mode","value":true,"origin":"global","file":")" + file + "\"}\n",
               ""},
+             {{"get", "shortcuts.ALT+F"}, 0, "/fast\n", ""},
              {{"unset", "fast_mode"}, 0, "fast_mode removed from " + file + ".\n", ""},
              {{"get", "theme"}, 1, "", "zelk config: theme isn't set\n"},
              {{"set", "fast_mode", "maybe"},
@@ -145,6 +152,18 @@ TEST(Program, ShowsAndChangesSettings) {
     EXPECT_TRUE(
         zelk.run({"config", "get", "fastmode"})
             .err.starts_with("zelk config: unknown setting fastmode (did you mean fast_mode?)\nusage: "));
+}
+
+TEST(Program, SaysWhatIsWrongWithItsFiles) {
+    test::Program zelk;
+    Command limited = zelk.command({"config", "set", "fast_mode", "on"});
+    limited.argv.insert(limited.argv.begin(), {"/bin/sh", "-c", "ulimit -f 0; exec \"$@\"", "sh"});
+    EXPECT_EQ(run(limited, {})->err,
+              "zelk config: failed to save ~/.zelk/settings.json: a file-size limit was reached\n");
+    zelk.home.write(".zelk/settings.json", "{\"provider\"");
+    EXPECT_EQ(zelk.run({"config"}).err, "zelk config: ~/.zelk/settings.json isn't valid JSON\n");
+    EXPECT_TRUE(zelk.run({"models"}).err.starts_with("zelk: ~/.zelk/settings.json is ignored"));
+    EXPECT_EQ(zelk.run({"session", "--id", "last"}).err, "zelk session: record not found\n");
 }
 
 TEST(Program, ReportsWhatARunWouldGoBy) {

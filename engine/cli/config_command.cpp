@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/error_words.h"
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
@@ -175,8 +176,11 @@ std::optional<std::string> default_value(const std::string& key, const std::stri
 }
 
 Result<int> get(const Request& request, const config::SettingSources& sources, const std::string& workspace) {
-    auto entry = std::find_if(sources.entries.rbegin(), sources.entries.rend(),
-                              [&](const SettingEntry& one) { return one.key == request.key; });
+    const auto chord = config::shortcut_chord(request.key);
+    auto entry = std::find_if(sources.entries.rbegin(), sources.entries.rend(), [&](const SettingEntry& one) {
+        const auto other = chord ? config::shortcut_chord(one.key) : std::nullopt;
+        return other ? config::same_shortcut(*chord, *other) : one.key == request.key;
+    });
     SettingEntry found;
     if (entry != sources.entries.rend()) {
         found = *entry;
@@ -212,9 +216,11 @@ Result<int> read(const Request& request) {
             : error == "DurablePathUnsafe" || error == "SymLinkLoop"
                 ? "can't be read: zelk keeps settings only in a regular file in a folder it owns, not "
                   "through a symlink or a hard link"
-            : error == "FileTooBig" || error == "StreamTooLong"                   ? "is larger than 64 KiB"
-            : error.name.starts_with("Invalid") || error.name.starts_with("Json") ? "isn't valid JSON"
-                                                                                  : "can't be read";
+            : error == "FileTooBig" || error == "StreamTooLong" ? "is larger than 64 KiB"
+            : error == "SyntaxError" || error == "TooDeep" || error == "DuplicateMember" ||
+                    error.name.starts_with("Invalid")
+                ? "isn't valid JSON"
+                : "can't be read";
         return complain(request, {error.name, fmt::format("{} {}", error.text, reason)}, 1);
     }
     if (request.verb == Request::Verb::get) return get(request, *sources, workspace);
@@ -233,7 +239,7 @@ std::string save_failure(const Error& error) {
         {"PermissionDenied", "permission denied"},
         {"AccessDenied", "permission denied"},
         {"SettingsLockBusy", "another zelk is saving settings; try again"},
-        {"FileTooBig", "it is larger than 64 KiB; remove settings you no longer use"},
+        {"SettingsTooLarge", "it is larger than 64 KiB; remove settings you no longer use"},
         {"SettingsPrimaryTooLarge", "it is larger than 64 KiB; remove settings you no longer use"},
         {"InvalidSettingsFormat", "it isn't valid JSON; fix it or move it aside"},
         {"ReadOnlyFileSystem", "the disk is read-only"},
@@ -248,7 +254,7 @@ std::string save_failure(const Error& error) {
         {"ShortcutOccupied", "that key already has a shortcut; unset it first"}};
     auto row = std::ranges::find(kRows, error.name, &Row::name);
     return fmt::format("failed to save {}: {}", config::user_settings_label(),
-                       row == std::end(kRows) ? error.name : row->reason);
+                       row == std::end(kRows) ? error_notice(error.name) : row->reason);
 }
 
 // Why a key can't be bound to that, or nothing.

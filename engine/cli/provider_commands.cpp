@@ -8,6 +8,7 @@
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
+#include "engine/cli/status_report.h"
 #include "engine/cli/usage_error.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/run_overrides.h"
@@ -110,7 +111,7 @@ Result<int> run_models(const Invocation& invocation) {
     if (std::ranges::any_of(words, [](auto& word) { return word != "--json"; }))
         return report_usage_error(invocation, "InvalidLocalSurfaceArgs");
     const std::string workspace = TRY(current_folder());
-    const config::LoadedSettings loaded = TRY(config::load_settings(workspace));
+    const config::LoadedSettings loaded = TRY(load_reported_settings(workspace));
     const config::Settings& settings = loaded.settings;
     providers::use_settings(settings);
     const ProviderRef provider = settings.provider.value_or(ProviderRef());

@@ -26,14 +26,6 @@ std::optional<bool> wants_json(const Invocation& invocation) {
     return sound ? std::optional(!invocation.words.empty()) : std::nullopt;
 }
 
-Result<config::LoadedSettings> load(const std::string& workspace) {
-    auto loaded = TRY(config::load_settings(workspace));
-    for (const config::SettingsProblem& problem : loaded.problems)
-        if (std::string text = config::problem_text(problem); !text.empty())
-            TRY(write_err("zelk: " + text + "\n"));
-    return loaded;
-}
-
 bool is_refreshable(CredentialSource source) {
     return source == CredentialSource::zelk_login || source == CredentialSource::chatgpt_subscription ||
            source == CredentialSource::grok_subscription || source == CredentialSource::google_subscription;
@@ -50,11 +42,19 @@ std::string_view action_word(config::PermissionRule::Decision decision) {
 
 }  // namespace
 
+Result<config::LoadedSettings> load_reported_settings(const std::string& workspace) {
+    auto loaded = TRY(config::load_settings(workspace));
+    for (const config::SettingsProblem& problem : loaded.problems)
+        if (std::string text = config::problem_text(problem); !text.empty())
+            TRY(write_err("zelk: " + text + "\n"));
+    return loaded;
+}
+
 Result<int> run_status(const Invocation& invocation) {
     const auto json = wants_json(invocation);
     if (!json) return report_usage_error(invocation, "InvalidLocalSurfaceArgs");
     const std::string workspace = TRY(current_folder());
-    const config::LoadedSettings loaded = TRY(load(workspace));
+    const config::LoadedSettings loaded = TRY(load_reported_settings(workspace));
     const config::Settings& settings = loaded.settings;
     providers::use_settings(settings);
     const ProviderRef provider = settings.provider.value_or(ProviderRef());
@@ -90,7 +90,8 @@ Result<int> run_status(const Invocation& invocation) {
     add("auth", label);
     add("auth_refreshable", refreshable ? "true" : "false");
     add("auth_expired", auth.expired ? "true" : "");
-    add("auth_help", auth.help);
+    add("auth_help",
+        !auth.source && state_folder().empty() ? "HOME is not set to an absolute path" : auth.help);
     add("permission_mode", mode_words(settings.permission_mode));
     add("workspace", workspace);
     add("zelk_home", state_folder());
@@ -104,7 +105,7 @@ Result<int> run_permissions(const Invocation& invocation) {
     const auto json = wants_json(invocation);
     if (!json) return report_usage_error(invocation, "InvalidLocalSurfaceArgs");
     const std::string workspace = TRY(current_folder());
-    const config::LoadedSettings loaded = TRY(load(workspace));
+    const config::LoadedSettings loaded = TRY(load_reported_settings(workspace));
     const config::Settings& settings = loaded.settings;
     std::string text;
     if (*json) {

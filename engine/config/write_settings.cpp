@@ -94,10 +94,11 @@ Result<std::optional<SettingsWritten>> try_write(const Folder& home, const std::
             trace("config", "no backup of the settings: {}", kept.error().name);
     now = TRY(read_primary(home));  // the copy took its time
     if (now != before) return std::nullopt;
-    if (auto replaced = replace_file(home, "settings.json", after); !replaced)
-        return fail(replaced.error() == "ReplaceIndeterminate" ? "SettingsCommitIndeterminate"
-                                                               : "SettingsCommitFailed",
-                    std::move(replaced).error().text);
+    if (auto replaced = replace_file(home, "settings.json", after); !replaced) {
+        Error error = std::move(replaced).error();
+        if (error == "ReplaceIndeterminate") error.name = "SettingsCommitIndeterminate";
+        return std::unexpected(std::move(error));
+    }
     return written;
 }
 

@@ -18,9 +18,9 @@ struct SettingsWritten {
 // programs that don't are noticed and kept. What can't be read is never overwritten.
 //
 // SettingsStoreUnavailable, SettingsLockBusy, SettingsPrimaryTooLarge, SettingsTooLarge,
-// InvalidSettingsFormat, SettingsMigrationSnapshotFailed, SettingsCommitFailed,
-// SettingsConcurrentModification, and those of check_change and apply_change. All leave the file as it was
-// but SettingsCommitIndeterminate: the new one stands, and may be lost when the power fails now.
+// InvalidSettingsFormat, SettingsMigrationSnapshotFailed, SettingsConcurrentModification, what the disk says
+// (NoSpaceLeft…), and those of check_change and apply_change. All leave the file as it was but
+// SettingsCommitIndeterminate: the new one stands, and may be lost when the power fails now.
 Result<SettingsWritten> write_settings(const SettingsChange& change);
 
 // Puts the file among the backups, where it stays, so that the next change begins a new one: for somebody

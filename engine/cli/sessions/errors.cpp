@@ -87,7 +87,7 @@ Result<int> report_session_error(std::string_view command, const Error& error, b
                     : "zelk session: " + std::string(words.text) + "\n";
     }
     if (line.empty()) return std::unexpected(error);
-    TRY(write_out(line));
+    TRY(json || command == "sessions" ? write_out(line) : write_err(line));
     return 1;
 }
 

@@ -29,6 +29,7 @@ using sessions::SessionStore;
 
 struct Request {
     std::string session;  // "last", "current" or an id
+    bool is_id = false;   // whatever it reads like
     std::optional<size_t> tail;
     bool json = false;
 };
@@ -46,6 +47,7 @@ std::optional<Request> read_request(const Invocation& invocation) {
         if (!item->flag.empty() && item->flag != "--id") continue;
         if (!request.session.empty()) return std::nullopt;
         request.session = item->value;
+        request.is_id = !item->flag.empty();
     }
     return reader.problem() || request.session.empty() ? std::nullopt : std::optional(std::move(request));
 }
@@ -201,14 +203,14 @@ Result<std::string> inspect(const Request& request) {
     if (state_folder().empty()) return fail("HomeNotSet");
     SessionStore& store = *SessionStore::of_home();
     std::string id = request.session;
-    if (id == "last") {
+    if (!request.is_id && id == "last") {
         const std::string workspace = TRY(current_folder());
         id = TRY(sessions::latest_session(store, workspace));
         if (!request.tail) {
             const auto page = TRY(sessions::list_sessions_page(store, workspace, {}, 1));
             if (!page.entries.empty()) return summary_form(page.entries[0], request.json);
         }
-    } else if (id == "current") {
+    } else if (!request.is_id && id == "current") {
         const char* named = std::getenv("ZELK_SESSION_ID");
         if (!named || !*named) return fail("NotInZelkSession");
         id = named;
@@ -223,7 +225,7 @@ Result<int> run_session(const Invocation& invocation) {
     if (verb == "fork" || verb == "recover") return not_in_this_build("session " + std::string(verb));
     const auto request = read_request(invocation);
     if (!request) return report_usage_error(invocation, "InvalidSessionArgs");
-    if (request->json && (request->session != "last" || request->tail))
+    if (request->json && (request->is_id || request->session != "last" || request->tail))
         return not_in_this_build("session <id> --json");
     const auto text = inspect(*request);
     if (!text) {
