@@ -6,6 +6,7 @@
 
 #include "tests/temp_folder.h"
 #include "ui/desktop/path_window.h"
+#include "ui/input/text_input.h"
 
 namespace zelk::ui {
 namespace {
@@ -91,6 +92,7 @@ TEST_F(ApplicationTest, QuestionsForFilesAreAnsweredByTests) {
 
 // On a desktop that has no dialog for files.
 TEST_F(ApplicationTest, AFolderIsFoundInAList) {
+    application->bind(text_input_keys());
     test::TempFolder home;
     home.write("projects/shed/plan.txt", "");
     home.write("projects/boat/plan.txt", "");
@@ -103,12 +105,15 @@ TEST_F(ApplicationTest, AFolderIsFoundInAList) {
     EXPECT_EQ(dialog->find("there/notes.txt"), nullptr);
     EXPECT_TRUE(dialog->click("there/projects"));
     ASSERT_TRUE(dialog->wait_for([&] { return dialog->find("there/boat") != nullptr; }));
-    dialog->type("sh");
-    EXPECT_EQ(dialog->find("there/boat"), nullptr);
+    dialog->type("x");
     EXPECT_TRUE(dialog->click("choose"));
     EXPECT_TRUE(chosen.empty()) << "there is no such folder";
-    EXPECT_TRUE(dialog->click("there/shed"));
-    EXPECT_TRUE(dialog->click("choose"));
+    dialog->key("backspace");
+    dialog->type("sh");
+    EXPECT_EQ(dialog->find("there/boat"), nullptr);
+    dialog->key("enter");  // goes into the only one
+    EXPECT_TRUE(chosen.empty());
+    dialog->key("enter");
     EXPECT_EQ(chosen, std::vector<std::string>{home / "projects/shed"});
 }
 

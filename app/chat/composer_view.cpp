@@ -184,8 +184,8 @@ Element queued(Cx& cx, const ThreadState& thread) {
                    })));
 }
 
-void attach_by_dialog(Cx& cx) {
-    ui::Application::current().ask_for_files({.several = true},
+void attach_by_dialog(const App& app, Cx& cx) {
+    ui::Application::current().ask_for_files({.several = true, .folder = current_folder(app)},
                                              [self = cx.weak()](std::vector<std::string> paths) {
                                                  self.update([&](MainWindow& in, Cx& now) {
                                                      for (std::string& path : paths)
@@ -263,7 +263,7 @@ Element controls(MainWindow& window, Cx& cx, bool compact) {
     Element line = ui::row().align(ui::Align::center).gap(4);
     line.add(ui::icon_button("attach", "plus", 17, theme)
                  .tooltip(translate("Attach files"))
-                 .on_click(cx.listen([](MainWindow&, Cx& now) { attach_by_dialog(now); })));
+                 .on_click(cx.listen([](MainWindow& in, Cx& now) { attach_by_dialog(in.app, now); })));
     if (compact) {
         line.add(ui::row().fill_rest().padding(6, 0).child(ui::text_input(window.composer.input, cx)));
     } else {

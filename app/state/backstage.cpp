@@ -14,6 +14,8 @@ namespace zelk::app {
 constexpr size_t kActsAtOnce = 64;
 constexpr int64_t kMostMsAtOnce = 8;
 
+constexpr auto kStoreRests = std::chrono::milliseconds(50);
+
 void StageDoor::push(Act act) {
     {
         std::lock_guard lock(mutex_);
@@ -75,8 +77,12 @@ void Backstage::when_store_changes(void (*show)(App&)) {
     if (!watch || store.changing_file().empty()) return;
     watch->add(store.changing_file());
     auto look = [this, show, watch = std::make_shared<FileWatch>(*std::move(watch))] {
-        while (wait_for_fd(watch->fd(), POLLIN, Deadline(), stop_))
-            if (!watch->changed().empty() && store.refresh()) door->push(show);
+        while (wait_for_fd(watch->fd(), POLLIN, Deadline(), stop_)) {
+            if (watch->changed().empty()) continue;
+            // A change can be read only a moment after its bytes came to the file.
+            while (wait_for_fd(watch->fd(), POLLIN, Deadline::in(kStoreRests), stop_)) (void)watch->changed();
+            if (!stop_.requested() && store.refresh()) door->push(show);
+        }
     };
     if (auto thread = Thread::start("store-watch", std::move(look))) store_watch_ = *std::move(thread);
 }

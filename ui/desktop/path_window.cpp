@@ -104,6 +104,10 @@ struct PathQuestion {
         std::string text = typed();
         std::error_code error;
         const bool is_folder = std::filesystem::is_directory(text, error);
+        // A few letters of a name are enough where nothing else has them.
+        const std::vector<Found> fitting = shown();
+        if (asked.kind != FileQuestion::save && !std::filesystem::exists(text, error) && fitting.size() == 1)
+            return fitting[0].is_folder ? enter(folder + fitting[0].name) : go_to(folder + fitting[0].name);
         if (asked.kind == FileQuestion::open_folder && !is_folder) {
             problem = "There is no folder with this name.";
         } else if (asked.kind == FileQuestion::open_files && is_folder) {
