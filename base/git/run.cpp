@@ -35,6 +35,20 @@ constexpr string_view kFixed[]{
     "gpg.openpgp.program=/bin/false", "gpg.x509.program=/bin/false", "gpg.ssh.program=/bin/false",
     "status.submoduleSummary=false",  "safe.bareRepository=explicit"};
 
+// The first of the places where systems keep it. The PATH is never searched: a project may be on it.
+string_view installed_git() {
+    static constexpr string_view kPlaces[]{kGit, "/bin/git", "/usr/local/bin/git",
+                                           "/run/current-system/sw/bin/git"};
+    static const string_view found = [] {
+        const auto place = std::ranges::find_if(kPlaces, [](string_view path) {
+            struct stat status;
+            return ::stat(string(path).c_str(), &status) == 0 && S_ISREG(status.st_mode);
+        });
+        return place == std::end(kPlaces) ? kGit : *place;
+    }();
+    return found;
+}
+
 Words closed_environment() {
     Words entries{"PATH=/usr/bin:/bin",
                   "LC_ALL=C",
@@ -382,6 +396,7 @@ Result<std::shared_ptr<const Answer>> know(const string& given, const Cancel& ca
 Result<Command> closed_git(const string& folder, Words words, const Cancel& cancel, string_view program) {
     auto reading = reading_words(std::move(words));
     if (!reading) return unsafe(folder, "no reading command");
+    if (program == kGit) program = installed_git();
     auto known = TRY(know(folder, cancel, program));
     return closed_command(folder, program, known->off, *std::move(reading));
 }

@@ -8,7 +8,8 @@
 
 namespace zelk::git {
 
-inline constexpr std::string_view kGit = "/usr/bin/git";  // never one of the PATH; tests pass another
+// Stands for the one that the system installed, never one of the PATH; tests pass another.
+inline constexpr std::string_view kGit = "/usr/bin/git";
 
 // `git WORDS`, for what no person typed: it starts nothing that a repository or a setting names, asks nobody,
 // fetches nothing and locks nothing. Only for commands that read. NotRepository, GitMissing, GitTooOld,

@@ -1,5 +1,6 @@
 #include "base/git/run.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -62,7 +63,7 @@ TEST_F(ClosedGit, StartsNothingThatARepositoryNames) {
     };
     for (const Case& c :
          {Case{"monitor", {"core.fsmonitor", trap}, {"status", "--short"}, " M file"},
-          Case{"hook", {}, {"status", "--short"}, " M file"},
+          Case{"hook", {}, {"status", "--short"}, " M file\nA  same"},
           Case{"filter", {"filter.x.clean", trap, "filter.x.required", "true"}, {"diff"}, "+two"},
           Case{"process", {"filter.x.process", trap, "filter.x.required", "true"}, {"diff"}, "+two"},
           Case{"text", {"diff.x.textconv", trap}, {"diff"}, "+two"},
@@ -78,7 +79,14 @@ TEST_F(ClosedGit, StartsNothingThatARepositoryNames) {
           Case{"module", {}, {"status", "--short"}, " M file"}}) {
         const std::string folder = repository(c.name);
         tree_.write(c.name + "/.git/info/attributes", "* filter=x diff=x\n");
-        if (c.name == "hook") script("hook/.git/hooks/post-index-change", "touch '" + sprung + "'");
+        if (c.name == "hook") {  // runs when git writes down that a file is newer but the same
+            script("hook/.git/hooks/post-index-change", "touch '" + sprung + "'");
+            const timespec long_ago[2]{{1, 0}, {1, 0}};
+            tree_.write("hook/same", "");
+            plain(folder, {"add", "same"});
+            ::unlink(sprung.c_str());
+            ::utimensat(AT_FDCWD, (folder + "/same").c_str(), long_ago, 0);
+        }
         if (c.name == "signed" || c.name == "named") {
             std::string commit = plain(folder, {"cat-file", "commit", "HEAD"}).out;
             commit.resize(commit.find("\n\n"));

@@ -188,24 +188,28 @@ std::optional<std::string_view> git_option(std::string_view subcommand, std::str
     return std::nullopt;
 }
 
-// Whether git can run in the folder with all that it would start turned off. Outside of a repository it will
+// Why git can't run in the folder with all that it would start turned off. Outside of a repository it will
 // only say so.
-bool learn_git(Context& context) {
-    if (std::exchange(context.git_is_known, true)) return true;
+std::optional<RiskClass> learn_git(Context& context) {
+    if (std::exchange(context.git_is_known, true)) return std::nullopt;
     auto known = git::know_repository(context.folder, context.cancel);
-    if (!known) return known.error() == "NotRepository";
+    if (!known && known.error() == "NotRepository") return std::nullopt;
+    if (!known)
+        return known.error() == "GitMissing" || known.error() == "GitTooOld" ? planning_failure : unsafe_git;
     context.work_tree = known->repository.work_tree;
     if (!context.work_tree.empty()) context.shows.push_back(context.work_tree);
     if (!known->is_own) context.shows.push_back(known->repository.git_dir);
-    return true;
+    return std::nullopt;
 }
 
 Planned plan_git(Words words, Context& context, bool last_stage) {
     static const Texts kRoutine[]{
         {"remote", "-v"}, {"worktree", "list"}, {"worktree", "list", "--porcelain"}};
     if (Texts all(words.begin(), words.end());
-        context.routine && std::ranges::find(kRoutine, all) != std::end(kRoutine))
-        return learn_git(context) ? Planned(Stage{.argv = std::move(all), .git = true}) : refuse(unsafe_git);
+        context.routine && std::ranges::find(kRoutine, all) != std::end(kRoutine)) {
+        if (auto risk = learn_git(context)) return refuse(*risk);
+        return Stage{.argv = std::move(all), .git = true};
+    }
     if (words.empty() || !is_one_of(words[0], {"status", "diff", "log"})) return refuse(command_owned_input);
     const std::string& subcommand = words[0];
     Texts options{subcommand, "--ignore-submodules=all"};
@@ -228,7 +232,7 @@ Planned plan_git(Words words, Context& context, bool last_stage) {
             return refuse(unsupported_argument);
         }
     }
-    if (!learn_git(context)) return refuse(unsafe_git);
+    if (auto risk = learn_git(context)) return refuse(*risk);
     // Of a path elsewhere git knows nothing, but `git diff` compares any two files.
     const auto dashes = std::ranges::find(words, "--");
     for (const std::string& path : words.subspan(std::min<size_t>(dashes - words.begin() + 1, words.size())))
