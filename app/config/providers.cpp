@@ -14,6 +14,7 @@
 #include "engine/config/environment.h"
 #include "engine/config/key_files.h"
 #include "engine/config/provider_keys.h"
+#include "engine/config/service.h"
 #include "engine/config/words.h"
 #include "engine/config/write_settings.h"
 
@@ -94,6 +95,11 @@ Result<void> choose_provider(std::string_view id) {
 const KnownProvider* known_provider(std::string_view id) {
     auto found = std::ranges::find(known_providers(), id, &KnownProvider::id);
     return found == known_providers().end() ? nullptr : &*found;
+}
+
+bool is_offered(const KnownProvider& provider) {
+    return provider.id != kGateway || !config::kGatewayOrigin.empty() ||
+           has_variable("ZELK_GATEWAY_BASE_URL");
 }
 
 std::vector<ConfiguredProvider> configured_providers() {

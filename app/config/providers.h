@@ -18,6 +18,7 @@ struct KnownProvider {
 };
 std::span<const KnownProvider> known_providers();  // the best known first
 const KnownProvider* known_provider(std::string_view id);
+bool is_offered(const KnownProvider& provider);  // the gateway only where its address is known
 
 struct ConfiguredProvider {
     std::string id, label, base_url, model;

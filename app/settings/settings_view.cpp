@@ -155,6 +155,7 @@ Element choices(MainWindow& window, Cx& cx, ui::Justify place) {
     Element list = ui::row().wrap().gap(8).justify(place);
     size_t shown = 0;
     for (const KnownProvider& provider : known_providers()) {
+        if (!is_offered(provider)) continue;
         if (!all && shown == kFirstProviders) break;
         if (!lower_case(provider.label).contains(wanted) && !provider.id.contains(wanted)) continue;
         list.add(choice(cx, provider.id, std::string(provider.label), provider_icon(provider)));

@@ -8,7 +8,7 @@
 #include "base/json/json.h"
 #include "base/net/loopback_url.h"
 #include "base/trace/trace.h"
-#include "engine/providers/gateway/service.h"
+#include "engine/config/service.h"
 
 namespace zelk::providers {
 namespace {
@@ -16,7 +16,7 @@ namespace {
 constexpr size_t kMostBytes = 65536;
 
 bool is_issuer(std::string_view issuer) {
-    if (!issuer.empty() && issuer == kSignInIssuer) return true;
+    if (!issuer.empty() && issuer == config::kSignInIssuer) return true;
     if (!check_loopback_url(issuer)) return false;  // a test's
     return issuer.find_first_of("/?#", issuer.find("://") + 3) == std::string_view::npos;
 }

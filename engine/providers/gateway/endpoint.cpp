@@ -5,9 +5,9 @@
 #include "base/net/loopback_url.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/config/service.h"
 #include "engine/providers/active_settings.h"
 #include "engine/providers/auth/credential_texts.h"
-#include "engine/providers/gateway/service.h"
 
 namespace zelk::providers {
 namespace {
@@ -37,8 +37,8 @@ Result<std::string> gateway_base_url() {
     auto settings = active_settings();
     const auto& endpoint = settings->gateway_endpoint;
     if (endpoint && endpoint->error.empty()) return endpoint->base_url;
-    if (kGatewayOrigin.empty()) return std::unexpected(credential_error("GatewayAddressMissing"));
-    return std::string(kGatewayOrigin);
+    if (config::kGatewayOrigin.empty()) return std::unexpected(credential_error("GatewayAddressMissing"));
+    return std::string(config::kGatewayOrigin);
 }
 
 Result<std::string> gateway_chat_url() {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/ascii.h"
+#include "engine/config/service.h"
 #include "engine/providers/active_settings.h"
 #include "engine/providers/errors.h"
 #include "engine/providers/exchange.h"
@@ -11,7 +12,6 @@
 #include "engine/providers/gateway/decoder.h"
 #include "engine/providers/gateway/diagnostics.h"
 #include "engine/providers/gateway/endpoint.h"
-#include "engine/providers/gateway/service.h"
 #include "engine/providers/model_rules.h"
 #include "engine/providers/wire/replay_state.h"
 
@@ -49,7 +49,7 @@ bool is_trace_id(std::string_view id) {
 
 http::Headers headers_for(const ModelRequest& request, const ResolvedCredential& credential) {
     http::Headers headers{
-        {"HTTP-Referer", std::string(kHomePage)},         {"X-Title", "zelk"},
+        {"HTTP-Referer", std::string(config::kHomePage)}, {"X-Title", "zelk"},
         {"x-brantel-gateway-extended-time", "true"},      {"sorvane-protocol-version", "0.0.1"},
         {"ai-language-model-specification-version", "4"}, {"ai-language-model-id", request.model},
         {"ai-language-model-streaming", "true"},          {"Content-Type", "application/json"}};

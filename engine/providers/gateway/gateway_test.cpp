@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/config/service.h"
 #include "engine/config/settings.h"
 #include "engine/providers/errors.h"
 #include "engine/providers/gateway/catalogue.h"
-#include "engine/providers/gateway/service.h"
 #include "tests/model_server/model_server.h"
 #include "tests/temp_folder.h"
 
@@ -139,7 +139,7 @@ TEST(Gateway, PromptsGoOnlyWhereTheSettingsSay) {
     use_settings(settings);
     EXPECT_EQ(send_now().error, "GatewayEndpointInvalid");
     use_settings({});
-    if (!kGatewayOrigin.empty()) return;  // a build for real services
+    if (!config::kGatewayOrigin.empty()) return;  // a build for real services
     const ModelFailure nowhere = send_now();
     EXPECT_EQ(nowhere.error, "GatewayAddressMissing");
     EXPECT_EQ(nowhere.transport, ModelFailure::Transport::none) << "waiting would not help";

@@ -10,10 +10,10 @@
 #define ZELK_SIGN_IN_ISSUER ""
 #endif
 
-namespace zelk::providers {
+namespace zelk::config {
 
 constexpr std::string_view kGatewayOrigin = ZELK_GATEWAY_ORIGIN;
 constexpr std::string_view kSignInIssuer = ZELK_SIGN_IN_ISSUER;
 constexpr std::string_view kHomePage = "https://zelk.example";
 
-}  // namespace zelk::providers
+}  // namespace zelk::config
