@@ -185,6 +185,23 @@ TEST_F(DamageTest, ALostPictureCostsThatPicture) {
     }
 }
 
+TEST_F(DamageTest, TheLastSessionIsNoOlderOne) {
+    ASSERT_TRUE(session_->close());
+    auto other = *OpenSession::create_or_open({.workspace = "/project"});
+    ASSERT_TRUE(other->begin_turn({.text = "older"}, false));
+    ASSERT_TRUE(other->close());
+    ASSERT_TRUE(open().starts_with(kEnded));
+    const auto last =
+        SessionSelector{.kind = SessionSelector::Kind::latest_in_workspace, .workspace = "/project"};
+    EXPECT_EQ((*OpenSession::create_or_open(last))->id(), id_);
+    std::string log = read_log();
+    log[synced_ / 2] ^= 1;
+    write_log(log + "{");
+    auto opened = OpenSession::create_or_open(last);
+    EXPECT_EQ(opened.error(), "LastSessionDamaged");
+    EXPECT_TRUE(opened.error().text.contains(id_));
+}
+
 TEST_F(DamageTest, TheIndexIsOnlyACache) {
     ASSERT_TRUE(session_->close());
     const std::string index = home_ / "state/sessions/v2/index.jsonl", log = read_log();

@@ -36,6 +36,7 @@ Error opening_error(const Error& error) {
         {"Busy", "SessionBusy"},
         {"ChildSession", "OneOffSessionNotResumable"},
         {"Corrupt", "InvalidSessionFormat"},
+        {"BadBody", "InvalidSessionFormat"},
         {"UnsupportedVersion", "UnsupportedSessionFormat"},
         {"NotFound", "SessionNotFound"}};
     for (auto& [from, to] : kNames)
@@ -169,7 +170,9 @@ Result<LoadedSession> OpenSession::load() {
                                    std::string(!child.open && child.outcome ? word(*child.outcome) : ""),
                                    child.spawn_json.value_or(""), child.finish_json.value_or("")});
 
-    auto conversation = TRY(state_->load_conversation());
+    auto read = state_->load_conversation();
+    if (!read) return std::unexpected(opening_error(read.error()));
+    StoredHistory conversation = *std::move(read);
     loaded.history = std::move(conversation.entries);
     loaded.broken_off = conversation.broken_off;
     loaded.crashes = conversation.crashes;

@@ -39,7 +39,8 @@ struct LoadedSession {
 // on disk before the first turn.
 //
 // Errors of opening: SessionNotFound, SessionBusy, OneOffSessionNotResumable (a child's),
-// InvalidSessionFormat, UnsupportedSessionFormat, NoSavedSessions, NoReadableSessions, NoRememberedSession.
+// InvalidSessionFormat, UnsupportedSessionFormat, NoSavedSessions, NoReadableSessions, NoRememberedSession,
+// LastSessionDamaged.
 class OpenSession {
 public:
     ~OpenSession();

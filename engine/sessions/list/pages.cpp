@@ -45,8 +45,10 @@ CatalogEntry catalog_entry(const IndexEntry& entry) {
 
 struct Listing {
     IndexTable table;
-    std::vector<const IndexEntry*> sessions;  // of the workspace, those that can be read
-    uint64_t unreadable{};
+    std::vector<const IndexEntry*> sessions, damaged;  // of the workspace: those that can be read, and others
+    uint64_t unknown{};                                // damaged ones that the index doesn't know
+
+    uint64_t unreadable() const { return damaged.size() + unknown; }
 };
 
 // Of a damaged session that the index never knew, its first line may still say where it belongs.
@@ -68,14 +70,31 @@ Result<Listing> read_listing(SessionStore& store, const std::optional<std::strin
     for (const IndexEntry& entry : listing.table.entries()) {
         if (entry.deleted || entry.role != SessionRole::root || (workspace && entry.workspace != *workspace))
             continue;
-        if (std::ranges::find(unreadable, entry.id) == unreadable.end())
-            listing.sessions.push_back(&entry);
-        else
-            ++listing.unreadable;
+        const bool damaged = std::ranges::find(unreadable, entry.id) != unreadable.end();
+        (damaged ? listing.damaged : listing.sessions).push_back(&entry);
     }
     for (const std::string& id : unreadable)
-        if (!listing.table.find(id) && would_be_listed(store, id, workspace)) ++listing.unreadable;
+        if (!listing.table.find(id) && would_be_listed(store, id, workspace)) ++listing.unknown;
     return listing;
+}
+
+// The one that was used last, by `used`. Who asks for the last one mustn't go on in an older conversation
+// because that one is damaged.
+Result<std::string> last_of(const Listing& listing, std::string_view none, const auto& used) {
+    auto last = [&](const std::vector<const IndexEntry*>& entries) {
+        const IndexEntry* found = nullptr;
+        for (const IndexEntry* entry : entries)
+            if (used(*entry) > 0 &&
+                (!found || comes_before(used(*entry), entry->id, used(*found), found->id)))
+                found = entry;
+        return found;
+    };
+    const IndexEntry *whole = last(listing.sessions), *damaged = last(listing.damaged);
+    if (!whole) return fail(none);
+    if (damaged && used(*damaged) > used(*whole))
+        return fail("LastSessionDamaged", "the last session here, " + damaged->id +
+                                              ", is damaged and can't be read; name the one to go on with");
+    return whole->id;
 }
 
 }  // namespace
@@ -108,28 +127,25 @@ Result<SessionListPage> list_sessions_page(SessionStore& store, const std::optio
     std::ranges::sort(found, [](const IndexEntry* a, const IndexEntry* b) {
         return comes_before(static_cast<int64_t>(a->updated), a->id, static_cast<int64_t>(b->updated), b->id);
     });
-    SessionListPage page{.skipped_invalid = listing.unreadable, .has_more = found.size() > limit};
+    SessionListPage page{.skipped_invalid = listing.unreadable(), .has_more = found.size() > limit};
     if (page.has_more) found.resize(limit);
     for (const IndexEntry* entry : found) page.entries.push_back(catalog_entry(*entry));
     return page;
 }
 
 Result<std::string> latest_session(SessionStore& store, std::string_view workspace) {
-    auto page = TRY(list_sessions_page(store, std::string(workspace), {}, 1));
-    if (!page.entries.empty()) return std::move(page.entries.front().id);
-    return fail(page.skipped_invalid ? "NoReadableSessions" : "NoSavedSessions");
+    auto listing = TRY(read_listing(store, std::string(workspace)));
+    return last_of(listing, listing.unreadable() ? "NoReadableSessions" : "NoSavedSessions",
+                   [](const IndexEntry& entry) { return static_cast<int64_t>(entry.updated); });
 }
 
 Result<std::string> session_to_continue(SessionStore& store, std::string_view workspace, SessionHost host) {
     auto listing = TRY(read_listing(store, std::string(workspace)));
-    const IndexEntry* last = nullptr;
-    auto had = [&](const IndexEntry& entry) {  // a new session isn't opened, it is there
-        return std::max(entry.opened[static_cast<size_t>(host)], entry.host == host ? entry.updated : 0);
-    };
-    for (const IndexEntry* entry : listing.sessions)
-        if (had(*entry) > (last ? had(*last) : 0)) last = entry;
-    if (!last) return fail("NoRememberedSession");
-    return last->id;
+    return last_of(
+        listing, "NoRememberedSession", [&](const IndexEntry& entry) {  // a new one isn't opened, it is there
+            return static_cast<int64_t>(
+                std::max(entry.opened[static_cast<size_t>(host)], entry.host == host ? entry.updated : 0));
+        });
 }
 
 Result<LiveProbe> probe_live_session(SessionStore& store, std::string_view id) {

@@ -35,9 +35,10 @@ struct SessionListPage {
 Result<SessionListPage> list_sessions_page(SessionStore& store, const std::optional<std::string>& workspace,
                                            const std::optional<SessionListCursor>& cursor, size_t limit);
 
-// The id; NoSavedSessions where there is none.
+// The id; NoSavedSessions or NoReadableSessions where there is none, and LastSessionDamaged, with a sentence,
+// where the last one can't be read.
 Result<std::string> latest_session(SessionStore& store, std::string_view workspace);
-// The one that this workspace had last in that front end; NoRememberedSession.
+// The one that this workspace had last in that front end; NoRememberedSession, LastSessionDamaged.
 Result<std::string> session_to_continue(SessionStore& store, std::string_view workspace, SessionHost host);
 
 // Whether a running process holds the session open, and which one.
