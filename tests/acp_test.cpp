@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 
@@ -269,6 +270,96 @@ TEST_F(Acp, RunsToolsAtTheClient) {
     EXPECT_EQ(std::ranges::count(requests[0].tools, "read_file"), 1);
     EXPECT_TRUE(requests[0].http.body.contains("Reads a tab"));
     EXPECT_TRUE(requests[0].http.body.contains("Be brief."));
+}
+
+// What a client's tool does is asked about as if the shell or a file tool did it, and "always" covers no
+// more.
+TEST_F(Acp, AsksByWhatAClientsToolDoes) {
+    AcpClient client(zelk.command({"acp", "--ask"}));
+    const std::string session = client.open_session(
+        R"({"libzelk":{"tools":[{"name":"task","description":"Runs things","inputSchema":{"type":"object"},)"
+        R"("effects":[{"when":["action=list"],"kind":"nothing"},)"
+        R"({"when":["action=start"],"kind":"command","subject":"command","folder":"cwd"},)"
+        R"({"when":["action=save"],"kind":"write","subject":"path"},)"
+        R"({"when":["action=plan"],"kind":"other","bound":["access"]}]},)"
+        R"({"name":"odd","description":"Who knows","inputSchema":{"type":"object"}}]}})");
+    // With everything that is asked allowed for good.
+    std::vector<std::string> asked;
+    client.on_request = [&](const rpc::Frame& frame) -> std::string {
+        if (frame.method == "libzelk/tool_call") return R"({"content":"done"})";
+        asked.emplace_back(frame.params["toolCall"]["rawInput"].raw());
+        const bool always = frame.params["options"].size() == 3;
+        return std::string(R"({"outcome":{"outcome":"selected","optionId":")") +
+               (always ? "allow_always" : "allow_once") + "\"}}";
+    };
+    struct Case {
+        std::string tool, arguments;
+        bool asks;
+    };
+    const std::vector<Case> cases{
+        {"task", R"({"action":"list"})", false},
+        {"task", R"({"action":"start","command":"make"})", true},
+        {"task", R"({"action":"start","command":"make","timeout":5})", false},
+        {"task", R"({"action":"start","command":"make","cwd":"/"})", true},
+        {"task", R"({"action":"start","command":"make clean"})", true},
+        {"task", R"({"action":"save","path":"a"})", true},
+        {"task", R"({"action":"save","path":"b"})", false},
+        {"task", R"({"action":"save","path":"../b"})", true},
+        {"task", R"({"action":"plan","access":"read"})", true},
+        {"task", R"({"action":"plan","access":"read","name":"x"})", false},
+        {"task", R"({"action":"plan","access":"full"})", true},
+        {"task", R"({"action":"list","actions":[{"action":"start","command":"x"}]})", true},
+        {"odd", R"({"do":"this"})", true},
+        {"odd", R"({"do":"this"})", false},
+        {"odd", R"({"do":"that"})", true},
+        {"shell", R"({"action":"run","command":"true"})", true},
+        {"shell", R"({"action":"run","command":"true","timeout_ms":9000})", false},
+        {"shell", R"({"action":"run","command":"true","cwd":".zelk"})", true},
+        {"shell", R"({"action":"run","command":"true","profile":"clean"})", true}};
+    ModelAnswer calls;
+    for (const Case& c : cases) calls.calls.push_back({c.tool, c.arguments});
+    model.add(calls);
+    model.add({.text = "Done."});
+    (void)client.result("session/prompt", prompt_params(session, "go"));
+    std::vector<std::string> expected;
+    for (const Case& c : cases)
+        if (c.asks) expected.push_back(c.arguments);
+    EXPECT_EQ(asked, expected);
+}
+
+// A search shows nothing that reading would have to ask for.
+TEST_F(Acp, SearchesByTheRulesForReading) {
+    use_model(
+        zelk.home, model.url("/v1"),
+        R"("session_titles":false,"permission":{"read":{"*.env":"deny","mine/*":"ask","link/*":"deny"}},)");
+    zelk.home.write("work/.env", "KEY=1");
+    zelk.home.write("work/mine/a", "KEY=2");
+    zelk.home.write("work/b/c", "KEY=3");
+    ASSERT_EQ(::symlink("b", (zelk.home / "work/link").c_str()), 0);
+    AcpClient client(zelk.command({"acp", "--ask"}));
+    const std::string session = client.open_session("{}", json::quoted(zelk.home / "work"));
+    size_t questions = 0;
+    client.on_request = [&](const rpc::Frame&) {
+        ++questions;
+        return R"({"outcome":{"outcome":"selected","optionId":"allow_once"}})";
+    };
+    model.add({.calls = {{"grep_files", R"({"pattern":"KEY"})"},
+                         {"grep_files", R"({"pattern":"KEY","path":".env"})"},
+                         {"grep_files", R"({"pattern":"KEY","path":"mine/a"})"},
+                         {"read_file", R"({"path":"link/c"})"},
+                         {"edit_file", R"({"path":".env","old_string":"KEY=2","new_string":""})"}}});
+    model.add({.text = "Done."});
+    (void)client.result("session/prompt", prompt_params(session, "search"));
+    const std::vector<std::string> results = model.requests().back().results;
+    ASSERT_EQ(results.size(), 5u);
+    EXPECT_EQ(results[0],
+              "[grep] 1 matches for KEY\n - b/c:1: KEY=3\n"
+              "... left out 2 files that may not be read without permission\n");
+    EXPECT_FALSE(results[1].contains("KEY=1")) << results[1];
+    EXPECT_TRUE(results[2].contains("KEY=2")) << results[2];
+    EXPECT_FALSE(results[3].contains("KEY=3")) << results[3];
+    EXPECT_FALSE(results[4].contains("not found")) << results[4];  // that would tell, guess by guess
+    EXPECT_EQ(questions, 1u);
 }
 
 // A small model names the session after its first prompt; what a person calls it stays.

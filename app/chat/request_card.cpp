@@ -106,6 +106,8 @@ Element permission(Cx& cx, const PermissionRequest& request, bool numbered) {
                               .mono()
                               .text_size(12.5f, 19)
                               .colour(theme.text_soft)))
+        .when(!request.notes.empty(),
+              [&] { return ui::text(request.notes).text_size(12.5f, 18).colour(theme.text_muted); })
         .child(std::move(buttons));
 }
 

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "app/client_tools/client_tools.h"
 #include "base/json/writer.h"
 #include "base/version.h"
 
@@ -23,26 +24,20 @@ constexpr std::string_view kPersistentMode =
     "diagnose and fix build or test failures yourself, and only stop when the task is verified complete "
     "or truly blocked on user input.";
 
-// The tools that the window runs itself (app/state/engine_requests.cpp).
-constexpr std::string_view kTools =
-    R"([{"name":"todo","description":"Keep a short visible checklist for multi-step work. Use for complex )"
-    R"(work only. Combine completed and newly started steps in one update. Skip unchanged lists. Send the )"
-    R"(whole list each time. Exactly one item is in_progress while working.","inputSchema":{"type":"object",)"
-    R"("properties":{"items":{"type":"array","items":{"type":"object","properties":{"content":{"type":)"
-    R"("string"},"status":{"type":"string","enum":["pending","in_progress","completed"]}},"required":)"
-    R"(["content","status"]}}},"required":["items"]}}])";
-
 }  // namespace
 
 std::string initialize_params(const AppStore& store) {
     std::string instructions(kInstructions);
     if (store.flag("persistent_mode", false)) instructions += kPersistentMode;
+    std::string tools;
+    json::Writer out(tools);
+    declare_client_tools(out, store);
     return fmt::format(
         R"({{"protocolVersion":1,"clientCapabilities":{{"fs":{{"readTextFile":false,"writeTextFile":false}},)"
         R"("terminal":false,"session":{{"notices":{{}}}},"_meta":{{"zelk":{{"configOptionUpdates":true}}}},)"
         R"("libzelk":{{"tools":{},"instructions":{}}}}},)"
         R"("clientInfo":{{"name":"zelk-app","title":"Zelk","version":{}}}}})",
-        kTools, json::quoted(instructions), json::quoted(ZELK_WINDOW_VERSION));
+        tools, json::quoted(instructions), json::quoted(ZELK_WINDOW_VERSION));
 }
 
 Result<void> initialize_engine(EngineConnection& engine, const AppStore& store, const Cancel& cancel) {

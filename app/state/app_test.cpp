@@ -107,7 +107,9 @@ TEST_F(Window, AsksOneQuestionAfterTheOther) {
     mode = "ask";
     open();
     ASSERT_TRUE(until_ready());
-    model.add({.calls = {{"write_file", R"({"path":"a","content":"a"})"},
+    // The list is the window's own: nobody is asked about that.
+    model.add({.calls = {{"todo", R"({"items":[{"content":"a","status":"in_progress"}]})"},
+                         {"write_file", R"({"path":"a","content":"a"})"},
                          {"write_file", R"({"path":"b","content":"b"})"}}});
     model.add({.text = "Done."});
     submit_composer_message(*app, "write two files");

@@ -66,19 +66,26 @@ void take_news(App& app, uint64_t connection, const json::Document& message) {
     }
 }
 
+// What the call will do. Where no command and no path says it, its arguments do.
+std::string subject_of(const ToolCallItem& call) {
+    std::string subject = tool_call_subject(call);
+    if (!subject.empty() || call.raw_input.empty() || call.raw_input == "{}") return subject;
+    return call.title + "\n" + call.raw_input;
+}
+
 void ask_permission(App& app, ThreadState& thread, json::Value params, std::string request_id) {
     const ToolCallItem call = read_tool_call(params["toolCall"]);
-    thread.permissions.push_back(
-        {.title = call.title,
-         .kind = call.kind,
-         .subject = tool_call_subject(call),
-         .options = read_permission_options(params["options"]),
-         .is_question = params["_meta"]["zelk"]["question"].boolean().value_or(false),
-         .request_id = std::move(request_id),
-         .connection = thread.connection});
+    const bool is_question = params["toolCall"]["_meta"]["zelk"]["question"].boolean().value_or(false);
+    thread.permissions.push_back({.title = call.title,
+                                  .kind = call.kind,
+                                  .subject = subject_of(call),
+                                  .notes = call.output_text,
+                                  .options = read_permission_options(params["options"]),
+                                  .is_question = is_question,
+                                  .request_id = std::move(request_id),
+                                  .connection = thread.connection});
     const Backstage& backstage = *app.backstage;
     if (!backstage.host.is_active() && backstage.store.flag("notifications", true)) {
-        const bool is_question = thread.permissions.back().is_question;
         show_notification(translate(is_question ? "Zelk has a question" : "Zelk needs your OK"),
                           thread.title.empty() ? translate("Task") : thread.title);
     }

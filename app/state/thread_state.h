@@ -91,6 +91,7 @@ struct PermissionOption {
 // The engine waits for the person: may this call run, or what do they say to a question.
 struct PermissionRequest {
     std::string title, kind, subject;
+    std::string notes;  // what to think of before saying yes
     std::vector<PermissionOption> options;
     bool is_question = false;
     std::string request_id;                        // as JSON, echoed in the answer

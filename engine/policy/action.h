@@ -46,11 +46,16 @@ struct Action {  // exactly what will run
     Texts targets;     // what rules compare; none: undecided
     std::variant<std::monostate, CommandAction, FileMutation, McpIdentity> detail;
     bool read_only{}, host_tool{};
+    std::string bound;         // what a yes for good holds for besides the targets
+    std::vector<Action> more;  // what the same call does as well: it runs when all of it may
 };
 struct PermissionRule {
     std::string tool, value;  // patterns
     enum class Decision { allow, ask, deny } decision{};
     uint64_t generation{};  // a grant's shell environment
+    std::string bound{};    // a grant's: what else must be as it was, such as a command's folder and shell
+    bool below{};           // a grant's: for all that the folder in its value holds
+    bool operator==(const PermissionRule&) const = default;
 };
 class RememberedDecisions;
 struct Permissions {

@@ -7,7 +7,7 @@
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
-#include "engine/policy/protected_places.h"
+#include "engine/policy/each_time.h"
 #include "engine/policy/risk_note.h"
 #include "engine/policy/rules.h"
 
@@ -103,17 +103,20 @@ ApprovalPreview approval_preview(const Action& action, std::string_view title) {
 
 std::vector<PermissionRule> grants_for_session(const Action& action) {
     std::vector<PermissionRule> grants;
+    if (needs_each_yes(action)) return {};
     if (auto* change = std::get_if<FileMutation>(&action.detail)) {
-        if (is_protected_place(change->path)) return {};
         const std::string& root = change->workspace_root;
-        std::string files = everything_below(is_inside(change->path, root) ? std::string_view(root)
-                                                                           : parent_path(change->path));
-        for (std::string_view kind : {"edit", "read"}) grants.push_back({std::string(kind), files});
-        return grants;
+        std::string_view folder =
+            is_inside(change->path, root) ? std::string_view(root) : parent_path(change->path);
+        for (std::string_view kind : {"edit", "read"}) grants.push_back(grant_below(kind, folder));
+    } else {
+        for (const std::string& target : action.targets) grants.push_back(grant_for(action, target));
     }
-    auto* run = std::get_if<CommandAction>(&action.detail);
-    if (run && run->reload) return {};
-    for (const std::string& target : action.targets) grants.push_back(grant_for(action, target));
+    for (const Action& other : action.more) {
+        std::vector<PermissionRule> more = grants_for_session(other);
+        if (more.empty()) return {};
+        std::ranges::move(more, std::back_inserter(grants));
+    }
     return grants;
 }
 

@@ -5,7 +5,9 @@
 #include "engine/policy/action.h"
 #include "engine/policy/approval.h"
 #include "engine/policy/direct_plan.h"
+#include "engine/policy/each_time.h"
 #include "engine/policy/outcomes.h"
+#include "engine/policy/own_files.h"
 #include "engine/policy/protected_places.h"
 #include "engine/policy/remembered.h"
 #include "engine/policy/routine_commands.h"
@@ -52,6 +54,14 @@ public:
     }
 
     Result<Verdict> decide() const {
+        Verdict verdict = TRY(decide_by_rules());
+        if (verdict.decision != Verdict::Decision::run || !reaches_own_files(action_, permissions_))
+            return verdict;
+        return undecided(mode_);
+    }
+
+private:
+    Result<Verdict> decide_by_rules() const {
         if (is_tool_denied(permissions_.rules, action_)) return refuse(PermissionOutcome::policy_denied);
         if (auto* change = std::get_if<FileMutation>(&action_.detail)) return decide_change(*change);
 
@@ -74,9 +84,8 @@ public:
         return undecided(mode_);
     }
 
-private:
     std::optional<Rule> rule_of(const Action& action, std::string_view target) const {
-        return rule_decision(permissions_.rules, action, target, workspace_);
+        return rule_decision(permissions_.rules, action, target, {.workspace = workspace_});
     }
 
     bool is_granted_now(const Action& action, std::string_view target) const {
@@ -122,19 +131,24 @@ private:
     bool may_show(const DirectPlan& plan, const std::string& folder) const {
         auto fits = [&](const std::string& path) { return is_in_folders(path) && may_read_file(path); };
         if (!std::ranges::all_of(plan.shows, fits)) return false;
-        const bool keeps_some = std::ranges::any_of(
-            permissions_.rules, [](const PermissionRule& rule) { return rule.decision != Rule::allow; });
+        const OwnFiles own = OwnFiles::find();
+        const bool keeps_some =
+            std::ranges::any_of(permissions_.rules,
+                                [](const PermissionRule& rule) { return rule.decision != Rule::allow; }) ||
+            std::ranges::any_of(plan.shows, [&](const std::string& path) { return own.meets(path); });
         if (!keeps_some) return true;
         auto files = files_in_differences(plan, folder, cancel_);
-        return files && std::ranges::all_of(*files, [&](auto& file) { return may_read_file(file); });
+        return files && std::ranges::all_of(
+                            *files, [&](auto& file) { return may_read_file(file) && !own.is_secret(file); });
     }
 
     Verdict decide_change(const FileMutation& change) const {
-        Texts folders;
+        Texts folders = action_.targets;  // the names that links lead here from
         for (const ScopeEntry& entry : change.entries)
             if (entry.prefix_length < change.path.size())
                 folders.push_back(change.path.substr(0, entry.prefix_length));
-        const auto rule = rule_decision(permissions_.rules, action_, change.path, workspace_, folders);
+        const auto rule = rule_decision(permissions_.rules, action_, change.path,
+                                        {.workspace = workspace_, .folders = folders});
         const bool is_protected = is_protected_place(change.path);
         const bool granted = !is_protected && is_granted_now(action_, change.path);
         if (rule == Rule::deny) return refuse(PermissionOutcome::policy_denied);
@@ -166,10 +180,7 @@ private:
 
 void keep(const Action& action, Permissions& permissions) {
     for (PermissionRule& grant : grants_for_session(action)) {
-        const bool covered = std::ranges::any_of(permissions.grants, [&](const PermissionRule& held) {
-            return held.tool == grant.tool && held.value == grant.value &&
-                   held.generation == grant.generation;
-        });
+        const bool covered = std::ranges::find(permissions.grants, grant) != permissions.grants.end();
         if (!covered) permissions.grants.push_back(std::move(grant));
     }
 }
@@ -186,9 +197,17 @@ std::string_view source_word(PermissionSource source) {
 Result<Verdict> judge(const Action& action, const Permissions& permissions, PermissionMode mode,
                       const ReviewContext&, const Cancel& cancel) {
     if (mode == PermissionMode::full_access) return run(yolo);
-    auto verdict = Judge(action, permissions, mode, cancel).decide();
-    if (verdict && verdict->decision == Verdict::Decision::run)
-        trace("permission", "{} {} runs: {}", action.tool, action.call_id, source_word(verdict->source));
+    Verdict verdict = TRY(Judge(action, permissions, mode, cancel).decide());
+    // The strictest word on any part of the call is the word on the call.
+    auto weight = [](const Verdict& one) {
+        return one.decision == Verdict::Decision::run ? 0 : one.decision == Verdict::Decision::ask ? 1 : 2;
+    };
+    for (const Action& part : action.more) {
+        Verdict other = TRY(Judge(part, permissions, mode, cancel).decide());
+        if (weight(other) > weight(verdict)) verdict = std::move(other);
+    }
+    if (verdict.decision == Verdict::Decision::run)
+        trace("permission", "{} {} runs: {}", action.tool, action.call_id, source_word(verdict.source));
     return verdict;
 }
 

@@ -21,14 +21,14 @@ bool is_stars(std::string_view pattern) {
     return !pattern.empty() && pattern.find_first_not_of('*') == std::string_view::npos;
 }
 
+// "/src" of "/src/**"
+std::string_view folder_of(std::string_view pattern) {
+    return pattern == "/**" ? "/" : pattern.substr(0, pattern.size() - 3);
+}
+
 bool is_command(const Action& action) {
     return action.kind == "bash" || action.kind == "monitor:stream" ||
            action.kind.starts_with("monitor:scheduled:");
-}
-
-bool names_tool(const PermissionRule& rule, const Action& action) {
-    return wildcard_match(rule.tool, action.kind) || wildcard_match(rule.tool, action.tool) ||
-           (action.kind == "bash" && wildcard_match(rule.tool, "run_command"));
 }
 
 bool is_domain(std::string_view text) {
@@ -79,6 +79,12 @@ bool allows_command(const std::string& pattern, std::string_view command) {
            matches_command_pattern(pattern, command);
 }
 
+// Whether the rule names something at that place, by what it says before its first wildcard.
+bool leads_to(const PermissionRule& rule, std::string_view workspace, std::string_view place) {
+    std::string_view named = std::string_view(rule.value).substr(0, rule.value.find_first_of("*?"));
+    return !named.empty() && is_inside(normal_path(workspace, named), place);
+}
+
 // The command lines that a text comes down to, read once and only when a rule asks for them.
 class StartedCommands {
 public:
@@ -109,11 +115,14 @@ private:
 
 }  // namespace
 
+bool names_tool(const PermissionRule& rule, const Action& action) {
+    return wildcard_match(rule.tool, action.kind) || wildcard_match(rule.tool, action.tool) ||
+           (action.kind == "bash" && wildcard_match(rule.tool, "run_command"));
+}
+
 bool matches_value(std::string_view pattern, std::string_view value) {
     if (value.empty()) return pattern.find_first_not_of('*') == std::string_view::npos;
-    if (pattern.size() > 2 && pattern.ends_with("/**") &&
-        is_inside(value, pattern == "/**" ? "/" : pattern.substr(0, pattern.size() - 3)))
-        return true;
+    if (pattern.size() > 2 && pattern.ends_with("/**") && is_inside(value, folder_of(pattern))) return true;
     return wildcard_match(pattern, value);
 }
 
@@ -141,34 +150,42 @@ bool is_plain_command(std::string_view text, bool is_pattern) {
     return true;
 }
 
-std::optional<Decision> rule_decision(std::span<const PermissionRule> rules, const Action& action,
-                                      std::string_view target, std::string_view workspace,
-                                      std::span<const std::string> folders) {
-    if (auto* mcp = std::get_if<McpIdentity>(&action.detail)) return mcp_rule_decision(rules, action, *mcp);
+const PermissionRule* deciding_rule(std::span<const PermissionRule> rules, const Action& action,
+                                    std::string_view target, const RuleContext& context) {
     const bool command = is_command(action);
     StartedCommands started(target);
     auto matches_path = [&](const PermissionRule& rule, std::string_view path) {
         return matches_value(rule.value, path) ||
-               (path.starts_with('/') && matches_value(rule.value, rule_path(workspace, path)));
+               (path.starts_with('/') && matches_value(rule.value, rule_path(context.workspace, path)));
     };
     for (size_t i = rules.size(); i-- > 0;) {
         const PermissionRule& rule = rules[i];
         if (!names_tool(rule, action)) continue;
+        const bool allows = rule.decision == Decision::allow;
         bool matches = false;
         if (action.kind == "web_fetch")
             matches = matches_domain(rule, target);
-        else if (command && rule.decision == Decision::allow)
+        else if (command && allows)
             matches = allows_command(rule.value, target);
         else if (command)
             matches = matches_value(rule.value, target) || started.match(rule.value);
+        else if (allows)
+            matches = matches_path(rule, target) &&
+                      (context.own_place.empty() || leads_to(rule, context.workspace, context.own_place));
         else
-            matches = matches_path(rule, target) ||
-                      (rule.decision != Decision::allow && std::ranges::any_of(folders, [&](auto& folder) {
-                           return matches_path(rule, folder);
-                       }));
-        if (matches) return rule.decision;
+            matches = matches_path(rule, target) || std::ranges::any_of(context.folders, [&](auto& folder) {
+                          return matches_path(rule, folder);
+                      });
+        if (matches) return &rule;
     }
-    return std::nullopt;
+    return nullptr;
+}
+
+std::optional<Decision> rule_decision(std::span<const PermissionRule> rules, const Action& action,
+                                      std::string_view target, const RuleContext& context) {
+    if (auto* mcp = std::get_if<McpIdentity>(&action.detail)) return mcp_rule_decision(rules, action, *mcp);
+    const PermissionRule* rule = deciding_rule(rules, action, target, context);
+    return rule ? std::optional(rule->decision) : std::nullopt;
 }
 
 bool is_tool_denied(std::span<const PermissionRule> rules, const Action& action) {
@@ -183,19 +200,16 @@ bool is_tool_denied(std::span<const PermissionRule> rules, const Action& action)
 bool is_granted(std::span<const PermissionRule> grants, const Action& action, std::string_view target) {
     const PermissionRule wanted = grant_for(action, target);
     return std::ranges::any_of(grants, [&](const PermissionRule& grant) {
-        if (grant.tool != wanted.tool || grant.generation != wanted.generation) return false;
-        if (grant.value == wanted.value) return true;
-        // A file's name may hold wildcards: only a folder stands for more than itself.
-        return wanted.value.starts_with('/') && !is_command(action) && grant.value.ends_with("/**") &&
-               is_inside(wanted.value, grant.value == "/**"
-                                           ? "/"
-                                           : std::string_view(grant.value).substr(0, grant.value.size() - 3));
+        if (grant == wanted) return true;
+        // A file's name may hold wildcards: only a folder that was meant stands for more than itself.
+        return grant.below && grant.tool == wanted.tool && is_inside(wanted.value, folder_of(grant.value));
     });
 }
 
 PermissionRule grant_for(const Action& action, std::string_view target) {
-    PermissionRule grant{.tool = action.kind, .value = std::string(target)};
+    PermissionRule grant{.tool = action.kind, .value = std::string(target), .bound = action.bound};
     if (is_command(action)) grant.generation = shell_environment_generation();
+    if (auto* run = std::get_if<CommandAction>(&action.detail)) grant.bound = command_setting(*run);
     if (auto* mcp = std::get_if<McpIdentity>(&action.detail)) {
         grant.tool = mcp_tool_name(mcp->server, mcp->tool);
         grant.value = std::to_string(mcp->server.size()) + ":" + mcp->server + mcp->tool;
@@ -203,8 +217,10 @@ PermissionRule grant_for(const Action& action, std::string_view target) {
     return grant;
 }
 
-std::string everything_below(std::string_view folder) {
-    return std::string(folder) + (folder.ends_with('/') ? "**" : "/**");
+PermissionRule grant_below(std::string_view kind, std::string_view folder) {
+    return {.tool = std::string(kind),
+            .value = std::string(folder) + (folder.ends_with('/') ? "**" : "/**"),
+            .below = true};
 }
 
 }  // namespace zelk::policy

@@ -26,6 +26,23 @@ std::string name_part(std::string_view text, std::string_view otherwise) {
     return part;
 }
 
+std::string command_markers(const CommandAction& run) {
+    using enum CommandAction::Placement;
+    std::string text;
+    if (run.placement == remote) text = "@zelk-placement:remote:setup:";
+    if (run.placement == isolated) {
+        const std::string& profile = run.placement_profile;
+        text = "@zelk-placement:isolated/" + (profile.empty() ? "default" : profile) + ":setup:";
+    }
+    if (run.run == CommandAction::Run::tty) text += "@zelk-shell-mode:tty:";
+    if (run.env != CommandAction::Env::unset) {
+        std::string_view profile = run.env == CommandAction::Env::clean ? "clean" : "user";
+        text += "@zelk-terminal-env:" + std::string(profile) + ":" + std::to_string(run.shell_path.size()) +
+                ":" + run.shell_path + "::";
+    }
+    return text;
+}
+
 }  // namespace
 
 std::string_view kind_of_tool(std::string_view tool) {
@@ -50,6 +67,13 @@ Action describe_command(const ToolCall& call, CommandAction run) {
 Action describe_path(const ToolCall& call, std::string path, bool read_only) {
     Action action = describe(call, std::string(kind_of_tool(call.name)), std::move(path));
     action.read_only = read_only;
+    return action;
+}
+
+Action describe_read(const ToolCall& call, std::string path) {
+    Action action = describe(call, "read", std::move(path));
+    action.tool = "read_file";
+    action.read_only = true;
     return action;
 }
 
@@ -86,22 +110,10 @@ std::string mcp_tool_name(std::string_view server, std::string_view tool) {
     return "mcp_" + name_part(server, "server") + "_" + name_part(tool, "tool");
 }
 
-std::string marked_command(const CommandAction& run) {
-    using enum CommandAction::Placement;
-    std::string text = run.command;
-    if (run.env != CommandAction::Env::unset) {
-        std::string_view profile = run.env == CommandAction::Env::clean ? "clean" : "user";
-        text = "@zelk-terminal-env:" + std::string(profile) + ":" + std::to_string(run.shell_path.size()) +
-               ":" + run.shell_path + "::" + text;
-    }
-    if (run.run == CommandAction::Run::tty) text = "@zelk-shell-mode:tty:" + text;
-    if (run.placement == remote) text = "@zelk-placement:remote:setup:" + text;
-    if (run.placement == isolated) {
-        const std::string& profile = run.placement_profile;
-        text = "@zelk-placement:isolated/" + (profile.empty() ? "default" : profile) + ":setup:" + text;
-    }
-    return text;
-}
+std::string marked_command(const CommandAction& run) { return command_markers(run) + run.command; }
+
+// No marker begins with a slash, as the folder does: each text has one reading.
+std::string command_setting(const CommandAction& run) { return command_markers(run) + run.cwd; }
 
 std::string_view rule_path(std::string_view workspace, std::string_view path) {
     std::string_view relative = relative_to(workspace, path);

@@ -15,6 +15,8 @@ std::string_view kind_of_tool(std::string_view tool);
 Action describe_command(const ToolCall& call, CommandAction run);
 // Something at a path: absolute, links resolved.
 Action describe_path(const ToolCall& call, std::string path, bool read_only);
+// Showing what the file holds, whatever tool does it.
+Action describe_read(const ToolCall& call, std::string path);
 // A page of the web. InvalidToolArguments when the address has no host that rules could name.
 Result<Action> describe_fetch(const ToolCall& call, std::string_view url);
 // `call.name` is what the model called; `selected_by` the tool through which it chose another one, or empty.
@@ -31,6 +33,8 @@ std::string mcp_tool_name(std::string_view server, std::string_view tool);
 // The command with all that changes its meaning before it (terminal, shell, where it runs): what a decision
 // about exactly this command is remembered by.
 std::string marked_command(const CommandAction& run);
+// The same for the text alone, with the folder: what a yes to the command holds for.
+std::string command_setting(const CommandAction& run);
 
 // The workspace's view of a path as rules may name it: "." for the folder itself, absolute outside.
 std::string_view rule_path(std::string_view workspace, std::string_view path);

@@ -1,14 +1,20 @@
 #include "engine/server/host_tools.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/crypto/hash.h"
 #include "base/files/image_type.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
 #include "base/text/base64.h"
+#include "base/text/cut.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
+#include "engine/policy/target.h"
 #include "engine/tools/answer.h"
 
 namespace zelk::server {
@@ -47,7 +53,71 @@ Result<HostTool> read_host_tool(json::Value tool) {
     const bool idempotent = tool["idempotent"].boolean().value_or(false);
     auto writes = tool["writes"].boolean();
     host.read_only = writes ? !*writes : idempotent;
+    if (tool["effects"]) host.effects = TRY(conversation::read_call_effects(tool["effects"]));
     return host;
+}
+
+// A path as the client takes it: from the task's folder on, which it is where none is named.
+Result<std::string> place_of(const std::string& folder, std::string_view path) {
+    if (trim(path).empty()) return folder;
+    return resolve_path(folder, trim(path), {.reach = Reach::by_name, .may_be_missing = true});
+}
+
+Result<policy::Action> describe_write(const ToolCall& call, const std::string& workspace, std::string path) {
+    using Relation = policy::ScopeEntry::Relation;
+    policy::Action action = policy::describe_path(call, path, false);
+    action.kind = "edit";
+    policy::FileMutation change{.path = std::move(path), .workspace_root = workspace};
+    change.content = sha256(call.arguments_json);  // a decision about this one is about no other
+    change.entries = {{change.path.size(), Relation::target_entry, {}},
+                      {parent_path(change.path).size(), Relation::existing_parent, {}}};
+    action.detail = std::move(change);
+    return action;
+}
+
+// What the shell or a file tool would say of the same.
+Result<policy::Action> describe_deed(const ToolCall& call, const std::string& workspace,
+                                     const conversation::CallDeed& deed) {
+    using Kind = CallEffect::Kind;
+    const std::string folder = TRY(place_of(workspace, deed.folder));
+    switch (deed.kind) {
+        case Kind::nothing: return policy::describe_plain(call, true);
+        case Kind::command:
+            return policy::describe_command(
+                call, {.command = deed.subject, .cwd = folder, .env = policy::CommandAction::Env::unset});
+        case Kind::read:
+        case Kind::write: {
+            std::string path = TRY(place_of(folder, deed.subject));
+            return deed.kind == Kind::read ? policy::describe_read(call, std::move(path))
+                                           : describe_write(call, workspace, std::move(path));
+        }
+        case Kind::other: break;
+    }
+    policy::Action action = policy::describe_plain(call, false);
+    if (!deed.permission.empty()) action.targets = {deed.permission};
+    action.bound = deed.bound;
+    return action;
+}
+
+Result<policy::Action> describe_call(const HostTool& host, const ToolCall& call,
+                                     const std::string& workspace) {
+    if (!host.effects) {
+        policy::Action action = policy::describe_plain(call, host.read_only);
+        if (!host.read_only) action.bound = call.arguments_json;
+        return action;
+    }
+    // Of two members with one name the client might take the other one.
+    auto arguments = json::Document::parse(call.arguments_json, {.refuse_duplicates = true});
+    if (!arguments) return fail("InvalidToolArguments", arguments.error().text);
+    std::optional<policy::Action> all;
+    for (const conversation::CallDeed& deed : conversation::deeds_of(*host.effects, arguments->root())) {
+        policy::Action action = TRY(describe_deed(call, workspace, deed));
+        if (all)
+            all->more.push_back(std::move(action));
+        else
+            all = std::move(action);
+    }
+    return *std::move(all);
 }
 
 tools::Tool as_tool(const HostTool& host) {
@@ -57,17 +127,15 @@ tools::Tool as_tool(const HostTool& host) {
     tool.verb_done = "Ran";
     tool.noun = host.definition.name;
     tool.group = tools::Tool::Group::host;
-    tool.prepare = [read_only = host.read_only](const ToolCall& call,
-                                                const tools::ToolContext&) -> Result<tools::Prepared> {
-        policy::Action action{.call_id = call.id,
-                              .tool = call.name,
-                              .arguments_json = call.arguments_json,
-                              .kind = call.name,
-                              .targets = {call.name},
-                              .read_only = read_only,
-                              .host_tool = true};
-        return tools::make_run(std::move(action),
-                               [call](const tools::ToolContext& context) { return context.host_tool(call); });
+    tool.prepare = [host](const ToolCall& call,
+                          const tools::ToolContext& context) -> Result<tools::Prepared> {
+        auto action = describe_call(host, call, context.workspace_root);
+        if (!action)
+            return fmt::format("{}: the call can't be made with these arguments ({})", call.name,
+                               action.error().name);
+        action->host_tool = true;
+        return tools::make_run(*std::move(action),
+                               [call](const tools::ToolContext& now) { return now.host_tool(call); });
     };
     return tool;
 }

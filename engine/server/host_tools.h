@@ -1,8 +1,10 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "base/json/json.h"
+#include "engine/conversation/call_effect.h"
 #include "engine/server/client.h"
 #include "engine/tools/tool.h"
 
@@ -12,7 +14,8 @@ namespace zelk::server {
 struct HostTool {
     ToolDefinition definition;
     bool read_only{};
-    bool by_provider{};  // web search as the model's provider does it
+    std::optional<std::vector<CallEffect>> effects;  // none: nobody can tell what a call does
+    bool by_provider{};                              // web search as the model's provider does it
 };
 
 // Reads what the client declared. InvalidHostTool, InvalidHostToolName, DuplicateHostToolName,

@@ -77,7 +77,7 @@ std::string permission_params(std::string_view session_id, const policy::Approva
     }
     writer.end_object().key("options").begin_array();
     add_option(writer, "allow_once", "Allow once");
-    add_option(writer, "allow_always", "Allow for this session");
+    if (!request.always_label.empty()) add_option(writer, "allow_always", "Allow for this session");
     add_option(writer, "reject_once", "Reject");
     writer.end_array().end_object();
     return out;

@@ -41,6 +41,13 @@ std::expected<std::string, ToolOutput> resolve_tool_path(std::string_view worksp
     return std::unexpected(failure(std::move(text)));
 }
 
+std::vector<std::string> rule_targets(std::string_view workspace_root, std::string_view given,
+                                      const std::string& real) {
+    const std::string named = normal_path(workspace_root, expand_home(trim(given)).value_or(""));
+    if (named == real || !is_inside(named, workspace_root)) return {real};
+    return {real, named};
+}
+
 std::string shown_path(std::string_view workspace_root, std::string_view path) {
     std::string_view shown = relative_to(workspace_root, path);
     return shown.empty() ? "." : std::string(shown);

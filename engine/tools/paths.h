@@ -2,6 +2,7 @@
 #include <expected>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/tools/answer.h"
 
@@ -11,6 +12,11 @@ namespace zelk::tools {
 // workspace itself), or the answer that says what to do instead.
 std::expected<std::string, ToolOutput> resolve_tool_path(std::string_view workspace_root,
                                                          std::string_view tool, std::string_view path);
+
+// What rules are asked about for a resolved path: also the name that the model wrote, where that is another
+// one in the workspace. Who forbids `vendor/**` means it whatever `vendor` links to.
+std::vector<std::string> rule_targets(std::string_view workspace_root, std::string_view given,
+                                      const std::string& real);
 
 // How a path is shown: relative to the workspace ("." for itself), absolute outside.
 std::string shown_path(std::string_view workspace_root, std::string_view path);

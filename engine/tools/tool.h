@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/policy/action.h"
+#include "engine/policy/readable_files.h"
 #include "engine/sessions/open_session.h"
 
 namespace zelk::tools {
@@ -30,6 +31,7 @@ struct ToolContext {  // one per call
     sessions::OpenSession* session{};          // null: unsaved, so no terminals
     const Cancel *cancel{}, *steer{};          // steer: answer soon, more input waits
     std::optional<uint64_t> command_limit_ms;  // the front end's, for a shell command
+    policy::ReadableFiles readable;            // for tools that look into many files
     // From higher floors, or empty:
     std::function<void(std::string_view)> progress;
     std::function<void(bool to_stderr, std::string_view)> output;

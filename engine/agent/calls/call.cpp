@@ -2,6 +2,8 @@
 
 #include <new>
 
+#include "base/files/resolve_path.h"
+#include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/agent/calls/failure.h"
 #include "engine/policy/approval.h"
@@ -22,6 +24,8 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending) {
     context.call_id = id;
     context.mode = turn.mode();
     context.command_limit_ms = turn.session.command_limit_ms;
+    if (context.mode != PermissionMode::full_access)
+        context.readable = policy::ReadableFiles(turn.session.permissions);
     context.session = turn.session.saved_in();
     context.cancel = &cancel;
     context.output = [&host, &id](bool to_stderr, std::string_view bytes) {
@@ -59,6 +63,10 @@ Result<Verdict> decide(RunningTurn& turn, PendingCall& pending, const policy::Ac
 
     policy::ApprovalRequest request = policy::approval_request(action, verdict);
     if (turn.session.agent_id) request.subagent = turn.session.agent_name;
+    // The same command is another one elsewhere.
+    const std::string& workspace = turn.session.workspace_root;
+    if (auto* run = std::get_if<policy::CommandAction>(&action.detail); run && run->cwd != workspace)
+        request.notes.push_back("runs in " + printable(relative_to(workspace, run->cwd)));
     policy::ApprovalAnswer answer = TRY(turn.host.approve(request, turn.cancel));
     const size_t granted = permissions.grants.size();
     verdict = policy::settle(action, answer, permissions, verdict);

@@ -7,6 +7,7 @@
 #include "engine/tools/answer.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/files/commit_change.h"
+#include "engine/tools/paths.h"
 
 namespace zelk::tools {
 namespace {
@@ -52,20 +53,20 @@ Result<Prepared> prepare_run(const ToolCall& call, const ToolContext& context, c
     policy::Action action{.call_id = call.id, .tool = call.name, .arguments_json = call.arguments_json};
 
     if (auto* refusal = std::get_if<ChangeRefusal>(&prepared)) {
-        // What the file says instead is for those who may read it: judged like a read of the file. Nobody is
-        // asked about files elsewhere only to hear of a miss.
-        if (refusal->quoting.empty() || !is_inside(refusal->path, context.workspace_root))
+        // What the file says instead, or that it doesn't say this, is for those who may read it: judged like
+        // a read of the file. Nobody is asked about files elsewhere only to hear of a miss.
+        if (refusal->path.empty() || !is_inside(refusal->path, context.workspace_root))
             return refusal->message;
         action.kind = "read";
-        action.targets = {refusal->path};
+        action.targets = rule_targets(context.workspace_root, request.path, refusal->path);
         action.read_only = true;
-        return make_run(
-            std::move(action),
-            [text = refusal->quoting](const ToolContext&) -> Result<ToolOutput> { return failure(text); });
+        return make_run(std::move(action),
+                        [text = refusal->quoting.empty() ? refusal->message : refusal->quoting](
+                            const ToolContext&) -> Result<ToolOutput> { return failure(text); });
     }
     auto& change = std::get<PreparedChange>(prepared);
     action.kind = "edit";
-    action.targets = {change.path};
+    action.targets = rule_targets(context.workspace_root, request.path, change.path);
     action.detail = describe_mutation(change, context.workspace_root, request.edit);
     return std::make_unique<ChangeRun>(std::move(action), std::move(change));
 }

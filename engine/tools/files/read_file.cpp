@@ -219,12 +219,14 @@ Result<Prepared> prepare(const ToolCall& call, const ToolContext& context) {
     auto target = path ? path
                        : resolve_path(context.workspace_root, request.path,
                                       {.reach = Reach::by_name, .may_be_missing = true});
-    policy::Action action{.call_id = call.id,
-                          .tool = call.name,
-                          .arguments_json = call.arguments_json,
-                          .kind = "read",
-                          .targets = {target.value_or(normal_path(context.workspace_root, request.path))},
-                          .read_only = true};
+    policy::Action action{
+        .call_id = call.id,
+        .tool = call.name,
+        .arguments_json = call.arguments_json,
+        .kind = "read",
+        .targets = rule_targets(context.workspace_root, request.path,
+                                target.value_or(normal_path(context.workspace_root, request.path))),
+        .read_only = true};
     return make_run(std::move(action), [request, path](const ToolContext& now) -> Result<ToolOutput> {
         if (!path) return failure(read_failure(path.error(), request.path));
         auto content = read_content(*path);

@@ -37,6 +37,12 @@ private:
         FoundLines found;
     };
     void work();
+    bool is_wanted(const git::WalkedFile& file) const {
+        return !query_.include || query_.include->matches(file.path());
+    }
+    bool may_read(const git::WalkedFile& file) const {
+        return query_.readable.all() || query_.readable.contains(join_path(query_.root, file.path()));
+    }
     Result<Fd> open(int root, const git::WalkedFile& file) const;
 
     const GrepQuery& query_;
@@ -66,6 +72,10 @@ Result<GrepFound> FolderScan::run() {
         result.files.emplace_back(join_path(query_.root, hit.path), std::move(hit.found));
         if (result.capped) break;
     }
+    // Counted here, since a search that has enough lines ends early.
+    if (!query_.readable.all())
+        for (git::WalkedFile file(candidates_.runs); file.next();)
+            result.held_back += is_wanted(file) && !may_read(file);
     result.candidates = std::move(candidates_);
     return result;
 }
@@ -79,7 +89,7 @@ void FolderScan::work() {
         size_t run = next_++;
         if (run >= candidates_.runs.size()) break;
         for (git::WalkedFile file({&candidates_.runs[run], 1}); file.next();) {
-            if (query_.include && !query_.include->matches(file.path())) continue;
+            if (!is_wanted(file) || !may_read(file)) continue;
             auto opened = open(root.get(), file);
             auto found = opened ? scanner.scan(opened->get(), file.path()) : std::unexpected(opened.error());
             if (!found) {
@@ -102,6 +112,7 @@ Result<Fd> FolderScan::open(int root, const git::WalkedFile& file) const {
     }
     std::string real = TRY(resolve_path("/", join_path(query_.root, file.path())));
     if (!is_inside(real, query_.workspace_root)) return fail("PathOutsideWorkspace");
+    if (!query_.readable.contains(real)) return fail("PermissionRequired");
     return open_resolved(real, kOpen);
 }
 

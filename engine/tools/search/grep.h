@@ -5,6 +5,7 @@
 
 #include "base/git/walk.h"
 #include "base/text/glob.h"
+#include "engine/policy/readable_files.h"
 #include "engine/tools/search/line_scan.h"
 
 namespace zelk::tools {
@@ -18,6 +19,7 @@ struct GrepQuery {
     bool ignore_case{};
     bool only_count{};
     std::optional<PathGlob> include;
+    policy::ReadableFiles readable;  // below the root
 };
 struct GrepFound {
     struct File {
@@ -28,6 +30,7 @@ struct GrepFound {
     uint64_t lines{};
     bool capped{};  // kMaxCollected lines were reached; there may be more
     git::WalkResult candidates;
+    uint64_t held_back{};  // files that may not be read unasked
 };
 
 // The lines that hold the text, in the files of the project below a folder. The same whatever

@@ -11,7 +11,9 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
+#include "engine/policy/target.h"
 #include "engine/tools/arguments.h"
+#include "engine/tools/paths.h"
 #include "engine/tools/search/candidates.h"
 #include "engine/tools/search/grep.h"
 #include "engine/tools/search/search_root.h"
@@ -92,6 +94,9 @@ public:
                 fmt::format_to(out_, "[grep] count {} matching lines in {} files for {}\n", found_.lines,
                                found_.files.size(), pattern_);
         }
+        if (found_.held_back)
+            fmt::format_to(out_, "... left out {} file{} that may not be read without permission\n",
+                           found_.held_back, found_.held_back == 1 ? "" : "s");
         return text_ + candidate_notes(found_.candidates);
     }
 
@@ -182,7 +187,8 @@ Result<ToolOutput> run_grep(const GrepRequest& request, const SearchRoot& root, 
                     .root = *root.real,
                     .pattern = request.pattern,
                     .ignore_case = request.ignore_case,
-                    .only_count = request.mode == Mode::count};
+                    .only_count = request.mode == Mode::count,
+                    .readable = context.readable.below(*root.real)};
     if (request.include) {
         auto include = PathGlob::compile(*request.include);
         if (!include) return failure("grep_files field \"include\" must be at most 4096 bytes");
@@ -223,12 +229,16 @@ Result<Prepared> prepare_grep(const ToolCall& call, const ToolContext& context) 
     GrepRequest request = read_request(arguments);
     if (arguments.refusal()) return *arguments.refusal();
     SearchRoot root = resolve_search_root(context.workspace_root, request.path);
-    return make_run(search_action(call, "grep", root.real.value_or(request.path)),
-                    [request, root](const ToolContext& now) -> Result<ToolOutput> {
-                        ToolOutput output = TRY(run_grep(request, root, now));
-                        TRY(wait_for_release(*now.cancel));
-                        return output;
-                    });
+    const std::string target = root.real.value_or(request.path);
+    policy::Action action = search_action(call, "grep", target);
+    // It shows what files hold: rules for reading are its rules too.
+    action.more.push_back(policy::describe_read(call, target));
+    action.more[0].targets = rule_targets(context.workspace_root, request.path, target);
+    return make_run(std::move(action), [request, root](const ToolContext& now) -> Result<ToolOutput> {
+        ToolOutput output = TRY(run_grep(request, root, now));
+        TRY(wait_for_release(*now.cancel));
+        return output;
+    });
 }
 
 }  // namespace

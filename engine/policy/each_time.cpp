@@ -1,0 +1,88 @@
+#include "engine/policy/each_time.h"
+
+#include <algorithm>
+
+#include "base/files/resolve_path.h"
+#include "engine/policy/direct_plan.h"
+#include "engine/policy/own_files.h"
+#include "engine/policy/protected_places.h"
+#include "engine/policy/rules.h"
+#include "engine/policy/shell_reading.h"
+
+namespace zelk::policy {
+namespace {
+
+// `zelk provider-key ID`, which connections get their keys by: however it is quoted, also within a script.
+bool prints_key(const CommandAction& run, const std::vector<Texts>& commands) {
+    std::string text;
+    for (size_t i = 0; i < run.command.size(); ++i) {
+        char c = run.command[i];
+        if (c == '\\' && i + 1 < run.command.size() && run.command[i + 1] == '\n') ++i;
+        if (!std::string_view("'\"\\\n").contains(c)) text += c;
+    }
+    if (text.contains("provider-key")) return true;
+    // What the shell makes of the word can't be told.
+    return std::ranges::any_of(commands, [](const Texts& words) {
+        if (program_name(words[0]) != "zelk") return false;
+        auto word =
+            std::find_if(words.begin() + 1, words.end(), [](auto& one) { return !one.starts_with('-'); });
+        return word != words.end() && word->find_first_of("$`*?[{") != std::string::npos;
+    });
+}
+
+bool names_secret(const CommandAction& run, const std::vector<Texts>& commands) {
+    constexpr size_t kMostWords = 4096;  // who hides a name behind more is asked about
+    const OwnFiles own = OwnFiles::find();
+    size_t looked_at = 0;
+    auto is_secret = [&](std::string_view word) {
+        if (++looked_at > kMostWords) return true;
+        if (word.empty() || word.size() > 4096) return false;
+        auto path = resolve_path(run.cwd, word, {.reach = Reach::by_name, .may_be_missing = true});
+        return path && (own.is_secret(*path) || own.is_itself(*path));
+    };
+    return std::ranges::any_of(commands, [&](const Texts& words) {
+        return std::any_of(words.begin() + 1, words.end(), [&](std::string_view word) {
+            // Also --file=PATH, @PATH and -fPATH.
+            return is_secret(word) || is_secret(word.substr(word.find_last_of("=@:,") + 1)) ||
+                   (word.starts_with('-') && word.size() > 2 && is_secret(word.substr(2)));
+        });
+    });
+}
+
+bool reaches(const CommandAction& run) {
+    const std::vector<Texts> commands = started_commands(run.command);
+    // Of the programs that run without a shell only git shows what files hold.
+    const bool only_lists =
+        run.plan && std::ranges::none_of(run.plan->stages, [](const auto& stage) { return stage.git; });
+    return prints_key(run, commands) || (!only_lists && names_secret(run, commands));
+}
+
+// The path among the action's that leads to Zelk's own files.
+std::string_view own_path(const Action& action, const OwnFiles& own) {
+    if (auto* change = std::get_if<FileMutation>(&action.detail))
+        return own.is_protected(change->path) ? std::string_view(change->path) : std::string_view();
+    if (action.kind != "read") return {};
+    auto found = std::ranges::find_if(action.targets, [&](auto& target) { return own.is_secret(target); });
+    return found == action.targets.end() ? std::string_view() : std::string_view(*found);
+}
+
+}  // namespace
+
+bool reaches_own_files(const Action& action, const Permissions& permissions) {
+    if (auto* run = std::get_if<CommandAction>(&action.detail)) return reaches(*run);
+    const OwnFiles own = OwnFiles::find();
+    const std::string_view path = own_path(action, own);
+    if (path.empty()) return false;
+    const RuleContext context{
+        .workspace = permissions.folders.empty() ? std::string_view() : permissions.folders[0],
+        .own_place = own.place_of(path)};
+    return rule_decision(permissions.rules, action, path, context) != PermissionRule::Decision::allow;
+}
+
+bool needs_each_yes(const Action& action) {
+    if (auto* run = std::get_if<CommandAction>(&action.detail)) return run->reload || reaches(*run);
+    auto* change = std::get_if<FileMutation>(&action.detail);
+    return (change && is_protected_place(change->path)) || !own_path(action, OwnFiles::find()).empty();
+}
+
+}  // namespace zelk::policy
