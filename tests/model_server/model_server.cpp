@@ -213,8 +213,11 @@ ModelAnswer notes_on(std::string_view question, std::string_view last_output) {
 // "repeat 3 ls -l": the next of these calls, or the end.
 std::optional<ModelAnswer> repeated_call(const ModelRequest& request) {
     constexpr std::string_view kWord = "repeat ";
-    std::string_view wish = split(request.prompt, '\n').back();
-    if (!wish.starts_with(kWord)) return {};
+    const auto lines = split(request.prompt, '\n');  // front ends put context around a prompt
+    const auto last = std::find_if(lines.rbegin(), lines.rend(),
+                                   [&](std::string_view line) { return line.starts_with(kWord); });
+    if (last == lines.rend()) return {};
+    std::string_view wish = *last;
     wish.remove_prefix(kWord.size());
     uint64_t times = 0;
     wish.remove_prefix(static_cast<size_t>(
