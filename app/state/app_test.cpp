@@ -125,6 +125,23 @@ TEST_F(Window, AsksOneQuestionAfterTheOther) {
     close();
 }
 
+// The model's own question is no permission: it is answered in the person's words.
+TEST_F(Window, AnswersWhatTheModelAsks) {
+    open();
+    ASSERT_TRUE(until_ready());
+    model.add({.calls = {{"ask_user_question", R"({"questions":[{"question":"Which one?","options":[)"
+                                               R"({"label":"Left"},{"label":"Right"}]}]})"}}});
+    model.add({.text = "Good."});
+    submit_composer_message(*app, "ask me");
+    ASSERT_TRUE(until([&] { return shown().pending_permission(); }));
+    EXPECT_TRUE(shown().pending_permission()->is_question);
+    EXPECT_EQ(shown().pending_permission()->title, "Which one?");
+    answer_question_text(*app, "the middle");
+    ASSERT_TRUE(until_idle());
+    EXPECT_TRUE(model.requests().back().http.body.contains("the middle"));
+    close();
+}
+
 TEST_F(Window, SteersATurnWithWhatWaits) {
     mode = "ask";
     open();
