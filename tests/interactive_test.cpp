@@ -472,6 +472,7 @@ TEST_F(Interactive, ATurnOutlivesItsWindow) {
         ASSERT_TRUE(zelk->shows("Running")) << zelk->screen();
         ASSERT_TRUE(zelk->wait_for([&] { return home.read("pid").ends_with('\n'); }));
         number ? zelk->signal(number) : zelk->hang_up();
+        zelk->signal(number ? number : SIGHUP);  // a shell passes it on
         EXPECT_EQ(zelk->wait_for_end(), 128 + (number ? number : SIGHUP));
         EXPECT_NE(::kill(std::stoi(home.read("pid")), 0), 0) << "its command still runs";
         EXPECT_TRUE(number == 0 || zelk->as_before());

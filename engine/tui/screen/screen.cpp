@@ -55,27 +55,29 @@ void on_event(int signal) {
     errno = code;
 }
 
-// Who asks the process to end wakes the loop as well, which goes the usual way out. Where it doesn't, or is
-// asked again, the process ends on the spot.
+// Who asks the process to end wakes the loop as well, which goes the usual way out. Where it doesn't, the
+// process ends all the same. A closing window often asks twice: that means no more than once.
 constexpr int kEndSignals[] = {SIGHUP, SIGINT, SIGTERM, SIGALRM};
 struct sigaction before_end[std::size(kEndSignals)];
 std::atomic<int> asked_to_end{0};
 
+void set_alarm(itimerval when) { ::setitimer(ITIMER_REAL, &when, nullptr); }
+
 void stop_hearing_end() {
-    constexpr itimerval kNever{};
-    ::setitimer(ITIMER_REAL, &kNever, nullptr);
+    set_alarm({});
+    if (asked_to_end) return;  // the rest of the way out isn't cut short by the next one
     for (size_t i = 0; i < std::size(kEndSignals); ++i) ::sigaction(kEndSignals[i], &before_end[i], nullptr);
 }
 
 void on_end(int signal) {
     int code = errno, asked = 0;
     if (asked_to_end.compare_exchange_strong(asked, signal)) {
-        constexpr itimerval kPatience{.it_interval = {}, .it_value = {.tv_sec = 1, .tv_usec = 500'000}};
-        ::setitimer(ITIMER_REAL, &kPatience, nullptr);
+        set_alarm({.it_interval = {}, .it_value = {.tv_sec = 1, .tv_usec = 500'000}});
         (void)!::write(events_end, "", 1);
-    } else {
+    } else if (signal == SIGALRM) {
         TakenTerminal::release();
-        stop_hearing_end();
+        for (size_t i = 0; i < std::size(kEndSignals); ++i)
+            if (kEndSignals[i] == asked) ::sigaction(asked, &before_end[i], nullptr);
         ::raise(asked);  // comes when this handler returns, and finds whoever was there before us
     }
     errno = code;
