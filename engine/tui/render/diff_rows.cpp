@@ -23,6 +23,7 @@ void diff_rows(const std::vector<DiffLine>& lines, int columns, const Theme& the
         std::string text = printable(line.text, Keep::lines_and_tabs);
         std::ranges::replace(text, '\n', ' ');
         if (line.kind == Kind::elision || line.kind == Kind::notice) {
+            std::ranges::replace(text, '\t', ' ');
             append(gutter, std::string(digits + 1, ' ') + text, quiet_look);
             rows.push_back(fit_line(std::move(gutter), columns));
             continue;

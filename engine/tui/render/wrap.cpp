@@ -55,10 +55,11 @@ public:
     Breaker(std::string_view text, int first_room, int room)
         : text_(text), first_room_(std::max(1, first_room)), room_(std::max(1, room)) {}
 
-    std::vector<Piece> pieces(Piece line, bool open) {
+    // `first`: nothing stands above this line.
+    std::vector<Piece> pieces(Piece line, bool first, bool open) {
         std::vector<Piece> found;
         for (size_t at = line.start;;) {
-            Piece piece = next(at, line.end, found.empty() ? first_room_ : room_);
+            Piece piece = next(at, line.end, first && found.empty() ? first_room_ : room_);
             found.push_back(piece);
             at = piece.end;
             if (at < line.end) at = skip_blanks(at, line.end);
@@ -197,7 +198,7 @@ void wrap(const Line& text, const Wrapping& how, std::vector<Line>& rows) {
     for (size_t at = 0; at <= flat.text.size();) {
         const size_t end = std::min(flat.text.find('\n', at), flat.text.size());
         const bool open = how.open && end == flat.text.size();
-        for (const Piece& piece : breaker.pieces({at, end}, open)) {
+        for (const Piece& piece : breaker.pieces({at, end}, first, open)) {
             Line row = std::exchange(first, false) ? how.first : how.rest;
             flat.slice(piece, row);
             rows.push_back(std::move(row));

@@ -27,5 +27,16 @@ TEST(ShortenLine, EndsWhereTheReaderIsNotLeftHanging) {
     }
 }
 
+TEST(Wrap, EachRowHasRoomForWhatStandsBeforeIt) {
+    std::vector<Line> rows;
+    wrap({{.text = "one two\nthree four"}}, {.columns = 7, .first = {}, .rest = {{.text = "  "}}}, rows);
+    std::string shown;
+    for (const Line& row : rows) {
+        for (const Span& span : row) shown += span.text;
+        shown += '\n';
+    }
+    EXPECT_EQ(shown, "one two\n  three\n  four\n");
+}
+
 }  // namespace
 }  // namespace zelk::tui

@@ -263,6 +263,7 @@ TEST(Screen, AWindowThatIsDraggedAboutRepeatsOneScreenAtMost) {
     auto screen = std::move(*Screen::open(terminal.fd(), terminal.fd()));
     TextRows text;
     uint64_t revision = 0;
+    int marks = 0;
     auto paint = [&] {
         screen->paint({.conversation = &text,
                        .bottom = lines({"> hello", "footer"}),
@@ -270,6 +271,9 @@ TEST(Screen, AWindowThatIsDraggedAboutRepeatsOneScreenAtMost) {
                        .revision = ++revision});
     };
     auto drag = [&](int columns, bool rests) {
+        const std::string mark = "mark " + std::to_string(++marks);
+        screen->set_title(mark);  // all before it has arrived, too
+        ASSERT_TRUE(terminal.wait_for([&] { return terminal.title() == mark; }));
         terminal.resize(columns, 24);
         raise(SIGWINCH);
         EXPECT_TRUE(screen->resized());
