@@ -10,10 +10,11 @@ namespace {
 constexpr int kMostNested = 2;
 
 bool one_of(std::string_view list, std::string_view word) {
+    if (word.empty()) return false;
     for (size_t at = 0; (at = list.find(word, at)) != std::string_view::npos; at += word.size())
         if ((at == 0 || list[at - 1] == ' ') &&
             (at + word.size() == list.size() || list[at + word.size()] == ' '))
-            return !word.empty();
+            return true;
     return false;
 }
 

@@ -27,6 +27,7 @@ TEST(CommandNames, SayWhatALineRuns) {
              Case{"./run.sh", "./run.sh"},
              Case{"cat <<EOF\nrm x\nEOF\n", "cat"},
              Case{"FOO=bar", ""},
+             Case{"'' x && env \"\" ls", ""},
          })
         EXPECT_EQ(join(command_names(c.command), ", "), c.names) << c.command;
 }
