@@ -419,8 +419,8 @@ Result<Outcome> run_and_tell(RunningTurn& turn, const CompactionOrder& order) {
     if (!cut)
         tell(State::failed, failure_text(cut.error(), order.why));
     else if (*cut)
-        tell(State::done,
-             "The earlier part of the conversation was compacted. It stays saved in this session.");
+        tell(State::done, std::string("The earlier part of the conversation was compacted.") +
+                              (turn.session.saved_in() ? " It stays saved in this session." : ""));
     else if (order.why == Why::asked)
         tell(State::done, "No context to compact.");
     return Outcome { .cut = TRY(std::move(cut)) };
