@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "app/config/language.h"
 #include "app/config/letters.h"
 #include "app/config/secret_text.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {

@@ -8,13 +8,13 @@
 #include "app/chat/greeting.h"
 #include "app/chat/placement.h"
 #include "app/chat/starter_ideas.h"
-#include "app/config/language.h"
 #include "app/sidebar/projects.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/composer.h"
 #include "app/state/threads.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
+#include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
@@ -27,8 +27,10 @@ using ui::Element, ui::Theme;
 constexpr size_t kIdeas = 3;
 
 // What the person said about themselves counts only while they let it be remembered.
-bool may_remember(const AppStore& store) { return store.flag("memory_enabled", true); }
-std::string role_of(const AppStore& store) { return may_remember(store) ? store.text("profile_role") : ""; }
+bool may_remember(const background::AppStore& store) { return store.flag("memory_enabled", true); }
+std::string role_of(const background::AppStore& store) {
+    return may_remember(store) ? store.text("profile_role") : "";
+}
 
 const SidebarProject* project_of(const App& app, std::string_view folder) {
     auto found = std::ranges::find(app.projects, folder, &SidebarProject::path);
@@ -37,7 +39,7 @@ const SidebarProject* project_of(const App& app, std::string_view folder) {
 
 std::string greet(const MainWindow& window) {
     GreetingFacts facts{.turn = window.home_turn};
-    const AppStore& store = *window.store;
+    const background::AppStore& store = *window.store;
     if (!may_remember(store)) return greeting(facts);
     facts.role = role_of(store);
     const char* account = std::getenv("USER");

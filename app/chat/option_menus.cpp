@@ -4,11 +4,11 @@
 
 #include "app/assets/assets.h"
 #include "app/chat/popups.h"
-#include "app/config/language.h"
 #include "app/config/letters.h"
 #include "app/state/history.h"
 #include "app/state/session_options.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "ui/widgets/effort_slider.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"

@@ -1,11 +1,11 @@
 #include "app/chat/placement.h"
 
-#include "app/config/language.h"
 #include "app/sidebar/projects.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/folder_state.h"
 #include "app/state/threads.h"
 #include "base/files/home.h"
+#include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
 
 namespace zelk::app {

@@ -4,12 +4,12 @@
 
 #include "app/chat/mention_files.h"
 #include "app/chat/option_menus.h"
-#include "app/config/language.h"
 #include "app/config/letters.h"
 #include "app/state/composer.h"
 #include "app/state/history.h"
 #include "app/state/submit.h"
 #include "app/state/threads.h"
+#include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"

@@ -1,8 +1,8 @@
 #include "app/chat/request_card.h"
 
-#include "app/config/language.h"
 #include "app/markdown/render.h"
 #include "app/state/turn.h"
+#include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
 

@@ -5,11 +5,11 @@
 
 #include "app/chat/rows.h"
 #include "app/chat/tool_words.h"
-#include "app/config/language.h"
 #include "app/config/letters.h"
 #include "app/state/transcript.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"

@@ -1,8 +1,8 @@
 #include "app/chat/tool_words.h"
 
-#include "app/config/language.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/utf8.h"
 
 namespace zelk::app {

@@ -6,9 +6,9 @@
 #include "app/chat/rows.h"
 #include "app/chat/tool_words.h"
 #include "app/chat/turn_groups.h"
-#include "app/config/language.h"
 #include "app/state/transcript.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 

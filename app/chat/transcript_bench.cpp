@@ -20,7 +20,7 @@ void answer_streams(benchmark::State& state) {
     use_carried_fonts();
     auto application = *ui::Application::start({.headless = true, .asset = asset});
     auto main = ui::Entity<MainWindow>::make();
-    auto store = AppStore::open("/nowhere");
+    auto store = background::AppStore::open("/nowhere");
     auto window = application->open({}, ui::view_of(main, root_view));
     const bool code = state.range(0) != 0;
     main.update([&](MainWindow& in, Cx&) {

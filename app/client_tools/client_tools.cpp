@@ -19,7 +19,7 @@ const std::vector<ClientTool>& client_tools() {
     return tools;
 }
 
-void declare_client_tools(json::Writer& out, const AppStore& store) {
+void declare_client_tools(json::Writer& out, const background::AppStore& store) {
     out.begin_array();
     for (const ClientTool& tool : client_tools()) {
         if (!tool.preference.empty() && !store.flag(tool.preference, true)) continue;

@@ -2,7 +2,7 @@
 #include <string_view>
 #include <vector>
 
-#include "app/store/app_store.h"
+#include "background/store/app_store.h"
 #include "base/json/writer.h"
 #include "engine/conversation/call_effect.h"
 #include "engine/conversation/message.h"
@@ -18,6 +18,6 @@ struct ClientTool {
 const std::vector<ClientTool>& client_tools();
 
 // The tools as the engine is told of them.
-void declare_client_tools(json::Writer& out, const AppStore& store);
+void declare_client_tools(json::Writer& out, const background::AppStore& store);
 
 }  // namespace zelk::app

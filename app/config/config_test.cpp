@@ -3,12 +3,12 @@
 
 #include <algorithm>
 
-#include "app/config/engine_files.h"
-#include "app/config/language.h"
 #include "app/config/provider_repairs.h"
 #include "app/config/providers.h"
 #include "app/config/theme.h"
-#include "app/engine_link/launch.h"
+#include "background/engine/engine_files.h"
+#include "background/engine/launch.h"
+#include "base/text/interface_language.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::app {
@@ -18,7 +18,7 @@ using test::TempEnvironment;
 
 TEST(Theme, FollowsWhatPeopleChose) {
     test::TempFolder home;
-    auto store = AppStore::open(home.path());
+    auto store = background::AppStore::open(home.path());
     EXPECT_EQ(build_theme(*store, false).panel, ui::rgb(0x111111));
     (void)store->set_text("theme", "system");
     EXPECT_EQ(build_theme(*store, false).panel, ui::rgb(0xf6f6f6));
@@ -63,14 +63,14 @@ TEST(Language, TranslatesWhatItKnows) {
 TEST(ProviderKeys, AreKeptPrivateAndNeverLost) {
     test::TempFolder home;
     TempEnvironment state("ZELK_HOME", home.path().c_str());
-    EXPECT_TRUE(store_provider_key("one", " sk-1 "));
-    EXPECT_TRUE(store_provider_key("two", "sk-2"));
-    EXPECT_TRUE(remove_provider_key("one"));
-    EXPECT_EQ(read_provider_keys()["two"].text(), "sk-2");
-    EXPECT_FALSE(read_provider_keys()["one"]);
-    EXPECT_FALSE(store_provider_key("one", "  "));
+    EXPECT_TRUE(background::store_provider_key("one", " sk-1 "));
+    EXPECT_TRUE(background::store_provider_key("two", "sk-2"));
+    EXPECT_TRUE(background::remove_provider_key("one"));
+    EXPECT_EQ(background::read_provider_keys()["two"].text(), "sk-2");
+    EXPECT_FALSE(background::read_provider_keys()["one"]);
+    EXPECT_FALSE(background::store_provider_key("one", "  "));
     home.write("keys.json", R"({"two": "sk-2",)");
-    EXPECT_FALSE(store_provider_key("one", "sk-1"));
+    EXPECT_FALSE(background::store_provider_key("one", "sk-1"));
     EXPECT_EQ(home.read("keys.json"), R"({"two": "sk-2",)");
 }
 
@@ -108,7 +108,7 @@ TEST(Providers, AreBroughtToTheirPresentForm) {
     repair_providers("");
     EXPECT_EQ(home.read("settings.json"), repaired);
     EXPECT_EQ(home.read("api-key"), "sv-1") << "where the terminal has it too";
-    EXPECT_FALSE(read_provider_keys()["gateway"]);
+    EXPECT_FALSE(background::read_provider_keys()["gateway"]);
     EXPECT_TRUE(has_provider());
     ASSERT_EQ(configured_providers().size(), 7u);
     EXPECT_EQ(configured_providers()[0].key_hint, "…sv-1");
@@ -129,10 +129,10 @@ TEST(EngineCommand, CarriesWhatPeopleChose) {
                                 R"("env":"ONE_KEY"}},"two":{"auth":{"type":"none"}}}})");
     home.write("keys.json", R"({"gateway":"sv-1","one":"sk-1","two":"sk-2"})");
     home.write("desktop.json", R"({"proxy":{"url":"http://127.0.0.1:8080","noProxy":""}})");
-    auto store = AppStore::open(home.path());
+    auto store = background::AppStore::open(home.path());
     (void)store->set_text("run_budget", "quick");
     (void)store->set_flag("prompt_caching", false);
-    const Command command = engine_command(*store, {"acp"});
+    const Command command = background::engine_command(*store, {"acp"});
     EXPECT_EQ(command.argv, (std::vector<std::string>{"/opt/zelk", "acp"}));
     auto has = [&](const std::string& entry) { return std::ranges::count(*command.environment, entry) == 1; };
     for (const char* entry :

@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <memory>
 
-#include "app/config/language.h"
 #include "base/files/home.h"
 #include "base/sync/deadline.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 

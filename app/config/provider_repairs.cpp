@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <vector>
 
-#include "app/config/engine_files.h"
 #include "app/config/model_abilities.h"
 #include "app/config/providers.h"
+#include "background/engine/engine_files.h"
 #include "base/json/edit.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
@@ -20,12 +20,12 @@ using json::Value;
 
 // The engine reads the gateway's key there, whichever of its faces it has.
 void move_gateway_key() {
-    const json::Document keys = read_provider_keys();
+    const json::Document keys = background::read_provider_keys();
     const std::string_view older = trim(keys["gateway"].text());
     if (older.empty()) return;
     auto now = config::read_pasted_key(config::PastedKey::sorvane);
     if (now && !*now && config::save_pasted_key(config::PastedKey::sorvane, Secret(older)))
-        (void)remove_provider_key("gateway");
+        (void)background::remove_provider_key("gateway");
 }
 
 bool is_blank(Value text) { return trim(text.text()).empty(); }
@@ -151,9 +151,9 @@ private:
 
 void repair_providers(std::string_view last_model) {
     move_gateway_key();
-    if (!read_engine_settings()["providers"]) return;
+    if (!background::read_engine_settings()["providers"]) return;
     std::vector<std::string> saved_keys;
-    const json::Document keys = read_provider_keys();
+    const json::Document keys = background::read_provider_keys();
     for (const json::Member& key : keys.root().members()) saved_keys.emplace_back(key.key);
     auto repaired = config::write_settings(
         config::FileChange{[&](json::Editor& file) { return Repairs(file, last_model, saved_keys).run(); }});

@@ -56,7 +56,7 @@ std::optional<uint32_t> read_hex(std::string_view text) {
 }
 
 // The accent that people chose for every theme.
-std::optional<uint32_t> chosen_accent(const AppStore& store) {
+std::optional<uint32_t> chosen_accent(const background::AppStore& store) {
     const std::string text = store.text("accent");
     std::string_view digits = text;
     digits.remove_prefix(std::min(digits.find_first_not_of('#'), digits.size()));
@@ -64,7 +64,7 @@ std::optional<uint32_t> chosen_accent(const AppStore& store) {
     return read_hex(digits);
 }
 
-ThemeColours custom_colours(const AppStore& store) {
+ThemeColours custom_colours(const background::AppStore& store) {
     auto custom = json::Document::parse(store.pref("custom_theme"));
     auto colour = [&](std::string_view part) {
         return custom ? parse_colour(custom->root()[part].text()) : std::nullopt;
@@ -83,11 +83,11 @@ std::string hex(uint32_t colour) { return fmt::format("{:06x}", colour & 0xfffff
 
 std::span<const ThemePreset> theme_presets() { return kPresets; }
 
-std::string theme_name(const AppStore& store) {
+std::string theme_name(const background::AppStore& store) {
     return store.pref("theme").starts_with('"') ? store.text("theme") : "dark";
 }
 
-ui::Theme build_theme(const AppStore& store, bool desktop_is_dark) {
+ui::Theme build_theme(const background::AppStore& store, bool desktop_is_dark) {
     const std::string name = theme_name(store);
     const bool blur = store.flag("blur", false);
     if (name == "custom") {
@@ -131,7 +131,7 @@ ui::Theme build_palette(bool is_dark, ThemeColours colours, bool blur) {
             .red = rgb(is_dark ? 0xf87171 : 0xdc2626)};
 }
 
-ui::Theme sidebar_theme(const AppStore& store, ui::Theme theme) {
+ui::Theme sidebar_theme(const background::AppStore& store, ui::Theme theme) {
     if (!store.flag("blur", false)) return theme;
     theme.text_secondary = theme.text;
     theme.text_muted = theme.text.faded(0.94f);
@@ -139,7 +139,7 @@ ui::Theme sidebar_theme(const AppStore& store, ui::Theme theme) {
     return theme;
 }
 
-ThemeColours theme_colours(const AppStore& store) {
+ThemeColours theme_colours(const background::AppStore& store) {
     const std::string name = theme_name(store);
     if (name == "custom") return custom_colours(store);
     ThemeColours colours = preset(name).colours;
@@ -147,7 +147,7 @@ ThemeColours theme_colours(const AppStore& store) {
     return colours;
 }
 
-void set_theme_colour(AppStore& store, ThemePart part, uint32_t colour) {
+void set_theme_colour(background::AppStore& store, ThemePart part, uint32_t colour) {
     if (part == ThemePart::accent && theme_name(store) != "custom") {
         (void)store.set_text("accent", hex(colour));
         return;
@@ -177,7 +177,7 @@ std::optional<uint32_t> parse_colour(std::string_view text) {
     return digits.size() == 6 ? read_hex(digits) : std::nullopt;
 }
 
-std::string background_image(const AppStore& store) {
+std::string background_image(const background::AppStore& store) {
     std::string path = store.text("bg_image");
     struct stat status{};
     const bool is_file = !path.empty() && ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "app/store/app_store.h"
+#include "background/store/app_store.h"
 #include "ui/theme.h"
 
 // The colours of the window: three of a theme give all the others.
@@ -22,16 +22,17 @@ struct ThemePreset {
 std::span<const ThemePreset> theme_presets();
 
 // The chosen one: a preset's name, "system" or "custom".
-std::string theme_name(const AppStore& store);
-ui::Theme build_theme(const AppStore& store, bool desktop_is_dark);
+std::string theme_name(const background::AppStore& store);
+ui::Theme build_theme(const background::AppStore& store, bool desktop_is_dark);
 ui::Theme build_palette(bool is_dark, ThemeColours colours, bool blur);
-ui::Theme sidebar_theme(const AppStore& store, ui::Theme theme);  // legible over a translucent panel
+ui::Theme sidebar_theme(const background::AppStore& store,
+                        ui::Theme theme);  // legible over a translucent panel
 
-ThemeColours theme_colours(const AppStore& store);  // what the colour pickers show
+ThemeColours theme_colours(const background::AppStore& store);  // what the colour pickers show
 enum class ThemePart { bg, text, accent };
-void set_theme_colour(AppStore& store, ThemePart part, uint32_t colour);
+void set_theme_colour(background::AppStore& store, ThemePart part, uint32_t colour);
 
-std::optional<uint32_t> parse_colour(std::string_view text);  // "#4f8cff", "abc"
-std::string background_image(const AppStore& store);          // its path; empty: none
+std::optional<uint32_t> parse_colour(std::string_view text);      // "#4f8cff", "abc"
+std::string background_image(const background::AppStore& store);  // its path; empty: none
 
 }  // namespace zelk::app

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "app/engine_link/initialize.h"
-#include "app/engine_link/launch.h"
+#include "background/engine/launch.h"
 #include "base/files/home.h"
 #include "base/sync/thread.h"
 
@@ -18,12 +18,12 @@ constexpr auto kLongestEnd = std::chrono::milliseconds(2000);
 struct Engines::State {
     std::mutex mutex;
     std::condition_variable changed;
-    std::vector<std::weak_ptr<EngineConnection>> live;
+    std::vector<std::weak_ptr<background::EngineConnection>> live;
     size_t ending = 0;
     bool stopped = false;
 
     // What becomes of a connection that nobody holds any more.
-    static void end(const std::shared_ptr<State>& state, EngineConnection* gone) {
+    static void end(const std::shared_ptr<State>& state, background::EngineConnection* gone) {
         {
             std::lock_guard lock(state->mutex);
             ++state->ending;
@@ -45,19 +45,19 @@ struct Engines::State {
 Engines::Engines() : state_(std::make_shared<State>()) {}
 Engines::~Engines() { stop_all(); }
 
-Result<std::shared_ptr<EngineConnection>> Engines::start(const AppStore& store,
-                                                         EngineConnection::Events events,
-                                                         const Cancel& cancel) {
+Result<std::shared_ptr<background::EngineConnection>> Engines::start(
+    const background::AppStore& store, background::EngineConnection::Events events, const Cancel& cancel) {
     {
         std::lock_guard lock(state_->mutex);
         if (state_->stopped) return fail("Cancelled");
     }
-    Command command = engine_command(store, {"acp"});
+    Command command = background::engine_command(store, {"acp"});
     command.cwd = home_folder();
-    auto started = EngineConnection::start(std::move(command), std::move(events));
+    auto started = background::EngineConnection::start(std::move(command), std::move(events));
     if (!started) return std::unexpected(started.error());
-    std::shared_ptr<EngineConnection> connection(
-        started->release(), [state = state_](EngineConnection* gone) { State::end(state, gone); });
+    std::shared_ptr<background::EngineConnection> connection(
+        started->release(),
+        [state = state_](background::EngineConnection* gone) { State::end(state, gone); });
     {
         std::lock_guard lock(state_->mutex);
         std::erase_if(state_->live, [](const auto& weak) { return weak.expired(); });
@@ -75,7 +75,7 @@ void Engines::wait_for_endings(const Cancel& cancel) {
 }
 
 void Engines::stop_all() {
-    std::vector<std::weak_ptr<EngineConnection>> live;
+    std::vector<std::weak_ptr<background::EngineConnection>> live;
     {
         std::lock_guard lock(state_->mutex);
         state_->stopped = true;

@@ -2,8 +2,8 @@
 #include <memory>
 #include <string>
 
-#include "app/engine_link/connection.h"
-#include "app/store/app_store.h"
+#include "background/engine/connection.h"
+#include "background/store/app_store.h"
 
 namespace zelk::app {
 
@@ -16,8 +16,9 @@ public:
 
     // Starts an engine and introduces the window to it. Blocks: not for the UI thread.
     // Cancelled after stop_all.
-    Result<std::shared_ptr<EngineConnection>> start(const AppStore& store, EngineConnection::Events events,
-                                                    const Cancel& cancel);
+    Result<std::shared_ptr<background::EngineConnection>> start(const background::AppStore& store,
+                                                                background::EngineConnection::Events events,
+                                                                const Cancel& cancel);
     // Until those that were let go of are gone: only then are their sessions free for another engine.
     void wait_for_endings(const Cancel& cancel);
     void stop_all();  // side by side; answers when none is left

@@ -26,7 +26,7 @@ constexpr std::string_view kPersistentMode =
 
 }  // namespace
 
-std::string initialize_params(const AppStore& store) {
+std::string initialize_params(const background::AppStore& store) {
     std::string instructions(kInstructions);
     if (store.flag("persistent_mode", false)) instructions += kPersistentMode;
     std::string tools;
@@ -40,7 +40,8 @@ std::string initialize_params(const AppStore& store) {
         tools, json::quoted(instructions), json::quoted(ZELK_WINDOW_VERSION));
 }
 
-Result<void> initialize_engine(EngineConnection& engine, const AppStore& store, const Cancel& cancel) {
+Result<void> initialize_engine(background::EngineConnection& engine, const background::AppStore& store,
+                               const Cancel& cancel) {
     TRY(engine.ask("initialize", initialize_params(store), cancel));
     return {};
 }

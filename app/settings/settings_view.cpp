@@ -4,7 +4,6 @@
 
 #include "app/assets/assets.h"
 #include "app/config/crash_reports.h"
-#include "app/config/language.h"
 #include "app/config/letters.h"
 #include "app/config/opener.h"
 #include "app/config/theme.h"
@@ -14,6 +13,7 @@
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/version.h"
 #include "engine/config/write_settings.h"
 #include "ui/application.h"

@@ -8,13 +8,13 @@
 #include <set>
 #include <unordered_map>
 
-#include "app/config/language.h"
 #include "app/config/letters.h"
 #include "app/sidebar/thread_title.h"
 #include "base/json/edit.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/store/index.h"
 
@@ -47,7 +47,7 @@ Paths hidden_keys(const Store& store) {
 }
 
 // Other windows have lists of projects too: each change is made to what is on disk now.
-void change(AppStore& store, const std::function<void(StoreEdit&)>& act) {
+void change(background::AppStore& store, const std::function<void(background::StoreEdit&)>& act) {
     if (auto saved = store.change(act); !saved)
         trace("app", "the list of projects is not saved: {}", saved.error().text);
 }
@@ -64,7 +64,7 @@ uint64_t newest(const SidebarProject& project) {
     return project.threads.empty() ? 0 : project.threads.front().updated_ms;
 }
 
-std::vector<SidebarProject> group(const AppStore& store, std::vector<Session> sessions) {
+std::vector<SidebarProject> group(const background::AppStore& store, std::vector<Session> sessions) {
     std::unordered_map<std::string, std::vector<SidebarThread>> children;
     std::vector<SidebarThread> threads;
     for (Session& session : sessions) {
@@ -146,7 +146,7 @@ std::string project_key(std::string_view path) {
     return lower_case(key);
 }
 
-std::string project_display_name(const AppStore& store, std::string_view path) {
+std::string project_display_name(const background::AppStore& store, std::string_view path) {
     auto names = json::Document::parse(store.pref("project_names"));
     std::optional<std::string_view> given;
     if (names) {
@@ -162,8 +162,8 @@ std::string project_display_name(const AppStore& store, std::string_view path) {
     return std::string(name.empty() ? path : name);
 }
 
-void rename_project(AppStore& store, std::string_view path, std::string_view name) {
-    change(store, [&](StoreEdit& edit) {
+void rename_project(background::AppStore& store, std::string_view path, std::string_view name) {
+    change(store, [&](background::StoreEdit& edit) {
         auto names = json::Document::parse(edit.pref("project_names"));
         const std::string key = project_key(path);
         std::string out;
@@ -178,10 +178,10 @@ void rename_project(AppStore& store, std::string_view path, std::string_view nam
     });
 }
 
-void remember_project(AppStore& store, std::string_view folder) {
+void remember_project(background::AppStore& store, std::string_view folder) {
     const std::string key = project_key(folder);
     if (key.empty() || key == "/") return;
-    change(store, [&](StoreEdit& edit) {
+    change(store, [&](background::StoreEdit& edit) {
         Paths known = edit.list("known_projects");
         if (std::ranges::none_of(known, [&](const std::string& path) { return project_key(path) == key; })) {
             known.emplace(known.begin(), folder);
@@ -191,11 +191,11 @@ void remember_project(AppStore& store, std::string_view folder) {
     });
 }
 
-void hide_project(AppStore& store, std::string_view folder) {
+void hide_project(background::AppStore& store, std::string_view folder) {
     const std::string key = project_key(folder);
     if (key.empty()) return;
     const bool is_last = project_key(store.text("last_cwd")) == key;
-    change(store, [&](StoreEdit& edit) {
+    change(store, [&](background::StoreEdit& edit) {
         Paths known = edit.list("known_projects");
         std::erase_if(known, [&](const std::string& path) { return project_key(path) == key; });
         edit.set_list("known_projects", known);
@@ -207,20 +207,20 @@ void hide_project(AppStore& store, std::string_view folder) {
     });
 }
 
-void show_project(AppStore& store, std::string_view folder) {
-    change(store, [&](StoreEdit& edit) {
+void show_project(background::AppStore& store, std::string_view folder) {
+    change(store, [&](background::StoreEdit& edit) {
         Paths hidden = hidden_keys(edit);
         if (std::erase(hidden, project_key(folder)) > 0) edit.set_list("hidden_projects", hidden);
     });
 }
 
-bool is_project_hidden(const AppStore& store, std::string_view folder) {
+bool is_project_hidden(const background::AppStore& store, std::string_view folder) {
     const std::string key = project_key(folder);
     const Paths hidden = hidden_keys(store);
     return !key.empty() && std::ranges::find(hidden, key) != hidden.end();
 }
 
-std::vector<SidebarProject> read_projects(AppStore& store) {
+std::vector<SidebarProject> read_projects(background::AppStore& store) {
     auto sessions = sessions::SessionStore::of_home();
     auto index = sessions::load_index(*sessions);
     if (!index) {
@@ -230,7 +230,7 @@ std::vector<SidebarProject> read_projects(AppStore& store) {
     sessions::refresh_index(*sessions, *index);  // what a killed engine had no time to write
 
     std::vector<Session> found;
-    std::vector<ThreadRow> rows;
+    std::vector<background::ThreadRow> rows;
     bool had_any = false;
     for (const sessions::IndexEntry& entry : index->entries()) {
         had_any |= entry.deleted;
@@ -248,9 +248,9 @@ std::vector<SidebarProject> read_projects(AppStore& store) {
     return group(store, std::move(found));
 }
 
-std::vector<SidebarProject> last_projects(AppStore& store) {
+std::vector<SidebarProject> last_projects(background::AppStore& store) {
     std::vector<Session> sessions;
-    for (const ThreadRow& row : store.threads())
+    for (const background::ThreadRow& row : store.threads())
         sessions.push_back({{row.id, row.title, row.folder, static_cast<uint64_t>(row.updated), {}, {}}, {}});
     return group(store, std::move(sessions));
 }

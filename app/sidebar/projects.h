@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "app/state/app_state.h"
-#include "app/store/app_store.h"
+#include "background/store/app_store.h"
 
 // The projects and threads of the sidebar: the engine's sessions by the folder they work in, and what people
 // said of them.
@@ -13,19 +13,20 @@ namespace zelk::app {
 
 // The one form by which two folders are the same project; never shown. Empty: no project.
 std::string project_key(std::string_view path);
-std::string project_display_name(const AppStore& store, std::string_view path);
-void rename_project(AppStore& store, std::string_view path,
+std::string project_display_name(const background::AppStore& store, std::string_view path);
+void rename_project(background::AppStore& store, std::string_view path,
                     std::string_view name);  // blank: its own name again
 
-void remember_project(AppStore& store, std::string_view folder);  // as known, and as the last one worked in
-void hide_project(AppStore& store, std::string_view folder);
-void show_project(AppStore& store, std::string_view folder);
-bool is_project_hidden(const AppStore& store, std::string_view folder);
+void remember_project(background::AppStore& store,
+                      std::string_view folder);  // as known, and as the last one worked in
+void hide_project(background::AppStore& store, std::string_view folder);
+void show_project(background::AppStore& store, std::string_view folder);
+bool is_project_hidden(const background::AppStore& store, std::string_view folder);
 
 // From the engine's session index; reads files, so it is not for the UI thread. The store keeps a copy, which
 // answers at once and stands in where there is no index.
-std::vector<SidebarProject> read_projects(AppStore& store);
-std::vector<SidebarProject> last_projects(AppStore& store);
+std::vector<SidebarProject> read_projects(background::AppStore& store);
+std::vector<SidebarProject> last_projects(background::AppStore& store);
 
 std::string relative_age(uint64_t time);  // "now", "5m", "3h", "12d", "2mo", "1y"
 uint64_t time_in_ms(uint64_t time);       // whatever unit it was stored in; 0: unknown

@@ -1,6 +1,5 @@
 #include "app/sidebar/sidebar_view.h"
 
-#include "app/config/language.h"
 #include "app/config/letters.h"
 #include "app/sidebar/conversation_search.h"
 #include "app/sidebar/thread_list.h"
@@ -10,6 +9,7 @@
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "ui/application.h"
 #include "ui/widgets/widgets.h"
 

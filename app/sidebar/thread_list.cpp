@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <functional>
 
-#include "app/config/language.h"
 #include "app/config/letters.h"
 #include "app/sidebar/projects.h"
 #include "app/state/project_list.h"
 #include "app/state/threads.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
@@ -205,7 +205,7 @@ private:
     Element project_row(const SidebarProject& project, bool folded) {
         const std::string &path = project.path, group = "proj-" + path, menu = "style:" + path;
         const bool open = window_.open_menu == menu;
-        const ProjectStyle style = window_.store->project_style(path);
+        const background::ProjectStyle style = window_.store->project_style(path);
         const std::string_view icon = !style.icon.empty() ? std::string_view(style.icon)
                                       : folded            ? "folder"
                                                           : "folder-open";
@@ -259,7 +259,7 @@ private:
                                           .on_click(listen_to(cx_, save_project_name))));
             return context_menu(window_, cx_, "project-menu", std::move(rows));
         }
-        const ProjectStyle style = window_.store->project_style(path);
+        const background::ProjectStyle style = window_.store->project_style(path);
         rows.push_back(icon_choices(path, style));
         rows.push_back(colour_choices(path, style));
         rows.push_back(menu_item("pm-rename", "edit", "Rename", theme_)
@@ -285,7 +285,7 @@ private:
     }
 
     // They keep the menu open: one looks at what comes of it.
-    Element icon_choices(const std::string& path, const ProjectStyle& style) {
+    Element icon_choices(const std::string& path, const background::ProjectStyle& style) {
         Element all = ui::row().wrap().gap(1).padding(ui::Edges{0, 0, 0, 4});
         for (std::string_view name : kProjectIcons) {
             const bool chosen = style.icon == name || (style.icon.empty() && name == kProjectIcons[0]);
@@ -308,7 +308,7 @@ private:
         return all;
     }
 
-    Element colour_choices(const std::string& path, const ProjectStyle& style) {
+    Element colour_choices(const std::string& path, const background::ProjectStyle& style) {
         Element all = ui::row().gap(6).padding(ui::Edges{6, 2, 6, 8});
         for (uint32_t colour : kProjectColours)
             all.add(ui::row()

@@ -9,7 +9,6 @@
 #include <span>
 #include <unordered_map>
 
-#include "app/config/language.h"
 #include "app/config/letters.h"
 #include "app/config/secret_text.h"
 #include "app/sidebar/title_words.h"
@@ -19,6 +18,7 @@
 #include "base/json/json.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
 #include "base/text/utf8.h"
 

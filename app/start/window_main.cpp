@@ -17,7 +17,7 @@ int window_main(int, char**) {
         std::fputs("zelk: no display to open a window on\n", stderr);
         return 1;
     }
-    const std::unique_ptr<AppStore> store = AppStore::open(state_folder());
+    const std::unique_ptr<background::AppStore> store = background::AppStore::open(state_folder());
     repair_providers(store->text("last_model"));
     ui::set_paste_folder(state_path("attachments"));
     open_main_window(**application, *store);

@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include "app/config/crash_reports.h"
-#include "app/config/language.h"
 #include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -12,11 +11,12 @@
 #include "app/state/threads.h"
 #include "base/files/home.h"
 #include "base/json/json.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {
 
-std::string first_folder(const App& app, const AppStore& store) {
+std::string first_folder(const App& app, const background::AppStore& store) {
     std::string last = store.text("last_cwd");
     struct stat status{};
     if (!last.empty() && ::stat(last.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
@@ -26,7 +26,7 @@ std::string first_folder(const App& app, const AppStore& store) {
 }
 
 // Says so once for each crash.
-bool crashed_last_time(AppStore& store) {
+bool crashed_last_time(background::AppStore& store) {
     const auto crash = newest_crash_report();
     const auto seen = json::Document::parse(store.pref("crash_seen"));
     if (!crash || crash->seconds <= (seen ? seen->root().integer().value_or(0) : 0)) return false;
@@ -42,7 +42,7 @@ void show_changed_store(App& app) {
 
 }  // namespace
 
-void start_app(App& app, AppStore& store, WindowHost host) {
+void start_app(App& app, background::AppStore& store, WindowHost host) {
     app.backstage = std::make_unique<Backstage>(app, store, std::move(host));
     read_lists(app);
     app.projects = last_projects(store);  // at once; the index may know more

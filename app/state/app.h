@@ -2,7 +2,7 @@
 #include <functional>
 
 #include "app/state/app_state.h"
-#include "app/store/app_store.h"
+#include "background/store/app_store.h"
 
 namespace zelk::app {
 
@@ -15,7 +15,7 @@ struct WindowHost {
 
 // Fills the fresh state from the store and the session index, restores the draft, and starts an engine for
 // the folder that was worked in last. The store outlives the state.
-void start_app(App& app, AppStore& store, WindowHost host);
+void start_app(App& app, background::AppStore& store, WindowHost host);
 
 // Takes over what other windows, which are processes of their own, pinned, archived, renamed or began since.
 // What they write to the store comes by itself.

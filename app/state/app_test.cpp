@@ -250,7 +250,7 @@ TEST_F(Window, KeepsATitleWhole) {
     submit_composer_message(*app, "please tell me what this is for");
     ASSERT_TRUE(until_idle());
     auto hear = [&](std::string_view title) {
-        EngineEvent event{.kind = EngineEvent::Kind::notification};
+        background::EngineEvent event{.kind = background::EngineEvent::Kind::notification};
         EXPECT_TRUE(event.message.read(R"({"method":"session/update","params":{"sessionId":")" + shown().id +
                                        R"(","update":{"sessionUpdate":"session_info_update","title":")" +
                                        std::string(title) + R"("}}})"));

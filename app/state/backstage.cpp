@@ -54,7 +54,7 @@ void StageDoor::run_some() {
     if (more) post_([self = shared_from_this()] { self->run_some(); });
 }
 
-Backstage::Backstage(App& app, AppStore& store_, WindowHost host_)
+Backstage::Backstage(App& app, background::AppStore& store_, WindowHost host_)
     : store(store_), host(std::move(host_)), door(std::make_shared<StageDoor>(app, host)) {}
 
 Backstage::~Backstage() {
@@ -64,8 +64,8 @@ Backstage::~Backstage() {
     store_watch_ = {};
 }
 
-EngineConnection::Events Backstage::events() const {
-    return [door = door](EngineConnection& from, EngineEvent event) {
+background::EngineConnection::Events Backstage::events() const {
+    return [door = door](background::EngineConnection& from, background::EngineEvent event) {
         door->push([id = from.id(), event = std::move(event)](App& app) mutable {
             handle_engine_event(app, id, std::move(event));
         });

@@ -41,17 +41,17 @@ private:
 
 // What the state's functions use and no view sees.
 struct Backstage {
-    Backstage(App& app, AppStore& store, WindowHost host);
+    Backstage(App& app, background::AppStore& store, WindowHost host);
     ~Backstage();
 
-    AppStore& store;
+    background::AppStore& store;
     const WindowHost host;
     const std::shared_ptr<StageDoor> door;
     Engines engines;
 
     std::unordered_map<uint64_t, std::string> connection_threads;  // whose thread a connection serves
     // What engines said before their session had a thread here.
-    std::unordered_map<uint64_t, std::vector<EngineEvent>> early_events;
+    std::unordered_map<uint64_t, std::vector<background::EngineEvent>> early_events;
     // What waited behind a turn whose engine died, by thread, until another engine has opened it.
     std::unordered_map<std::string, std::deque<QueuedPrompt>> kept_prompts;
     std::string pending_new_task_folder;  // an engine is being started for a new task there
@@ -60,7 +60,7 @@ struct Backstage {
     std::optional<Child> awake;  // keeps the machine from sleeping while turns run
 
     // For Engines::start: what that engine says comes to the state.
-    EngineConnection::Events events() const;
+    background::EngineConnection::Events events() const;
 
     // Blocking work on a thread of its own; `done` gets its result on the UI thread. Work that waits takes
     // the token: it is asked to stop when the window goes.

@@ -57,7 +57,7 @@ void set_composer_text(App& app, std::string text) {
 
 void take_back(App& app, const ThreadState& thread, std::deque<QueuedPrompt> prompts) {
     const bool shown = thread.id == app.current_thread_id;
-    AppStore& store = app.backstage->store;
+    background::AppStore& store = app.backstage->store;
     std::string text;
     auto add = [&](std::string_view words) {
         if (!words.empty()) text.append(text.empty() ? "" : "\n\n").append(words);

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "app/config/desktop.h"
-#include "app/config/language.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
 #include "app/state/project_list.h"
@@ -12,6 +11,7 @@
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/trace/trace.h"
 
 namespace zelk::app {
@@ -99,7 +99,7 @@ void answer_request(App& app, uint64_t connection, const json::Document& message
     if (!thread) return;
     std::string_view method = message["method"].text();
     std::string request_id(message["id"].raw());
-    EngineConnection& engine = *thread->connection;
+    background::EngineConnection& engine = *thread->connection;
     if (auto session = params["sessionId"].string(); session && *session != thread->id)
         return engine.refuse(request_id);
     if (method == "session/request_permission")
@@ -122,15 +122,16 @@ void take_leave(App& app, uint64_t connection, std::string reason) {
 
 }  // namespace
 
-void handle_engine_event(App& app, uint64_t connection, EngineEvent event) {
+void handle_engine_event(App& app, uint64_t connection, background::EngineEvent event) {
     Backstage& backstage = *app.backstage;
-    if (event.kind == EngineEvent::Kind::exited) return take_leave(app, connection, std::move(event.reason));
+    if (event.kind == background::EngineEvent::Kind::exited)
+        return take_leave(app, connection, std::move(event.reason));
     if (!backstage.connection_threads.contains(connection)) {
         auto& early = backstage.early_events[connection];
         if (early.size() < kMostEarlyEvents) early.push_back(std::move(event));
         return;
     }
-    if (event.kind == EngineEvent::Kind::notification)
+    if (event.kind == background::EngineEvent::Kind::notification)
         take_news(app, connection, event.message);
     else
         answer_request(app, connection, event.message);
@@ -141,7 +142,7 @@ void ask_engine(App& app, const ThreadState& thread, std::string_view method, st
     thread.connection->request(
         method, params,
         [door = app.backstage->door, id = thread.id, connection = thread.connection->id(),
-         done = std::move(done)](EngineConnection::Reply reply) {
+         done = std::move(done)](background::EngineConnection::Reply reply) {
             door->push([=, reply = std::move(reply)](App& state) mutable {
                 auto found = state.threads.find(id);
                 if (found == state.threads.end() || !found->second.connection) return;
@@ -151,13 +152,13 @@ void ask_engine(App& app, const ThreadState& thread, std::string_view method, st
         });
 }
 
-void bind_engine(App& app, ThreadState& thread, std::shared_ptr<EngineConnection> engine) {
+void bind_engine(App& app, ThreadState& thread, std::shared_ptr<background::EngineConnection> engine) {
     const uint64_t id = engine->id();
     thread.connection = std::move(engine);
     app.backstage->connection_threads[id] = thread.id;
     auto early = app.backstage->early_events.extract(id);
     if (!early) return;
-    for (EngineEvent& event : early.mapped()) handle_engine_event(app, id, std::move(event));
+    for (background::EngineEvent& event : early.mapped()) handle_engine_event(app, id, std::move(event));
 }
 
 }  // namespace zelk::app

@@ -4,12 +4,12 @@
 
 #include <algorithm>
 
-#include "app/config/language.h"
 #include "app/config/opener.h"
 #include "app/markdown/references.h"
 #include "app/state/composer.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {

@@ -65,7 +65,7 @@ struct Wish {
     bool is_model;
 };
 
-std::vector<Wish> remembered_choices(const NewSession& session, const AppStore& store) {
+std::vector<Wish> remembered_choices(const NewSession& session, const background::AppStore& store) {
     std::vector<Wish> wishes;
     for (const ConfigOption& option : session.options) {
         if (option.category == "thought_level") continue;
@@ -82,8 +82,9 @@ std::vector<Wish> remembered_choices(const NewSession& session, const AppStore& 
 
 }  // namespace
 
-Result<NewSession> open_new_session(std::shared_ptr<EngineConnection> engine, const AppStore& store,
-                                    const std::string& folder, const Cancel& cancel) {
+Result<NewSession> open_new_session(std::shared_ptr<background::EngineConnection> engine,
+                                    const background::AppStore& store, const std::string& folder,
+                                    const Cancel& cancel) {
     NewSession session{.engine = std::move(engine)};
     auto reply = TRY(session.engine->ask(
         "session/new", fmt::format(R"({{"cwd":{},{}}})", json::quoted(folder), kSessionRest), cancel));

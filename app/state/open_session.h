@@ -3,22 +3,23 @@
 #include <string>
 #include <vector>
 
-#include "app/engine_link/connection.h"
 #include "app/state/thread_state.h"
-#include "app/store/app_store.h"
+#include "background/engine/connection.h"
+#include "background/store/app_store.h"
 
 // Blocking conversations with an engine that has just started.
 namespace zelk::app {
 
 struct NewSession {
     std::string id;
-    std::shared_ptr<EngineConnection> engine;
+    std::shared_ptr<background::EngineConnection> engine;
     std::vector<ConfigOption> options;
 };
 // A new session in the folder, with the choices that the person made for earlier ones. The error's text is
 // for people.
-Result<NewSession> open_new_session(std::shared_ptr<EngineConnection> engine, const AppStore& store,
-                                    const std::string& folder, const Cancel& cancel);
+Result<NewSession> open_new_session(std::shared_ptr<background::EngineConnection> engine,
+                                    const background::AppStore& store, const std::string& folder,
+                                    const Cancel& cancel);
 
 std::string load_session_params(std::string_view id, std::string_view folder);
 

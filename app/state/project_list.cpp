@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "app/config/language.h"
 #include "app/sidebar/projects.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
@@ -12,6 +11,7 @@
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/sync/deadline.h"
+#include "base/text/interface_language.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::app {
@@ -37,7 +37,7 @@ Ids read_ids(std::string_view key, const std::vector<std::string>& list) {
     return ids;
 }
 
-void change_store(App& app, const std::function<void(StoreEdit&)>& change) {
+void change_store(App& app, const std::function<void(background::StoreEdit&)>& change) {
     if (auto saved = app.backstage->store.change(change); !saved)
         app.notice = translate("Could not be saved: {error}", {{"error", saved.error().text}});
 }
@@ -45,7 +45,7 @@ void change_store(App& app, const std::function<void(StoreEdit&)>& change) {
 // Puts them into the list, or takes them out. Other windows have changed it too: what they did stays.
 void change_list(App& app, std::string_view key, Ids& shown, const std::vector<std::string>& ids,
                  bool there) {
-    change_store(app, [&](StoreEdit& edit) {
+    change_store(app, [&](background::StoreEdit& edit) {
         shown = read_ids(key, edit.list(key));
         for (const std::string& id : ids) there ? void(shown.insert(id)) : void(shown.erase(id));
         edit.set_list(key, {shown.begin(), shown.end()});
@@ -63,7 +63,7 @@ void forget_places(std::vector<Place>& places, const std::string& id) {
 }  // namespace
 
 void read_lists(App& app) {
-    const AppStore& store = app.backstage->store;
+    const background::AppStore& store = app.backstage->store;
     app.archived_threads = read_ids(kArchived, store.list(kArchived));
     app.pinned_threads = read_ids(kPinned, store.list(kPinned));
     app.collapsed_projects = read_ids(kCollapsed, store.list(kCollapsed));
@@ -86,7 +86,7 @@ void take_projects(App& app, std::vector<SidebarProject> projects) {
 }
 
 void add_to_projects(App& app, const ThreadState& thread) {
-    AppStore& store = app.backstage->store;
+    background::AppStore& store = app.backstage->store;
     remember_project(store, thread.folder);
     SidebarThread row{.id = thread.id,
                       .title = is_placeholder_title(thread.title) ? translate("New task") : thread.title,
@@ -135,9 +135,9 @@ void toggle_project_collapsed(App& app, std::string_view folder) {
 }
 
 void change_project_style(App& app, std::string_view folder,
-                          const std::function<void(ProjectStyle&)>& change) {
-    change_store(app, [&](StoreEdit& edit) {
-        ProjectStyle style = edit.project_style(folder);
+                          const std::function<void(background::ProjectStyle&)>& change) {
+    change_store(app, [&](background::StoreEdit& edit) {
+        background::ProjectStyle style = edit.project_style(folder);
         change(style);
         edit.set_project_style(folder, style);
     });
@@ -145,7 +145,7 @@ void change_project_style(App& app, std::string_view folder,
 
 void toggle_project_pinned(App& app, std::string_view folder) {
     const bool pinned = app.backstage->store.project_style(folder).pinned;
-    change_project_style(app, folder, [pinned](ProjectStyle& style) { style.pinned = !pinned; });
+    change_project_style(app, folder, [pinned](background::ProjectStyle& style) { style.pinned = !pinned; });
     reload_projects(app);
 }
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "app/state/app_state.h"
-#include "app/store/app_store.h"
+#include "background/store/app_store.h"
 
 // The projects and threads of the sidebar, as they change.
 namespace zelk::app {
@@ -23,7 +23,7 @@ void toggle_thread_pinned(App& app, std::string_view id);
 void toggle_project_collapsed(App& app, std::string_view folder);
 void toggle_project_pinned(App& app, std::string_view folder);
 void change_project_style(App& app, std::string_view folder,
-                          const std::function<void(ProjectStyle&)>& change);
+                          const std::function<void(background::ProjectStyle&)>& change);
 // From the list, and from what is shown; its threads are kept. Opening the folder brings it back.
 void remove_project(App& app, std::string_view folder);
 void archive_threads(App& app, const std::vector<std::string>& ids);

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "app/config/language.h"
 #include "app/config/letters.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -12,6 +11,7 @@
 #include "app/state/option_values.h"
 #include "app/state/transcript.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "engine/config/write_settings.h"
 
 namespace zelk::app {
@@ -54,7 +54,8 @@ struct Change {
     bool is_default = true;  // new sessions begin with it
 };
 
-void take_reply(App& app, ThreadState& thread, const Change& made, EngineConnection::Reply reply) {
+void take_reply(App& app, ThreadState& thread, const Change& made,
+                background::EngineConnection::Reply reply) {
     if (!reply) return tell(app, thread, reply.error());
     if (ConfigOption* option = option_with_id(thread, made.option_id)) option->current_value = made.value;
     take_options(thread, *reply);
@@ -65,7 +66,8 @@ void take_reply(App& app, ThreadState& thread, const Change& made, EngineConnect
     if (!saved) tell(app, thread, saved.error());
 }
 
-void take_model_reply(App& app, ThreadState& thread, const Change& made, EngineConnection::Reply reply) {
+void take_model_reply(App& app, ThreadState& thread, const Change& made,
+                      background::EngineConnection::Reply reply) {
     ConfigOption* option = option_with_id(thread, made.option_id);
     if (!option || option->current_value != made.value) return;  // another one was chosen since
     if (reply) {
@@ -80,11 +82,11 @@ void take_model_reply(App& app, ThreadState& thread, const Change& made, EngineC
 
 void ask_for(App& app, const ThreadState& thread, Change change, decltype(take_reply)* take) {
     std::string params = set_option_params(thread.id, change.option_id, change.value);
-    ask_engine(
-        app, thread, "session/set_config_option", params,
-        [change = std::move(change), take](App& state, ThreadState& asked, EngineConnection::Reply reply) {
-            take(state, asked, change, std::move(reply));
-        });
+    ask_engine(app, thread, "session/set_config_option", params,
+               [change = std::move(change), take](App& state, ThreadState& asked,
+                                                  background::EngineConnection::Reply reply) {
+                   take(state, asked, change, std::move(reply));
+               });
 }
 
 }  // namespace

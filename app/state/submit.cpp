@@ -1,6 +1,5 @@
 #include "app/state/submit.h"
 
-#include "app/config/language.h"
 #include "app/config/secret_text.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
@@ -12,6 +11,7 @@
 #include "app/state/threads.h"
 #include "app/state/turn.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {

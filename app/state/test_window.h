@@ -24,7 +24,7 @@ public:
     }
 
     void open() {
-        store = AppStore::open(home / ".zelk");
+        store = background::AppStore::open(home / ".zelk");
         (void)store->set_text("last_cwd", home / "work");
         (void)store->set_text("last_cfg_mode", mode);
         (void)store->set_flag("sound", false);
@@ -94,7 +94,7 @@ public:
     std::condition_variable changed;
     std::deque<std::function<void()>> posted;
     int frames = 0;
-    std::unique_ptr<AppStore> store;
+    std::unique_ptr<background::AppStore> store;
     std::unique_ptr<App> app;
 };
 

@@ -10,11 +10,13 @@
 #include <variant>
 #include <vector>
 
+namespace zelk::background {
+class EngineConnection;
+}
+
 // One thread (a task, a chat) as the window knows it: what its engine said, in the order in which it is
 // shown. Texts are the engine's, the model's and the tools': they are escaped where they are drawn.
 namespace zelk::app {
-
-class EngineConnection;
 
 struct PlanEntry {
     std::string content, status;  // "pending", "in_progress", "completed"
@@ -94,8 +96,8 @@ struct PermissionRequest {
     std::string notes;  // what to think of before saying yes
     std::vector<PermissionOption> options;
     bool is_question = false;
-    std::string request_id;                        // as JSON, echoed in the answer
-    std::shared_ptr<EngineConnection> connection;  // the one to answer on
+    std::string request_id;                                    // as JSON, echoed in the answer
+    std::shared_ptr<background::EngineConnection> connection;  // the one to answer on
 };
 
 struct QueuedPrompt {
@@ -123,7 +125,7 @@ struct ThreadState {
     std::deque<PermissionRequest> permissions;  // the first one is shown, the others wait their turn
     std::deque<QueuedPrompt> queued_prompts;    // sent one after another when the turn ends
 
-    std::shared_ptr<EngineConnection> connection;
+    std::shared_ptr<background::EngineConnection> connection;
     bool loaded = false;   // its engine holds the session
     bool opening = false;  // …and is asked to, right now
     bool fresh = false;    // a new task that had no prompt yet: it has no row in the sidebar

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "app/config/language.h"
 #include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -19,6 +18,7 @@
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/json/json.h"
+#include "base/text/interface_language.h"
 #include "engine/sessions/store/fork.h"
 
 namespace zelk::app {
@@ -64,7 +64,7 @@ void take_new_session(App& app, const std::string& folder, Result<NewSession> se
     app.notice.clear();  // "getting your workspace ready"
 }
 
-void finish_loading(App& app, ThreadState& thread, EngineConnection::Reply reply,
+void finish_loading(App& app, ThreadState& thread, background::EngineConnection::Reply reply,
                     std::vector<TranscriptItem> stored) {
     finish_thoughts(thread);
     thread.opening = false;
@@ -113,7 +113,8 @@ void show_without_engine(App& app, const SidebarThread& row, Error error) {
                        });
 }
 
-void load_thread(App& app, const SidebarThread& row, Result<std::shared_ptr<EngineConnection>> engine) {
+void load_thread(App& app, const SidebarThread& row,
+                 Result<std::shared_ptr<background::EngineConnection>> engine) {
     if (app.opening_thread_id != row.id || app.threads.contains(row.id)) return;  // the person moved on
     if (!engine) return show_without_engine(app, row, std::move(engine).error());
     app.opening_thread_id.clear();
@@ -127,7 +128,7 @@ void load_thread(App& app, const SidebarThread& row, Result<std::shared_ptr<Engi
     (*engine)->request(
         "session/load", load_session_params(row.id, row.folder),
         [door = app.backstage->door, id = row.id,
-         connection = (*engine)->id()](EngineConnection::Reply reply) {
+         connection = (*engine)->id()](background::EngineConnection::Reply reply) {
             // On the connection's thread: what is read here holds up nobody.
             auto stored = reply ? std::vector<TranscriptItem>() : read_last_messages(id);
             door->push([=, reply = std::move(reply), stored = std::move(stored)](App& state) mutable {
@@ -140,7 +141,7 @@ void load_thread(App& app, const SidebarThread& row, Result<std::shared_ptr<Engi
 }
 
 // The engine that waits for the next new task can open a stored thread as well, and is there already.
-std::shared_ptr<EngineConnection> take_waiting_engine(App& app) {
+std::shared_ptr<background::EngineConnection> take_waiting_engine(App& app) {
     for (auto thread = app.threads.begin(); thread != app.threads.end(); ++thread) {
         if (!is_unused(thread->second) || !thread->second.connection->alive()) continue;
         auto engine = std::move(thread->second.connection);
@@ -156,12 +157,12 @@ void start_loading(App& app, const SidebarThread& row) {
     Backstage& backstage = *app.backstage;
     backstage.run(
         [&backstage, waiting = take_waiting_engine(app)](
-            const Cancel& stop) -> Result<std::shared_ptr<EngineConnection>> {
+            const Cancel& stop) -> Result<std::shared_ptr<background::EngineConnection>> {
             backstage.engines.wait_for_endings(stop);  // one of them may still hold this session
             if (waiting) return waiting;
             return backstage.engines.start(backstage.store, backstage.events(), stop);
         },
-        [row](App& state, Result<std::shared_ptr<EngineConnection>> engine) {
+        [row](App& state, Result<std::shared_ptr<background::EngineConnection>> engine) {
             load_thread(state, row, std::move(engine));
         });
 }
@@ -251,7 +252,7 @@ void fork_thread(App& app, std::string id) {
 }
 
 void open_project_folder(App& app, std::string folder) {
-    AppStore& store = app.backstage->store;
+    background::AppStore& store = app.backstage->store;
     show_project(store, folder);
     remember_project(store, folder);
     const std::string key = project_key(folder);

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "app/config/desktop.h"
-#include "app/config/language.h"
 #include "app/config/letters.h"
 #include "app/config/secret_text.h"
 #include "app/sidebar/thread_title.h"
@@ -19,6 +18,7 @@
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {
@@ -43,7 +43,7 @@ void update_keep_awake(App& app) {
 }
 
 // For the next time that the thread is opened: its turns by their number, with their seconds.
-void record_duration(AppStore& store, const ThreadState& thread, uint64_t secs) {
+void record_duration(background::AppStore& store, const ThreadState& thread, uint64_t secs) {
     const std::string key = "turns:" + thread.id;
     std::string known = store.pref(key);
     auto turns = json::Editor::open(known.starts_with('{') ? known : "{}");
@@ -95,7 +95,7 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     thread.turn_started_ms = monotonic_ms();
     update_keep_awake(app);
     ask_engine(app, thread, "session/prompt", prompt_params(thread, prompt),
-               [](App& state, ThreadState& asked, EngineConnection::Reply reply) {
+               [](App& state, ThreadState& asked, background::EngineConnection::Reply reply) {
                    // Else its engine's end was the turn's.
                    if (asked.running) end_turn(state, asked, std::move(reply));
                });
@@ -148,17 +148,18 @@ void steer_with_queued(App& app, size_t place) {
     if (!thread || !thread->running || place >= thread->queued_prompts.size()) return;
     QueuedPrompt prompt = std::move(thread->queued_prompts[place]);
     remove_queued_prompt(app, place);
-    ask_engine(
-        app, *thread, "session/prompt", prompt_params(*thread, prompt, R"(,"_meta":{"zelk":{"steer":true}})"),
-        [prompt, stops = thread->stops](App& state, ThreadState& heard, EngineConnection::Reply reply) {
-            if (reply && (*reply)["result"]["_meta"]["zelk"]["steering"].text() == "absorbed") return;
-            if (heard.stops != stops) return take_back(state, heard, {prompt});
-            // An engine that is gone gets no new turn: what waits goes with the next message.
-            if (heard.running || !heard.connection->alive())
-                heard.queued_prompts.push_front(prompt);
-            else
-                begin_turn(state, heard, prompt);
-        });
+    ask_engine(app, *thread, "session/prompt",
+               prompt_params(*thread, prompt, R"(,"_meta":{"zelk":{"steer":true}})"),
+               [prompt, stops = thread->stops](App& state, ThreadState& heard,
+                                               background::EngineConnection::Reply reply) {
+                   if (reply && (*reply)["result"]["_meta"]["zelk"]["steering"].text() == "absorbed") return;
+                   if (heard.stops != stops) return take_back(state, heard, {prompt});
+                   // An engine that is gone gets no new turn: what waits goes with the next message.
+                   if (heard.running || !heard.connection->alive())
+                       heard.queued_prompts.push_front(prompt);
+                   else
+                       begin_turn(state, heard, prompt);
+               });
 }
 
 void remove_queued_prompt(App& app, size_t place) {

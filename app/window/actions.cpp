@@ -1,10 +1,10 @@
 #include "app/window/actions.h"
 
-#include "app/config/language.h"
 #include "app/config/opener.h"
 #include "app/state/history.h"
 #include "app/state/threads.h"
 #include "app/state/turn.h"
+#include "base/text/interface_language.h"
 #include "ui/application.h"
 
 namespace zelk::app {

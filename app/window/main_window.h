@@ -8,7 +8,7 @@
 #include "app/settings/settings_view.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/app_state.h"
-#include "app/store/app_store.h"
+#include "background/store/app_store.h"
 #include "ui/state/cx.h"
 
 namespace zelk::app {
@@ -17,7 +17,7 @@ namespace zelk::app {
 // frame to the next (what is folded open, where a list stands, the text fields). Views are free functions of
 // it.
 struct MainWindow {
-    AppStore* store = nullptr;  // outlives the window
+    background::AppStore* store = nullptr;  // outlives the window
     App app;
     ChatMemory chat;
     ComposerMemory composer;

@@ -8,7 +8,7 @@
 
 namespace zelk::app {
 
-ui::Entity<MainWindow> open_main_window(ui::Application& application, AppStore& store) {
+ui::Entity<MainWindow> open_main_window(ui::Application& application, background::AppStore& store) {
     auto window = ui::Entity<MainWindow>::make();
     install_actions(application, window);
     auto follow_desktop = [&application, &store] {

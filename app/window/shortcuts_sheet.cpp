@@ -1,6 +1,6 @@
 #include "app/window/shortcuts_sheet.h"
 
-#include "app/config/language.h"
+#include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 
 namespace zelk::app {

@@ -1,8 +1,8 @@
 #include "app/window/title_bar.h"
 
-#include "app/config/language.h"
 #include "app/sidebar/projects.h"
 #include "app/state/threads.h"
+#include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"

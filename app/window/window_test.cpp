@@ -23,7 +23,7 @@ using test::ModelAnswer;
 class MainWindowTest : public testing::Test {
 protected:
     void open() {
-        store = AppStore::open(home / ".zelk");
+        store = background::AppStore::open(home / ".zelk");
         for (const char* off : {"sound", "notifications"}) (void)store->set_flag(off, false);
         (void)store->set_text("last_cwd", home / "work");
         application = *ui::Application::start({.headless = true, .asset = asset});
@@ -60,7 +60,7 @@ protected:
     test::ModelServer model{std::vector<ModelAnswer>()};
     test::TempEnvironment home_variable{"HOME", home.path().c_str()}, state_variable{"ZELK_HOME", nullptr},
         key{"SORVANE_API_KEY", nullptr};
-    std::unique_ptr<AppStore> store;
+    std::unique_ptr<background::AppStore> store;
     std::unique_ptr<ui::Application> application;
     ui::Entity<MainWindow> main;
     std::shared_ptr<ui::Window> window;
@@ -254,8 +254,9 @@ TEST_F(MainWindowTest, AnAnswerThatNestsWithoutEndIsShown) {
 TEST_F(MainWindowTest, WhatAnotherWindowChangedShowsHere) {
     connect_provider();
     open();
-    auto other = AppStore::open(home / ".zelk");
-    EXPECT_TRUE(other->change([](StoreEdit& edit) { edit.set_list("pinned_threads", {"theirs"}); }));
+    auto other = background::AppStore::open(home / ".zelk");
+    EXPECT_TRUE(
+        other->change([](background::StoreEdit& edit) { edit.set_list("pinned_threads", {"theirs"}); }));
     EXPECT_TRUE(window->wait_for([&] { return main->app.pinned_threads.contains("theirs"); }));
     main.update([](MainWindow& in, Cx&) { toggle_thread_pinned(in.app, "ours"); });
     other->refresh();

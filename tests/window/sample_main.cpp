@@ -23,7 +23,7 @@ int main(int argc, char** argv) {
     (*application)->set_theme(ui::dark_sample_theme());
     auto sample = ui::Sample::make();
     ui::View view = ui::view_of(sample, ui::sample_view);
-    auto store = app::AppStore::open("/nowhere");
+    auto store = background::AppStore::open("/nowhere");
     auto main_window = ui::Entity<app::MainWindow>::make();
     if (argc > 2) {
         app::fill_with_sample(main_window.cell().value, argv[2]);

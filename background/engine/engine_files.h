@@ -7,7 +7,7 @@
 
 // Files in the state folder that window and engine share: settings.json (written through engine/config alone)
 // and keys.json, the keys that people gave for their model providers.
-namespace zelk::app {
+namespace zelk::background {
 
 // As they are now; an empty document when there is none, or when it can't be read.
 json::Document read_engine_settings();
@@ -20,4 +20,4 @@ Result<void> remove_provider_key(std::string_view provider);
 // At how many percent of the context the conversation is summed up.
 int auto_compact_percent(const json::Document& settings);
 
-}  // namespace zelk::app
+}  // namespace zelk::background

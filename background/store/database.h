@@ -10,7 +10,7 @@
 struct sqlite3;
 struct sqlite3_stmt;
 
-namespace zelk::app {
+namespace zelk::background {
 
 // One question to the database, with its answers row by row:
 //     Statement rows = TRY(database.prepare("SELECT id FROM threads WHERE cwd=?1"));
@@ -66,4 +66,4 @@ private:
     Database* database_;
 };
 
-}  // namespace zelk::app
+}  // namespace zelk::background

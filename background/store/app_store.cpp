@@ -1,4 +1,4 @@
-#include "app/store/app_store.h"
+#include "background/store/app_store.h"
 
 #include <fcntl.h>
 
@@ -9,8 +9,8 @@
 #include <optional>
 #include <tuple>
 
-#include "app/store/database.h"
-#include "app/store/schema.h"
+#include "background/store/database.h"
+#include "background/store/schema.h"
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/json/values.h"
@@ -19,7 +19,7 @@
 #include "base/sync/thread.h"
 #include "base/trace/trace.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 constexpr auto kDraftPause = std::chrono::milliseconds(180);
@@ -382,4 +382,4 @@ void AppStore::save_draft(std::string folder, std::string text) {
     state_->drafts_changed.notify_all();
 }
 
-}  // namespace zelk::app
+}  // namespace zelk::background

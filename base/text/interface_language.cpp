@@ -1,4 +1,4 @@
-#include "app/config/language.h"
+#include "base/text/interface_language.h"
 
 #include <algorithm>
 #include <array>
@@ -9,10 +9,10 @@
 #include "base/sync/published.h"
 #include "base/text/cut.h"
 
-namespace zelk::app {
+namespace zelk {
 namespace {
 
-constexpr std::array<InterfaceLanguage, 22> kLanguages{{
+constexpr std::array<InterfaceLanguage, 22> kInterfaceLanguages{{
     {"en", "English"},
     {"zh", "简体中文"},
     {"zh-TW", "繁體中文"},
@@ -49,7 +49,7 @@ Published<Translations>& current() {
 }
 
 std::string_view find_code(std::string_view text) {
-    for (const InterfaceLanguage& language : kLanguages)
+    for (const InterfaceLanguage& language : kInterfaceLanguages)
         if (equal_ignoring_case(language.code, text)) return language.code;
     return {};
 }
@@ -61,7 +61,7 @@ void replace_all(std::string& text, std::string_view from, std::string_view to) 
 
 }  // namespace
 
-std::span<const InterfaceLanguage> interface_languages() { return kLanguages; }
+std::span<const InterfaceLanguage> interface_languages() { return kInterfaceLanguages; }
 
 std::string translate(std::string_view text) {
     auto now = current().get();
@@ -123,4 +123,4 @@ void set_interface_language(std::string_view code, std::string_view table) {
     current().set(std::move(next));
 }
 
-}  // namespace zelk::app
+}  // namespace zelk

@@ -8,7 +8,7 @@
 
 // The language of the interface. Every text stands in the code in English, which is the
 // key to its translation.
-namespace zelk::app {
+namespace zelk {
 
 struct InterfaceLanguage {
     std::string_view code, native_name;
@@ -31,4 +31,4 @@ std::string_view normalize_locale_tag(std::string_view tag);  // "de_DE.UTF-8" i
 // the interface English.
 void set_interface_language(std::string_view code, std::string_view table);
 
-}  // namespace zelk::app
+}  // namespace zelk

@@ -1,4 +1,4 @@
-#include "app/engine_link/connection.h"
+#include "background/engine/connection.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 
 #include "base/sync/deadline.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 // An engine that answers by a script: `said` gets what it says unasked, in short.
@@ -81,4 +81,4 @@ TEST(EngineConnection, EndsAnEngineThatDoesNotWantTo) {
 }
 
 }  // namespace
-}  // namespace zelk::app
+}  // namespace zelk::background

@@ -1,4 +1,4 @@
-#include "app/store/app_store.h"
+#include "background/store/app_store.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -6,10 +6,10 @@
 #include <cstdlib>
 #include <thread>
 
-#include "app/store/database.h"
+#include "background/store/database.h"
 #include "tests/temp_folder.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 TEST(AppStore, KeepsWhatItIsToldForTheNextStart) {
@@ -112,4 +112,4 @@ TEST(AppStore, SaysWhenItCantKeepAnything) {
 }
 
 }  // namespace
-}  // namespace zelk::app
+}  // namespace zelk::background

@@ -1,4 +1,4 @@
-#include "app/engine_link/launch.h"
+#include "background/engine/launch.h"
 
 #include <fmt/format.h>
 #include <unistd.h>
@@ -6,13 +6,13 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "app/config/engine_files.h"
-#include "app/config/language.h"
+#include "background/engine/engine_files.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/process/environment.h"
+#include "base/text/interface_language.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 class Environment {
@@ -78,4 +78,4 @@ Command engine_command(const AppStore& store, const std::vector<std::string>& wo
     return command;
 }
 
-}  // namespace zelk::app
+}  // namespace zelk::background

@@ -11,7 +11,7 @@
 #include "base/json/json.h"
 #include "base/process/json_lines_child.h"
 
-namespace zelk::app {
+namespace zelk::background {
 
 // What an engine said that is no answer. Comes on the connection's own thread, in the engine's order.
 struct EngineEvent {
@@ -57,4 +57,4 @@ private:
     std::unique_ptr<JsonLinesChild> child_;  // last: its thread uses all of the above
 };
 
-}  // namespace zelk::app
+}  // namespace zelk::background

@@ -1,9 +1,9 @@
-#include "app/store/schema.h"
+#include "background/store/schema.h"
 
 #include "base/json/json.h"
 #include "base/json/values.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 constexpr int64_t kNewest = 4;
@@ -90,4 +90,4 @@ Result<void> bring_up_to_date(Database& database, const std::string& app_json) {
     return {};
 }
 
-}  // namespace zelk::app
+}  // namespace zelk::background

@@ -9,7 +9,7 @@
 
 #include "base/error.h"
 
-namespace zelk::app {
+namespace zelk::background {
 
 struct ThreadRow {
     std::string id, folder, title;
@@ -90,4 +90,4 @@ private:
     std::unique_ptr<State> state_;
 };
 
-}  // namespace zelk::app
+}  // namespace zelk::background

@@ -2,14 +2,14 @@
 #include <string>
 #include <vector>
 
-#include "app/store/app_store.h"
+#include "background/store/app_store.h"
 #include "base/process/child.h"
 
-namespace zelk::app {
+namespace zelk::background {
 
 // The engine's command line, our own program, with these words. Its environment carries what people chose in
 // the window, but no key: commands of a model could read it. It ends when this process does, however that
 // comes.
 Command engine_command(const AppStore& store, const std::vector<std::string>& words);
 
-}  // namespace zelk::app
+}  // namespace zelk::background

@@ -1,8 +1,8 @@
-#include "app/store/database.h"
+#include "background/store/database.h"
 
 #include <sqlite3.h>
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 std::unexpected<Error> failure(sqlite3* connection) {
@@ -105,4 +105,4 @@ Result<void> Transaction::commit() {
     return {};
 }
 
-}  // namespace zelk::app
+}  // namespace zelk::background

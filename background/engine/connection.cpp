@@ -1,4 +1,4 @@
-#include "app/engine_link/connection.h"
+#include "background/engine/connection.h"
 
 #include <fmt/format.h>
 
@@ -7,7 +7,7 @@
 
 #include "base/json/writer.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 constexpr size_t kMostLineBytes = 64 << 20;  // a reopened session may come with pictures
@@ -153,4 +153,4 @@ void EngineConnection::refuse(std::string_view request_id) {
         R"({{"jsonrpc":"2.0","id":{},"error":{{"code":-32601,"message":"Method not found"}}}})", request_id));
 }
 
-}  // namespace zelk::app
+}  // namespace zelk::background

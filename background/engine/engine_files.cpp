@@ -1,4 +1,4 @@
-#include "app/config/engine_files.h"
+#include "background/engine/engine_files.h"
 
 #include <algorithm>
 
@@ -10,7 +10,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 constexpr size_t kMostBytes = 1 << 20;
@@ -70,4 +70,4 @@ int auto_compact_percent(const json::Document& settings) {
     return percent ? static_cast<int>(std::clamp<uint64_t>(*percent, 10, 80)) : 65;
 }
 
-}  // namespace zelk::app
+}  // namespace zelk::background
