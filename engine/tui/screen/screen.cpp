@@ -353,11 +353,13 @@ void Screen::State::place(std::string& frame) {
     top = 0;
 }
 
-// What is painted for one size and arrives at another leaves rubbish in the scrollback. The next size is told
-// soon, and brings a new picture.
+// What is painted for one size and arrives at another leaves rubbish in the scrollback: resized() tells of
+// the new one first.
 bool Screen::State::size_holds() {
     const auto now = size_of(out.get());
-    return !now || *now == size;
+    if (!now || *now == size) return true;
+    (void)!::write(events_write.get(), "", 1);
+    return false;
 }
 
 // After a new size: rows may have been broken anew, or have left the top. The cursor
