@@ -767,8 +767,10 @@ bool Screen::resized() {
         state.rows.assign(size->rows, {});
         state.places.assign(size->rows, {});
     }
-    state.dragged = std::exchange(state.unsettled, true);
-    state.settles = Deadline::in(environment_variable("TMUX").empty() ? kSettle : kSettleInTmux);
+    // The multiplexer may have the next size already, and tells it late.
+    const bool in_tmux = !environment_variable("TMUX").empty();
+    state.dragged = std::exchange(state.unsettled, true) || in_tmux;
+    state.settles = Deadline::in(in_tmux ? kSettleInTmux : kSettle);
     state.wants = true;
     return true;
 }

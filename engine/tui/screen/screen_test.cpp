@@ -34,6 +34,7 @@ std::vector<Line> lines(std::initializer_list<const char*> texts) {
 
 // A screen on a terminal of ten rows, on which a shell has written two.
 struct ScreenTest : testing::Test {
+    test::TempEnvironment no_tmux{"TMUX", nullptr};
     test::Terminal terminal{{.columns = 20, .rows = 10, .before = "$ ls\r\nfile\r\n$ zelk\r\n"}};
     std::unique_ptr<Screen> screen = std::move(*Screen::open(terminal.fd(), terminal.fd()));
     TestRows rows;
