@@ -79,7 +79,8 @@ struct Terminal::State {
         if (pid == 0 && !argv.empty()) {
             ::close_range(3, ~0u, 0);
             if (!options.cwd.empty() && ::chdir(options.cwd.c_str()) != 0) ::_exit(126);
-            ::signal(SIGINT, SIG_DFL);  // a shell in the background has it ignored
+            for (int each : {SIGINT, SIGHUP})
+                ::signal(each, SIG_DFL);  // which our own start may have ignored
             ::execvpe(words[0], words.data(), variables.data());
             ::_exit(127);
         }
