@@ -10,6 +10,7 @@
 #include "engine/sessions/log/state.h"
 #include "engine/sessions/log/summary.h"
 #include "engine/sessions/store/index_line.h"
+#include "engine/sessions/store/log_end.h"
 
 using namespace zelk;
 using namespace zelk::sessions;
@@ -38,6 +39,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static const int file = ::memfd_create("log", 0);
     if (::ftruncate(file, 0) != 0 || !write_all_at(file, lines, 0)) std::abort();
     (void)summarize_log(file, lines.size(), true);
+    if (auto log = read_log_end(file, lines.size()); log && log->whole > lines.size()) std::abort();
     BackwardLogReader reader(file, lines.size());
     for (auto line = reader.previous(); line && *line; line = reader.previous()) {
         auto record = read_record((*line)->kind, (*line)->members);
