@@ -2,14 +2,16 @@
 
 #include <algorithm>
 
+#include "app/chat/chat_memory.h"
 #include "app/chat/option_menus.h"
 #include "app/chat/pictures.h"
 #include "app/chat/popups.h"
 #include "app/chat/request_card.h"
 #include "app/chat/tool_words.h"
+#include "app/settings/settings_view.h"
 #include "app/state/composer.h"
-#include "app/state/history.h"
 #include "app/state/links.h"
+#include "app/state/page.h"
 #include "app/state/prompt_content.h"
 #include "app/state/submit.h"
 #include "app/state/turn.h"
@@ -125,23 +127,24 @@ Element plan_progress(MainWindow& window, Cx& cx, const ThreadState& thread) {
     std::string count = translate("{done} of {total}",
                                   {{"done", std::to_string(done)}, {"total", std::to_string(plan.size())}});
     Element all = ui::column().gap(4).padding(4, 0);
-    all.add(ui::row()
-                .id("prog-bar")
-                .gap(8)
-                .align(ui::Align::center)
-                .text_size(12.5f, 20)
-                .colour(theme.text_muted)
-                .cursor(ui::Cursor::hand)
-                .on_click(cx.listen([](MainWindow& in, Cx& cx_now) {
-                    in.composer.plan_open = !in.composer.plan_open;
-                    cx_now.notify();
-                }))
-                .child(ui::pulse(ui::icon("loading", 13, theme.accent), "prog-spin", 0.35f, 0.9f))
-                .child(ui::text(std::move(count)).rigid())
-                .child(ui::text(now->content).ellipsis().fill_rest().colour(theme.text_soft))
-                .child(ui::icon(window.composer.plan_open ? "chevron-down" : "chevron-right", 11,
-                                theme.text_faint)));
-    if (window.composer.plan_open)
+    all.add(
+        ui::row()
+            .id("prog-bar")
+            .gap(8)
+            .align(ui::Align::center)
+            .text_size(12.5f, 20)
+            .colour(theme.text_muted)
+            .cursor(ui::Cursor::hand)
+            .on_click(cx.listen([](MainWindow& in, Cx& cx_now) {
+                in.memory.of<ComposerMemory>().plan_open = !in.memory.of<ComposerMemory>().plan_open;
+                cx_now.notify();
+            }))
+            .child(ui::pulse(ui::icon("loading", 13, theme.accent), "prog-spin", 0.35f, 0.9f))
+            .child(ui::text(std::move(count)).rigid())
+            .child(ui::text(now->content).ellipsis().fill_rest().colour(theme.text_soft))
+            .child(ui::icon(window.memory.of<ComposerMemory>().plan_open ? "chevron-down" : "chevron-right",
+                            11, theme.text_faint)));
+    if (window.memory.of<ComposerMemory>().plan_open)
         for (const PlanEntry& entry : plan) {
             const bool over = entry.status == "completed", current = entry.status == "in_progress";
             ui::Text words{.text = entry.content};
@@ -240,7 +243,7 @@ Element connect_provider(Cx& cx) {
         .cursor(ui::Cursor::hand)
         .text_size(12.5f)
         .on_click(cx.listen([](MainWindow& in, Cx& now) {
-            open_settings_page(in.app, kProvidersPage);
+            show_page(in.app, {Page::Kind::settings, std::string(kProvidersPage)});
             now.notify();
         }))
         .child(ui::icon("plug", 13))
@@ -265,14 +268,15 @@ Element controls(MainWindow& window, Cx& cx, bool compact) {
                  .tooltip(translate("Attach files"))
                  .on_click(cx.listen([](MainWindow& in, Cx& now) { attach_by_dialog(in.app, now); })));
     if (compact) {
-        line.add(ui::row().fill_rest().padding(6, 0).child(ui::text_input(window.composer.input, cx)));
+        line.add(ui::row().fill_rest().padding(6, 0).child(
+            ui::text_input(window.memory.of<ComposerMemory>().input, cx)));
     } else {
         if (auto mode = option_chip(window, cx, "mode")) line.add(std::move(*mode));
         line.add(ui::row().fill_rest());
     }
     if (auto model = model_picker(window, cx))
         line.add(std::move(*model));
-    else if (window.app.provider_missing || !window.settings.ready)
+    else if (window.app.provider_missing || !window.memory.of<SettingsMemory>().ready)
         line.add(connect_provider(cx));
     line.add(send_or_stop(window, cx).margin(ui::Edges{4, 0, 0, 0}));
     return line;
@@ -289,7 +293,7 @@ Element with_popup_keys(Element card, Cx& cx) {
             const ThreadState* thread = current_thread(std::as_const(in.app));
             const auto on = now.window();
             if (key == "up" && on && in.app.composer.text.empty() && thread && thread->pending_permission())
-                return on->focus(in.chat.request.focus);
+                return on->focus(in.memory.of<ChatMemory>().request.focus);
             event.pass_on();
         }));
     for (const char* action : {"picker::PickLeft", "picker::PickRight"})
@@ -303,17 +307,18 @@ Element with_popup_keys(Element card, Cx& cx) {
 
 void connect_composer(MainWindow& window, Cx& cx) {
     connect_requests(window, cx);
-    const auto& input = window.composer.input;
+    const auto& input = window.memory.of<ComposerMemory>().input;
     window.subscriptions.push_back(
         cx.subscribe<ui::TextChanged>(input, [](MainWindow& in, Cx& now, const ui::TextChanged&) {
-            composer_edited(in.app, std::string(in.composer.input->text()));
-            in.composer.typing = true;
-            in.composer.pause = now.after(std::chrono::milliseconds(700), [](MainWindow& then, Cx& later) {
-                then.composer.typing = false;
-                if (const ThreadState* thread = current_thread(std::as_const(then.app));
-                    thread && thread->pending_permission())
-                    later.notify();
-            });
+            composer_edited(in.app, std::string(in.memory.of<ComposerMemory>().input->text()));
+            in.memory.of<ComposerMemory>().typing = true;
+            in.memory.of<ComposerMemory>().pause =
+                now.after(std::chrono::milliseconds(700), [](MainWindow& then, Cx& later) {
+                    then.memory.of<ComposerMemory>().typing = false;
+                    if (const ThreadState* thread = current_thread(std::as_const(then.app));
+                        thread && thread->pending_permission())
+                        later.notify();
+                });
             now.notify();
         }));
     window.subscriptions.push_back(
@@ -330,7 +335,7 @@ void connect_composer(MainWindow& window, Cx& cx) {
 
 Element composer_view(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
-    ComposerMemory& memory = window.composer;
+    ComposerMemory& memory = window.memory.of<ComposerMemory>();
     const ThreadState* thread = current_thread(std::as_const(window.app));
     if (std::exchange(memory.taken_over, window.app.composer.replaced) != window.app.composer.replaced)
         memory.input.cell().value.set_text(window.app.composer.text);
@@ -354,7 +359,7 @@ Element composer_view(MainWindow& window, Cx& cx) {
                        .border(1, theme.tint_faint)
                        .on_press(cx.listen([](MainWindow& in, Cx& now, ui::PointerEvent& event) {
                            if (event.button != ui::PointerEvent::left) return;
-                           if (auto on = now.window()) on->focus(in.composer.input->focus);
+                           if (auto on = now.window()) on->focus(in.memory.of<ComposerMemory>().input->focus);
                        }));
     card = with_popup_keys(std::move(card), cx);
     if (!window.app.composer.chips.empty() || !window.app.composer.attached_paths.empty())

@@ -37,8 +37,15 @@ const SidebarProject* project_of(const App& app, std::string_view folder) {
     return found == app.projects.end() ? nullptr : &*found;
 }
 
-std::string greet(const MainWindow& window) {
-    GreetingFacts facts{.turn = window.home_turn};
+struct HomeMemory {
+    unsigned turn = 0;        // goes on with each new task: another greeting
+    size_t ideas_offset = 0;  // of the ideas…
+    std::string ideas_of;     // …for this folder
+    ui::Scroll scroll;
+};
+
+std::string greet(MainWindow& window) {
+    GreetingFacts facts{.turn = window.memory.of<HomeMemory>().turn};
     const background::AppStore& store = *window.store;
     if (!may_remember(store)) return greeting(facts);
     facts.role = role_of(store);
@@ -53,7 +60,8 @@ std::string greet(const MainWindow& window) {
 
 std::vector<StarterIdea> ideas_to_show(MainWindow& window, const std::string& folder) {
     const App& app = window.app;
-    if (std::exchange(window.ideas_folder, folder) != folder) window.ideas_offset = 0;
+    auto& memory = window.memory.of<HomeMemory>();
+    if (std::exchange(memory.ideas_of, folder) != folder) memory.ideas_offset = 0;
     IdeaFacts facts{.project = project_display_name(*window.store, folder), .role = role_of(*window.store)};
     if (app.git_folder == folder) facts.changed = app.git.files;
     if (const SidebarProject* project = project_of(app, folder)) {
@@ -63,7 +71,7 @@ std::vector<StarterIdea> ideas_to_show(MainWindow& window, const std::string& fo
                 facts.recent_titles.push_back(thread.title);
     }
     std::vector<StarterIdea> ideas = starter_ideas(facts);
-    std::ranges::rotate(ideas, ideas.begin() + static_cast<ptrdiff_t>(window.ideas_offset % ideas.size()));
+    std::ranges::rotate(ideas, ideas.begin() + static_cast<ptrdiff_t>(memory.ideas_offset % ideas.size()));
     ideas.resize(kIdeas);
     return ideas;
 }
@@ -126,14 +134,14 @@ bool shows_home(const App& app) {
 }
 
 Element home_page(MainWindow& window, Cx& cx) {
+    auto& memory = window.memory.of<HomeMemory>();
     const Theme& theme = cx.theme();
     // Other words for each new task, the same ones as long as one looks at it.
     struct Visit {
         bool begun = false;
     };
     if (!std::exchange(cx.state<Visit>("home-visit").begun, true))
-        window.home_turn =
-            window.home_turn ? window.home_turn + 1 : 10 + static_cast<unsigned>(std::time(nullptr) % 10);
+        memory.turn = memory.turn ? memory.turn + 1 : 10 + static_cast<unsigned>(std::time(nullptr) % 10);
     const auto screen = cx.window();
     const bool low = screen && screen->height() < 620;
     const std::string& folder = current_folder(window.app);
@@ -169,7 +177,7 @@ Element home_page(MainWindow& window, Cx& cx) {
                                 .cursor(ui::Cursor::hand)
                                 .hover({.fill = theme.tint_faint, .text = theme.text_soft})
                                 .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                                    in.ideas_offset += kIdeas;
+                                    in.memory.of<HomeMemory>().ideas_offset += kIdeas;
                                     now.notify();
                                 }))
                                 .child(ui::icon("refresh", 12))
@@ -181,9 +189,9 @@ Element home_page(MainWindow& window, Cx& cx) {
                       .align(ui::Align::center)
                       .justify(ui::Justify::center)
                       .padding(28, 16)
-                      .scroll_y(window.home_scroll)
+                      .scroll_y(memory.scroll)
                       .child(std::move(page));
-    return ui::fade_in(std::move(all), "welcome-in-" + std::to_string(window.home_turn), 8);
+    return ui::fade_in(std::move(all), "welcome-in-" + std::to_string(memory.turn), 8);
 }
 
 }  // namespace zelk::app

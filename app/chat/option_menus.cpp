@@ -3,9 +3,10 @@
 #include <algorithm>
 
 #include "app/assets/assets.h"
+#include "app/chat/composer_view.h"
 #include "app/chat/popups.h"
 #include "app/config/letters.h"
-#include "app/state/history.h"
+#include "app/state/page.h"
 #include "app/state/session_options.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -93,7 +94,7 @@ std::string maker_icon(const ConfigChoice& choice) {
 }
 
 std::vector<const ConfigChoice*> matching_models(const MainWindow& window, const ConfigOption& option) {
-    const std::string query = lower_case(trim(window.composer.model_search->text()));
+    const std::string query = lower_case(trim(window.memory.of<ComposerMemory>().model_search->text()));
     std::vector<const ConfigChoice*> found;
     for (const ConfigChoice& choice : option.choices)
         if (lower_case(choice.name).contains(query) || lower_case(choice.value).contains(query))
@@ -175,9 +176,10 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
                                in.app.focus_composer = true;
                            } else {
                                in.open_menu = "model";
-                               in.composer.model_search.cell().value.clear();
-                               in.composer.model_row.reset();
-                               if (auto on = now.window()) on->focus(in.composer.model_search->focus);
+                               in.memory.of<ComposerMemory>().model_search.cell().value.clear();
+                               in.memory.of<ComposerMemory>().model_row.reset();
+                               if (auto on = now.window())
+                                   on->focus(in.memory.of<ComposerMemory>().model_search->focus);
                            }
                            now.notify();
                        }));
@@ -201,7 +203,7 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
         if (std::exchange(group, choice.group) != choice.group)
             rows.push_back(
                 ui::menu_section_label(heading(choice.group.empty() ? option->name : choice.group), theme));
-        rows.push_back(model_row(cx, *option, choice, window.composer.model_row == i));
+        rows.push_back(model_row(cx, *option, choice, window.memory.of<ComposerMemory>().model_row == i));
     }
     if (rows.empty())
         rows.push_back(ui::row()
@@ -222,14 +224,15 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
     Element card = ui::popover_surface(theme).id("pop-model").width(264).on_press_outside(close_menu(cx));
     card.add(ui::row()
                  .padding(ui::Edges{4, 2, 4, 6})
-                 .child(ui::text_field_box(ui::text_input(window.composer.model_search, cx), theme)
+                 .child(ui::text_field_box(
+                            ui::text_input(window.memory.of<ComposerMemory>().model_search, cx), theme)
                             .height(32)
                             .fill_rest()));
     card.add(std::move(list));
     Element more = ui::menu_row("mi-providers", translate("Connect more providers…"), false, theme)
                        .on_click(cx.listen([](MainWindow& in, Cx& now) {
                            in.open_menu.clear();
-                           open_settings_page(in.app, kProvidersPage);
+                           show_page(in.app, {Page::Kind::settings, std::string(kProvidersPage)});
                            now.notify();
                        }));
     more.children.insert(more.children.begin(), ui::icon("plug", 14, theme.text_muted));
@@ -255,7 +258,7 @@ bool model_key(MainWindow& window, Cx& cx, std::string_view key) {
     const ConfigOption* option = find_option(shown_options(window.app), "model");
     if (!option) return false;
     const std::vector<const ConfigChoice*> found = matching_models(window, *option);
-    std::optional<size_t>& row = window.composer.model_row;
+    std::optional<size_t>& row = window.memory.of<ComposerMemory>().model_row;
     if (row && *row >= found.size()) row.reset();
     if (key == "escape") {
         window.open_menu.clear();
@@ -272,7 +275,7 @@ bool model_key(MainWindow& window, Cx& cx, std::string_view key) {
         window.menu_scroll.to_element("mm-" + found[*row]->value);
     } else if (key == "enter") {
         const std::string id = option->id, value = found[row.value_or(0)]->value;
-        const bool meant = row || !trim(window.composer.model_search->text()).empty();
+        const bool meant = row || !trim(window.memory.of<ComposerMemory>().model_search->text()).empty();
         window.open_menu.clear();
         window.app.focus_composer = true;
         if (meant) set_session_option(window.app, id, value);

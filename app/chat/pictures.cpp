@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include "app/chat/chat_memory.h"
 #include "app/window/main_window.h"
 #include "base/files/file.h"
 
@@ -24,7 +25,7 @@ void Pictures::begin_frame() {
 }
 
 ui::Image picture_of(MainWindow& window, Cx& cx, const std::string& path, int longest) {
-    Pictures& pictures = window.chat.pictures;
+    Pictures& pictures = window.memory.of<ChatMemory>().pictures;
     const std::string name = std::to_string(longest) + path;
     Pictures::Kept& kept = pictures.by_name[name];
     kept.used = pictures.frame;
@@ -35,8 +36,8 @@ ui::Image picture_of(MainWindow& window, Cx& cx, const std::string& path, int lo
                 return content ? ui::Image::decode(*content, longest).value_or(ui::Image()) : ui::Image();
             },
             [name](MainWindow& in, Cx& now, ui::Image image) {
-                auto found = in.chat.pictures.by_name.find(name);
-                if (found == in.chat.pictures.by_name.end()) return;
+                auto found = in.memory.of<ChatMemory>().pictures.by_name.find(name);
+                if (found == in.memory.of<ChatMemory>().pictures.by_name.end()) return;
                 found->second.image = std::move(image);
                 now.notify();
             });

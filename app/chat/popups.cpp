@@ -2,11 +2,12 @@
 
 #include <algorithm>
 
+#include "app/chat/composer_view.h"
 #include "app/chat/mention_files.h"
 #include "app/chat/option_menus.h"
 #include "app/config/letters.h"
 #include "app/state/composer.h"
-#include "app/state/history.h"
+#include "app/state/page.h"
 #include "app/state/submit.h"
 #include "app/state/threads.h"
 #include "base/text/interface_language.h"
@@ -51,13 +52,13 @@ std::vector<Entry> commands(const MainWindow& window) {
 
 // Gathered once for a folder, behind the scenes; the list fills when they are there.
 std::vector<Entry> files(MainWindow& window, Cx& cx) {
-    MentionFiles& known = window.composer.files;
+    MentionFiles& known = window.memory.of<ComposerMemory>().files;
     const std::string& folder = current_folder(window.app);
     if (known.folder != folder) {
         known = {.folder = folder};
         known.reading = cx.run([folder](const Cancel& stop) { return list_mention_files(folder, stop); },
                                [](MainWindow& in, Cx& now, std::vector<std::string> paths) {
-                                   in.composer.files.paths = std::move(paths);
+                                   in.memory.of<ComposerMemory>().files.paths = std::move(paths);
                                    now.notify();
                                });
     }
@@ -78,7 +79,7 @@ std::vector<Entry> entries(MainWindow& window, Cx& cx) {
 
 void choose(MainWindow& window, Cx& cx, const Entry& entry) {
     App& app = window.app;
-    window.composer.chosen = 0;
+    window.memory.of<ComposerMemory>().chosen = 0;
     app.focus_composer = true;
     if (app.composer.list == Composer::List::files) {
         insert_file_mention(app, entry.name);
@@ -92,7 +93,7 @@ void choose(MainWindow& window, Cx& cx, const Entry& entry) {
         if (entry.name == "new")
             open_new_task(app);
         else if (entry.name == "settings" || entry.name == "providers")
-            open_settings_page(app, 0);
+            show_page(app, {Page::Kind::settings, std::string(kProvidersPage)});
         else
             add_chip(app, "/" + entry.name);
     }
@@ -137,12 +138,12 @@ std::optional<Element> composer_popup(MainWindow& window, Cx& cx) {
     if (found.empty()) return std::nullopt;
     const Theme& theme = cx.theme();
     const bool is_file = window.app.composer.list == Composer::List::files;
-    const size_t chosen = std::min(window.composer.chosen, found.size() - 1);
+    const size_t chosen = std::min(window.memory.of<ComposerMemory>().chosen, found.size() - 1);
     const Room room = room_at(cx, "composer");
     Element list = ui::column()
                        .id(is_file ? "mention-list" : "slash-list")
                        .max_height(std::min(280.f, room.height - 50))
-                       .scroll_y(window.composer.list_scroll);
+                       .scroll_y(window.memory.of<ComposerMemory>().list_scroll);
     for (size_t i = 0; i < found.size(); ++i)
         list.add(row_of(found[i], is_file, i == chosen, theme)
                      .on_click(
@@ -174,7 +175,7 @@ bool popup_key(MainWindow& window, Cx& cx, std::string_view key) {
     if (window.open_menu == "model") return model_key(window, cx, key);
     const std::vector<Entry> found = entries(window, cx);
     if (found.empty()) return false;
-    size_t& chosen = window.composer.chosen;
+    size_t& chosen = window.memory.of<ComposerMemory>().chosen;
     if (key == "up") {
         chosen = (chosen ? std::min(chosen, found.size()) : found.size()) - 1;
     } else if (key == "down") {
@@ -190,7 +191,7 @@ bool popup_key(MainWindow& window, Cx& cx, std::string_view key) {
         return false;
     }
     if (key == "up" || key == "down")
-        window.composer.list_scroll.to_element(
+        window.memory.of<ComposerMemory>().list_scroll.to_element(
             row_name(found[chosen], window.app.composer.list == Composer::List::files));
     cx.notify();
     return true;

@@ -1,5 +1,7 @@
 #include "app/chat/request_card.h"
 
+#include "app/chat/chat_memory.h"
+#include "app/chat/composer_view.h"
 #include "app/markdown/render.h"
 #include "app/state/turn.h"
 #include "base/text/interface_language.h"
@@ -33,21 +35,21 @@ auto answer(Cx& cx, const std::string& option) {
 }
 
 void offer_keys(MainWindow& window, Cx& cx, const PermissionRequest& request) {
-    RequestMemory& memory = window.chat.request;
+    RequestMemory& memory = window.memory.of<ChatMemory>().request;
     const std::string name = window.app.current_thread_id + " " + request.request_id;
     if (std::exchange(memory.shown, name) != name) {
         memory.offered = memory.listens = false;
         memory.words.cell().value.clear();
         memory.settling = cx.after(kSettles, [](MainWindow& in, Cx& now) {
-            in.chat.request.listens = true;
+            in.memory.of<ChatMemory>().request.listens = true;
             now.notify();
         });
     }
     const auto on = cx.window();
     if (memory.offered || !on || window.app.focus_composer) return;
-    if (window.composer.typing || !window.app.composer.text.empty()) return;
+    if (window.memory.of<ComposerMemory>().typing || !window.app.composer.text.empty()) return;
     const ui::Focus now = on->focused();
-    if (now && now != window.composer.input->focus && now != memory.focus) return;
+    if (now && now != window.memory.of<ComposerMemory>().input->focus && now != memory.focus) return;
     memory.offered = true;
     on->focus(memory.focus);
 }
@@ -56,12 +58,12 @@ void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     const auto on = cx.window();
     const ThreadState* thread = current_thread(std::as_const(window.app));
     const PermissionRequest* request = thread ? thread->pending_permission() : nullptr;
-    RequestMemory& memory = window.chat.request;
+    RequestMemory& memory = window.memory.of<ChatMemory>().request;
     if (!on || !request || on->focused() != memory.focus) return;
     if (event.with.control || event.with.alt || event.with.command) return;
     if (event.key == "escape") {
         event.stop();
-        return on->focus(window.composer.input->focus);
+        return on->focus(window.memory.of<ComposerMemory>().input->focus);
     }
     if (event.text.empty() || static_cast<unsigned char>(event.text[0]) < ' ') return;
     event.stop();
@@ -72,7 +74,7 @@ void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
         return;
     }
     // Somebody begins to write.
-    const auto& input = request->is_question ? memory.words : window.composer.input;
+    const auto& input = request->is_question ? memory.words : window.memory.of<ComposerMemory>().input;
     on->focus(input->focus);
     input.cell().value.insert(event.text);
 }
@@ -114,7 +116,8 @@ Element permission(Cx& cx, const PermissionRequest& request, bool numbered) {
 Element question(MainWindow& window, Cx& cx, const PermissionRequest& request) {
     const ui::Theme& theme = cx.theme();
     MarkdownLook look{.theme = theme, .size = 14, .name = "question"};
-    Element all = ui::column().gap(10).child(show_markdown(window.chat.read(request.title), look));
+    Element all =
+        ui::column().gap(10).child(show_markdown(window.memory.of<ChatMemory>().read(request.title), look));
     Element answers = ui::column().gap(2);
     for (size_t i = 0; i < request.options.size(); ++i)
         answers.add(ui::row()
@@ -138,24 +141,24 @@ Element question(MainWindow& window, Cx& cx, const PermissionRequest& request) {
                         .child(ui::text(request.options[i].name)));
     return std::move(all)
         .child(std::move(answers))
-        .child(ui::text_field_box(ui::text_input(window.chat.request.words, cx), theme));
+        .child(ui::text_field_box(ui::text_input(window.memory.of<ChatMemory>().request.words, cx), theme));
 }
 
 }  // namespace
 
 void connect_requests(MainWindow& window, Cx& cx) {
-    window.subscriptions.push_back(
-        cx.subscribe<ui::Submitted>(window.chat.request.words, [](MainWindow& in, Cx& now, const auto& said) {
-            answer_question_text(in.app, said.text);
-            in.app.focus_composer = true;
-            now.notify();
-        }));
+    window.subscriptions.push_back(cx.subscribe<ui::Submitted>(window.memory.of<ChatMemory>().request.words,
+                                                               [](MainWindow& in, Cx& now, const auto& said) {
+                                                                   answer_question_text(in.app, said.text);
+                                                                   in.app.focus_composer = true;
+                                                                   now.notify();
+                                                               }));
 }
 
 Element request_card(MainWindow& window, Cx& cx, const PermissionRequest& request) {
     const ui::Theme& theme = cx.theme();
     offer_keys(window, cx, request);
-    const ui::Focus focus = window.chat.request.focus;
+    const ui::Focus focus = window.memory.of<ChatMemory>().request.focus;
     const bool chosen = cx.window() && cx.window()->focused() == focus;
     return ui::column()
         .id("request")

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "app/chat/chat_memory.h"
 #include "app/chat/pictures.h"
 #include "app/chat/tool_card.h"
 #include "app/chat/tool_words.h"
@@ -76,7 +77,7 @@ Element document(MainWindow& window, Cx& cx, std::string_view text, std::string 
         open_link(in.app, address);
         now.notify();
     });
-    return show_markdown(window.chat.read(text, by_person), look);
+    return show_markdown(window.memory.of<ChatMemory>().read(text, by_person), look);
 }
 
 // Buttons under a message: always there, or coming into sight with the pointer, in the space between
@@ -226,7 +227,7 @@ Element agent_message(MainWindow& window, Cx& cx, const AgentMessage& message, s
 Element thought(MainWindow& window, Cx& cx, const Thought& thought, size_t item, const ThreadState& thread) {
     const Theme& theme = cx.theme();
     const std::string n = std::to_string(item), key = "th-" + thread.id + "-" + n;
-    const bool open = window.chat.is_open(key);
+    const bool open = window.memory.of<ChatMemory>().is_open(key);
     Element header = fold_header("thg-" + n, key, cx);
     if (thought.finished) {
         std::string label = thought.elapsed_secs == 0
@@ -310,7 +311,7 @@ Element fold_header(std::string id, std::string key, Cx& cx) {
         .clip()
         .cursor(ui::Cursor::hand)
         .on_click(cx.listen([key = std::move(key)](MainWindow& window, Cx& now) {
-            window.chat.toggle(key);
+            window.memory.of<ChatMemory>().toggle(key);
             now.notify();
         }));
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "app/chat/chat_memory.h"
 #include "app/chat/rows.h"
 #include "app/chat/tool_words.h"
 #include "app/config/letters.h"
@@ -131,10 +132,10 @@ Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
         agent && !failed &&
         (call.output_text.contains("works on it now") || call.output_text.contains("Sent to "));
     const bool active = handed_on || is_live(call);
-    const std::vector<ChangedLine>& lines = changed_lines(window.chat, call);
+    const std::vector<ChangedLine>& lines = changed_lines(window.memory.of<ChatMemory>(), call);
     const auto added = static_cast<size_t>(std::ranges::count_if(lines, &ChangedLine::added));
     const bool has_body = !trim(call.output_text).empty() || !call.diffs.empty() || delegation.has_message;
-    const bool open = window.chat.is_open(call.id);
+    const bool open = window.memory.of<ChatMemory>().is_open(call.id);
 
     Element header = fold_header("tr-" + call.id, call.id, cx);
     if (!has_body) header = std::move(header).cursor(ui::Cursor::arrow);
@@ -200,7 +201,7 @@ Element tool_run(MainWindow& window, Cx& cx, const ThreadState& thread, const Tr
         std::ranges::any_of(calls, [](const ToolCallItem* call) { return call->status == "failed"; });
     const std::string& first = calls[0]->id;
     const std::string key = (exploring ? "ex-" : "rn-") + first;
-    const bool open = window.chat.is_open(key);
+    const bool open = window.memory.of<ChatMemory>().is_open(key);
     const std::string_view icon = exploring ? "explore" : "terminal";
 
     Element header = fold_header((exploring ? "exg-" : "rng-") + first, key, cx);

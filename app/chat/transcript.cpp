@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/chat/chat_memory.h"
 #include "app/chat/request_card.h"
 #include "app/chat/rows.h"
 #include "app/chat/tool_words.h"
@@ -83,15 +84,15 @@ private:
         std::string label =
             seconds > 0 ? translate("Worked for {n}", {{"n", duration_text(seconds)}}) : translate("Worked");
         return fold_header("fold-" + key, key, cx_)
-            .child(
-                ui::icon(window_.chat.is_open(key) ? "chevron-down" : "chevron-right", 11, theme.text_faint))
+            .child(ui::icon(window_.memory.of<ChatMemory>().is_open(key) ? "chevron-down" : "chevron-right",
+                            11, theme.text_faint))
             .child(ui::text(std::move(label)).text_size(13, 21).colour(theme.text_muted));
     }
 
     Element summary_row(size_t first, const TurnSummary& summary) {
         const std::string user = std::to_string(summary.user_item), key = "wk-" + thread_.id + "-" + user;
         Element all = ui::column().gap(6).child(worked(key, summary.seconds));
-        if (window_.chat.is_open(key)) {
+        if (window_.memory.of<ChatMemory>().is_open(key)) {
             Element work = detail_panel(cx_.theme());
             ChatRow::Kind before = ChatRow::none;
             for (size_t i = first; i < summary.end; ++i) {
@@ -111,7 +112,7 @@ private:
     Element empty_work(size_t reply, uint64_t seconds) {
         const std::string key = "wk-empty-" + thread_.id + "-" + std::to_string(reply);
         Element all = ui::column().gap(4).margin(ui::Edges{0, 12, 0, 0}).child(worked(key, seconds));
-        if (window_.chat.is_open(key))
+        if (window_.memory.of<ChatMemory>().is_open(key))
             all.add(ui::text(translate("No tool calls or thinking recorded for this reply"))
                         .text_size(13, 21)
                         .colour(cx_.theme().text_faint));
@@ -136,8 +137,9 @@ Element show_earlier(Cx& cx, const std::string& thread, size_t hidden) {
         .child(ui::text_button("show-earlier", translate("Show {n} earlier messages", {{"n", count}}), false,
                                cx.theme())
                    .on_click(cx.listen([thread](MainWindow& window, Cx& now) {
-                       window.chat.shown_turns.try_emplace(thread, kTurnsAtOnce).first->second +=
-                           kTurnsAtOnce;
+                       window.memory.of<ChatMemory>()
+                           .shown_turns.try_emplace(thread, kTurnsAtOnce)
+                           .first->second += kTurnsAtOnce;
                        now.notify();
                    })));
 }
@@ -188,7 +190,7 @@ std::string live_status(const ThreadState& thread) {
 }
 
 Element transcript(MainWindow& window, Cx& cx) {
-    ChatMemory& chat = window.chat;
+    ChatMemory& chat = window.memory.of<ChatMemory>();
     const ThreadState* thread = current_thread(std::as_const(window.app));
     if (!thread)  // its engine is being started
         return ui::column().full().centred().child(

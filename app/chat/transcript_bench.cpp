@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "app/assets/assets.h"
+#include "app/settings/settings_view.h"
 #include "app/window/root_view.h"
 #include "ui/application.h"
 #include "ui/window/window.h"
@@ -25,7 +26,7 @@ void answer_streams(benchmark::State& state) {
     const bool code = state.range(0) != 0;
     main.update([&](MainWindow& in, Cx&) {
         in.store = store.get();
-        in.settings.ready = true;
+        in.memory.of<SettingsMemory>().ready = true;
         ThreadState thread{.id = "t", .folder = "/tmp", .title = "T", .loaded = true, .running = true};
         std::string text = code ? "```cpp\n" : "";
         while (text.size() < 50'000) text += code ? kCode : kProse;

@@ -7,7 +7,7 @@
 #include "app/config/letters.h"
 #include "app/config/opener.h"
 #include "app/config/theme.h"
-#include "app/state/history.h"
+#include "app/state/page.h"
 #include "app/state/threads.h"
 #include "app/window/main_window.h"
 #include "base/error_words.h"
@@ -32,7 +32,7 @@ constexpr size_t kFirstProviders = 12;
 std::string typed(const ui::Entity<ui::TextInput>& input) { return std::string(input->text()); }
 
 void begin_adding(MainWindow& window, Cx& cx, std::string id) {
-    SettingsMemory& form = window.settings;
+    SettingsMemory& form = window.memory.of<SettingsMemory>();
     const KnownProvider* provider = known_provider(id);
     for (const auto* input : {&form.name, &form.url, &form.key, &form.model}) input->cell().value.clear();
     if (provider) form.model.cell().value.set_text(std::string(provider->model));
@@ -45,7 +45,7 @@ void begin_adding(MainWindow& window, Cx& cx, std::string id) {
 }
 
 void finish_adding(MainWindow& window, Cx& cx) {
-    SettingsMemory& form = window.settings;
+    SettingsMemory& form = window.memory.of<SettingsMemory>();
     form.settings_damaged = false;
     NewProvider provider{.model = typed(form.model), .key = typed(form.key)};
     if (const KnownProvider* chosen = known_provider(form.adding)) {
@@ -67,14 +67,14 @@ void finish_adding(MainWindow& window, Cx& cx) {
     window.app.provider_missing = false;
     read_providers(window);
     renew_new_task(window.app);  // engines read the settings when they start
-    window.app.focus_composer = window.app.settings_page < 0;
+    window.app.focus_composer = window.app.page_over.kind == Page::Kind::task;
     cx.notify();
 }
 
 void begin_new_settings(MainWindow& window, Cx& cx) {
     auto aside = config::set_settings_aside();
     if (aside) return finish_adding(window, cx);
-    window.settings.error = error_notice(aside.error().name);
+    window.memory.of<SettingsMemory>().error = error_notice(aside.error().name);
     cx.notify();
 }
 
@@ -88,7 +88,7 @@ Element field(std::string_view label, const ui::Entity<ui::TextInput>& input, Cx
 
 Element form(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
-    SettingsMemory& memory = window.settings;
+    SettingsMemory& memory = window.memory.of<SettingsMemory>();
     const KnownProvider* provider = known_provider(memory.adding);
     Element card =
         ui::column().gap(14).padding(18).radius(16).fill(theme.surface_low).border(1, theme.tint_faint);
@@ -108,8 +108,8 @@ Element form(MainWindow& window, Cx& cx) {
                             false, theme)
                 .on_click(cx.listen([](MainWindow& in, Cx& now) { begin_new_settings(in, now); }))));
     auto cancel = cx.listen([](MainWindow& in, Cx& now) {
-        in.settings.adding.clear();
-        in.settings.key.cell().value.clear();
+        in.memory.of<SettingsMemory>().adding.clear();
+        in.memory.of<SettingsMemory>().key.cell().value.clear();
         now.notify();
     });
     card.add(ui::row()
@@ -150,8 +150,9 @@ Element choice(Cx& cx, std::string_view id, std::string label, std::string_view 
 
 // The best known ones; all others, with a search, when they are asked for.
 Element choices(MainWindow& window, Cx& cx, ui::Justify place) {
-    const bool all = window.settings.all_providers;
-    const std::string wanted = all ? lower_case(trim(window.settings.provider_search->text())) : "";
+    const bool all = window.memory.of<SettingsMemory>().all_providers;
+    const std::string wanted =
+        all ? lower_case(trim(window.memory.of<SettingsMemory>().provider_search->text())) : "";
     Element list = ui::row().wrap().gap(8).justify(place);
     size_t shown = 0;
     for (const KnownProvider& provider : known_providers()) {
@@ -173,13 +174,16 @@ Element choices(MainWindow& window, Cx& cx, ui::Justify place) {
                      .colour(cx.theme().text_muted)
                      .hover({.text = cx.theme().text})
                      .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                         in.settings.all_providers = true;
-                         if (auto on = now.window()) on->focus(in.settings.provider_search->focus);
+                         in.memory.of<SettingsMemory>().all_providers = true;
+                         if (auto on = now.window())
+                             on->focus(in.memory.of<SettingsMemory>().provider_search->focus);
                          now.notify();
                      }))
                      .child(ui::text(translate("More providers"))));
     Element column = ui::column().gap(12);
-    if (all) column.add(ui::text_field_box(ui::text_input(window.settings.provider_search, cx), cx.theme()));
+    if (all)
+        column.add(ui::text_field_box(ui::text_input(window.memory.of<SettingsMemory>().provider_search, cx),
+                                      cx.theme()));
     return std::move(column).child(std::move(list));
 }
 
@@ -304,11 +308,12 @@ Element about(MainWindow& window, Cx& cx) {
     report.add(ui::text_button("crash-show", translate("Show file"), false, theme)
                    .on_click([path = crash->path](ui::PointerEvent&) { open_with_system(path); }));
     report.add(ui::text_button("crash-copy",
-                               translate(window.settings.report_copied ? "Report copied" : "Copy report"),
+                               translate(window.memory.of<SettingsMemory>().report_copied ? "Report copied"
+                                                                                          : "Copy report"),
                                true, theme)
                    .on_click(cx.listen([crash](MainWindow& in, Cx& now) {
                        ui::Application::current().copy(read_file(crash->path, 1 << 20).value_or(""));
-                       in.settings.report_copied = true;
+                       in.memory.of<SettingsMemory>().report_copied = true;
                        now.notify();
                    })));
     return std::move(all).child(std::move(report));
@@ -317,16 +322,17 @@ Element about(MainWindow& window, Cx& cx) {
 }  // namespace
 
 void read_providers(MainWindow& window) {
-    window.settings.providers = configured_providers();
-    window.settings.ready = has_provider();
+    window.memory.of<SettingsMemory>().providers = configured_providers();
+    window.memory.of<SettingsMemory>().ready = has_provider();
 }
 
 void connect_settings(MainWindow& window, Cx& cx) {
     read_providers(window);
-    window.subscriptions.push_back(
-        cx.observe(window.settings.provider_search, [](MainWindow&, Cx& now) { now.notify(); }));
+    window.subscriptions.push_back(cx.observe(window.memory.of<SettingsMemory>().provider_search,
+                                              [](MainWindow&, Cx& now) { now.notify(); }));
     for (const auto* input :
-         {&window.settings.name, &window.settings.url, &window.settings.key, &window.settings.model})
+         {&window.memory.of<SettingsMemory>().name, &window.memory.of<SettingsMemory>().url,
+          &window.memory.of<SettingsMemory>().key, &window.memory.of<SettingsMemory>().model})
         window.subscriptions.push_back(cx.subscribe<ui::Submitted>(
             *input, [](MainWindow& in, Cx& now, const ui::Submitted&) { finish_adding(in, now); }));
 }
@@ -337,10 +343,10 @@ Element settings_page(MainWindow& window, Cx& cx) {
         read_providers(window);
     const Theme& theme = cx.theme();
     Element providers = group("Providers", theme);
-    for (const ConfiguredProvider& provider : window.settings.providers)
+    for (const ConfiguredProvider& provider : window.memory.of<SettingsMemory>().providers)
         providers.add(provider_row(cx, provider));
-    providers.add(window.settings.adding.empty() ? choices(window, cx, ui::Justify::start)
-                                                 : form(window, cx));
+    providers.add(window.memory.of<SettingsMemory>().adding.empty() ? choices(window, cx, ui::Justify::start)
+                                                                    : form(window, cx));
 
     Element page = ui::column().width(ui::percent(100)).max_width(720).gap(32).rigid();
     page.add(ui::row()
@@ -349,7 +355,7 @@ Element settings_page(MainWindow& window, Cx& cx) {
                  .child(ui::text(translate("Settings")).text_size(22, 30).weight(ui::Weight::semibold))
                  .child(ui::text_button("s-back-app", translate("Back to app"), false, theme)
                             .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                                close_settings(in.app);
+                                show_task_again(in.app);
                                 in.app.focus_composer = true;
                                 now.notify();
                             }))));
@@ -361,7 +367,7 @@ Element settings_page(MainWindow& window, Cx& cx) {
         .fill_rest()
         .align(ui::Align::center)
         .padding(ui::Edges{32, 16, 32, 40})
-        .scroll_y(window.settings.scroll)
+        .scroll_y(window.memory.of<SettingsMemory>().scroll)
         .child(std::move(page));
 }
 
@@ -375,13 +381,14 @@ Element connect_page(MainWindow& window, Cx& cx) {
                  .child(ui::text(translate("Choose who runs the model. Your key stays on this machine."))
                             .text_size(14, 21)
                             .colour(theme.text_muted)));
-    page.add(window.settings.adding.empty() ? choices(window, cx, ui::Justify::center) : form(window, cx));
+    page.add(window.memory.of<SettingsMemory>().adding.empty() ? choices(window, cx, ui::Justify::center)
+                                                               : form(window, cx));
     return ui::column()
         .id("connect-page")
         .fill_rest()
         .centred()
         .padding(32, 16)
-        .scroll_y(window.settings.scroll)
+        .scroll_y(window.memory.of<SettingsMemory>().scroll)
         .child(std::move(page));
 }
 

@@ -3,7 +3,7 @@
 #include "app/config/letters.h"
 #include "app/sidebar/conversation_search.h"
 #include "app/sidebar/thread_list.h"
-#include "app/state/history.h"
+#include "app/state/page.h"
 #include "app/state/threads.h"
 #include "app/window/main_window.h"
 #include "base/files/home.h"
@@ -36,7 +36,7 @@ Element nav_row(std::string_view id, std::string_view icon, std::string_view lab
 }
 
 void stop_searching(MainWindow& window) {
-    SidebarMemory& sidebar = window.sidebar;
+    SidebarMemory& sidebar = window.memory.of<SidebarMemory>();
     sidebar.searching = false;
     sidebar.search.cell().value.clear();
     sidebar.said.clear();
@@ -46,7 +46,7 @@ void stop_searching(MainWindow& window) {
 
 // Titles are searched while they are drawn. What was said is in the logs: those are read after a short rest.
 void search_conversations_too(MainWindow& window, Cx& cx) {
-    SidebarMemory& sidebar = window.sidebar;
+    SidebarMemory& sidebar = window.memory.of<SidebarMemory>();
     std::string words = lower_case(trim(sidebar.search->text()));
     if (words.size() < 3) words.clear();
     if (words == sidebar.said) return;
@@ -61,11 +61,11 @@ void search_conversations_too(MainWindow& window, Cx& cx) {
                 ids.push_back(thread.id);
                 for (const SidebarThread& child : thread.children) ids.push_back(child.id);
             }
-        in.sidebar.looking =
+        in.memory.of<SidebarMemory>().looking =
             now.run([ids = std::move(ids),
                      words](const Cancel& stop) { return search_conversations(ids, words, stop); },
                     [](MainWindow& found_in, Cx& then, std::set<std::string> found) {
-                        found_in.sidebar.say_that = std::move(found);
+                        found_in.memory.of<SidebarMemory>().say_that = std::move(found);
                         then.notify();
                     });
     });
@@ -83,7 +83,7 @@ Element search_field(MainWindow& window, Cx& cx) {
         .radius(ui::kRound)
         .fill(theme.surface_raised)
         .child(ui::icon("search", 14, theme.text_faint))
-        .child(ui::text_input(window.sidebar.search, cx))
+        .child(ui::text_input(window.memory.of<SidebarMemory>().search, cx))
         .child(ui::icon_button("search-close", "close", 12, theme)
                    .size(20, 20)
                    .radius(ui::kRound)
@@ -113,7 +113,7 @@ Element top_bar(MainWindow& window, Cx& cx) {
         .child(navigation_buttons(window, cx))
         .child(
             ui::icon_button("collapse", "sidebar", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
-                in.sidebar.panel.open(false);
+                in.memory.of<SidebarMemory>().panel.open(false);
                 now.notify();
             })));
 }
@@ -144,7 +144,8 @@ Element add_project_menu(Cx& cx) {
 
 Element projects_header(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
-    const bool folded = window.sidebar.projects_folded, open = window.open_menu == "addproj";
+    const bool folded = window.memory.of<SidebarMemory>().projects_folded,
+               open = window.open_menu == "addproj";
     Element chevron =
         ui::row().child(ui::icon(folded ? "chevron-right" : "chevron-down", 10, theme.text_faint));
     chevron.look.visible = folded;
@@ -159,7 +160,8 @@ Element projects_header(MainWindow& window, Cx& cx) {
                         .colour(theme.text_faint)
                         .hover({.text = theme.text_secondary})
                         .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                            in.sidebar.projects_folded = !in.sidebar.projects_folded;
+                            in.memory.of<SidebarMemory>().projects_folded =
+                                !in.memory.of<SidebarMemory>().projects_folded;
                             now.notify();
                         }))
                         .child(ui::text(translate("Projects")))
@@ -187,12 +189,13 @@ Element projects_header(MainWindow& window, Cx& cx) {
 }  // namespace
 
 void connect_sidebar(MainWindow& window, Cx& cx) {
-    window.subscriptions.push_back(cx.observe(window.sidebar.search, [](MainWindow& in, Cx& now) {
-        search_conversations_too(in, now);
-        now.notify();
-    }));
     window.subscriptions.push_back(
-        cx.subscribe<ui::Submitted>(window.sidebar.name, [](MainWindow& in, Cx& now, const ui::Submitted&) {
+        cx.observe(window.memory.of<SidebarMemory>().search, [](MainWindow& in, Cx& now) {
+            search_conversations_too(in, now);
+            now.notify();
+        }));
+    window.subscriptions.push_back(cx.subscribe<ui::Submitted>(
+        window.memory.of<SidebarMemory>().name, [](MainWindow& in, Cx& now, const ui::Submitted&) {
             save_project_name(in);
             now.notify();
         }));
@@ -214,10 +217,11 @@ Element navigation_buttons(MainWindow& window, Cx& cx) {
 }
 
 void search_threads(MainWindow& window, Cx& cx) {
-    window.sidebar.panel.open(true);
-    window.app.settings_page = -1;
-    window.sidebar.searching = true;
-    for (const auto& shown : ui::Application::current().windows()) shown->focus(window.sidebar.search->focus);
+    window.memory.of<SidebarMemory>().panel.open(true);
+    window.app.page_over = {};
+    window.memory.of<SidebarMemory>().searching = true;
+    for (const auto& shown : ui::Application::current().windows())
+        shown->focus(window.memory.of<SidebarMemory>().search->focus);
     cx.notify();
 }
 
@@ -256,29 +260,30 @@ Element sidebar_view(MainWindow& window, Cx& cx, float share) {
         open_new_task(in.app);
         now.notify();
     })));
-    if (window.sidebar.searching)
+    if (window.memory.of<SidebarMemory>().searching)
         top.add(search_field(window, cx));
     else
         top.add(nav_row("search", "search", "Search", theme).on_click(cx.listen(search_threads)));
-    Element list = ui::column().id("threads").fill_rest().padding(8, 0).scroll_y(window.sidebar.scroll);
-    if (!window.sidebar.projects_folded || window.sidebar.searching)
+    Element list = ui::column().id("threads").fill_rest().padding(8, 0).scroll_y(
+        window.memory.of<SidebarMemory>().scroll);
+    if (!window.memory.of<SidebarMemory>().projects_folded || window.memory.of<SidebarMemory>().searching)
         list.add(thread_list(window, cx).rigid());
-    Element whole =
-        ui::column()
-            .id("sidebar")
-            .width(kSidebarWidth)
-            .height(ui::percent(100))
-            .rigid()
-            .fill(theme.panel)
-            .child(top_bar(window, cx))
-            .child(std::move(top))
-            .child(projects_header(window, cx))
-            .child(std::move(list))
-            .child(ui::column().rigid().padding(8).child(nav_row("settings", "settings", "Settings", theme)
-                                                             .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                                                                 open_settings_page(in.app, 0);
-                                                                 now.notify();
-                                                             }))));
+    Element whole = ui::column()
+                        .id("sidebar")
+                        .width(kSidebarWidth)
+                        .height(ui::percent(100))
+                        .rigid()
+                        .fill(theme.panel)
+                        .child(top_bar(window, cx))
+                        .child(std::move(top))
+                        .child(projects_header(window, cx))
+                        .child(std::move(list))
+                        .child(ui::column().rigid().padding(8).child(
+                            nav_row("settings", "settings", "Settings", theme)
+                                .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                                    show_page(in.app, {Page::Kind::settings, std::string(kProvidersPage)});
+                                    now.notify();
+                                }))));
     return ui::row().width(kSidebarWidth * share).rigid().clip().child(std::move(whole));
 }
 

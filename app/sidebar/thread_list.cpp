@@ -5,6 +5,7 @@
 
 #include "app/config/letters.h"
 #include "app/sidebar/projects.h"
+#include "app/sidebar/sidebar_view.h"
 #include "app/state/project_list.h"
 #include "app/state/threads.h"
 #include "base/text/cut.h"
@@ -49,9 +50,12 @@ std::string title_of(const SidebarThread& thread) {
 }
 
 bool fits(const MainWindow& window, const SidebarThread& thread, std::string_view query) {
-    if (query.empty()) return window.app.archived_threads.contains(thread.id) == window.sidebar.show_archived;
+    if (query.empty())
+        return window.app.archived_threads.contains(thread.id) ==
+               window.memory.of<SidebarMemory>().show_archived;
     auto matches = [&](const SidebarThread& each) {
-        return lower_case(each.title).contains(query) || window.sidebar.say_that.contains(each.id);
+        return lower_case(each.title).contains(query) ||
+               window.memory.of<SidebarMemory>().say_that.contains(each.id);
     };
     return matches(thread) || std::ranges::any_of(thread.children, [&](const SidebarThread& child) {
                return matches(child) || lower_case(child.agent).contains(query);
@@ -71,13 +75,13 @@ Element context_menu(MainWindow& window, Cx& cx, std::string id, std::vector<Ele
                        .width(204)
                        .on_press_outside(cx.listen([](MainWindow& in, Cx& now) {
                            in.open_menu.clear();
-                           in.sidebar.renaming.clear();
+                           in.memory.of<SidebarMemory>().renaming.clear();
                            now.notify();
                        }))
                        .all(rows)
                        .overlay({.of = ui::Overlay::top_left,
                                  .own = ui::Overlay::top_left,
-                                 .shift = window.sidebar.menu_at,
+                                 .shift = window.memory.of<SidebarMemory>().menu_at,
                                  .priority = 2,
                                  .over_window = true});
     return ui::fade_in(std::move(menu), id + "-in", -4);
@@ -86,7 +90,7 @@ Element context_menu(MainWindow& window, Cx& cx, std::string id, std::vector<Ele
 // What stands where, so far as a menu beside a row depends on it.
 size_t arrangement(const MainWindow& window) {
     const App& app = window.app;
-    size_t all = std::hash<float>()(window.sidebar.scroll.offset().y);
+    size_t all = std::hash<float>()(window.memory.of<SidebarMemory>().scroll.offset().y);
     auto add = [&](const std::string& id) { all = all * 31 + std::hash<std::string>()(id); };
     for (const SidebarProject& project : app.projects) {
         add(project.path);
@@ -97,7 +101,7 @@ size_t arrangement(const MainWindow& window) {
 }
 
 void close_lost_menu(MainWindow& window) {
-    SidebarMemory& sidebar = window.sidebar;
+    SidebarMemory& sidebar = window.memory.of<SidebarMemory>();
     const std::string open = row_menu_is_open(window) ? window.open_menu : "";
     const size_t list = open.empty() ? 0 : arrangement(window);
     if (open != sidebar.menu_of) {
@@ -114,7 +118,7 @@ auto open_menu_here(Cx& cx, std::string key) {
         if (event.button != ui::PointerEvent::right) return;
         event.stop();
         window.open_menu = key;
-        window.sidebar.menu_at = event.at;
+        window.memory.of<SidebarMemory>().menu_at = event.at;
         now.notify();
     });
 }
@@ -126,13 +130,15 @@ public:
           app_(window.app),
           cx_(cx),
           theme_(cx.theme()),
-          query_(window.sidebar.searching ? lower_case(trim(window.sidebar.search->text())) : "") {}
+          query_(window.memory.of<SidebarMemory>().searching
+                     ? lower_case(trim(window.memory.of<SidebarMemory>().search->text()))
+                     : "") {}
 
     Element build() {
         Element all = ui::column().padding(ui::Edges{0, 0, 0, 16}).gap(1);
         for (const SidebarProject& project : app_.projects) add_project(all, project);
         const size_t archived = app_.archived_threads.size();
-        if (query_.empty() && (archived > 0 || window_.sidebar.show_archived))
+        if (query_.empty() && (archived > 0 || window_.memory.of<SidebarMemory>().show_archived))
             all.add(archive_switch(archived));
         else if (!query_.empty() && all.children.empty())
             all.add(ui::row()
@@ -148,20 +154,22 @@ private:
         std::vector<const SidebarThread*> shown;
         for (const SidebarThread& thread : project.threads)
             if (fits(window_, thread, query_)) shown.push_back(&thread);
-        if (shown.empty() && (!query_.empty() || window_.sidebar.show_archived)) return;
-        if (!window_.sidebar.show_archived)
+        if (shown.empty() && (!query_.empty() || window_.memory.of<SidebarMemory>().show_archived)) return;
+        if (!window_.memory.of<SidebarMemory>().show_archived)
             std::ranges::stable_partition(
                 shown, [&](const SidebarThread* thread) { return app_.pinned_threads.contains(thread->id); });
         const bool folded = query_.empty() && app_.collapsed_projects.contains(project_key(project.path));
         all.add(project_row(project, folded));
         if (folded) return;
-        const bool whole = !query_.empty() || window_.sidebar.whole_projects.contains(project.path);
+        const bool whole =
+            !query_.empty() || window_.memory.of<SidebarMemory>().whole_projects.contains(project.path);
         const size_t most = whole ? kMostShown : kShownAtFirst;
         for (size_t i = 0; i < std::min(shown.size(), most); ++i) add_thread(all, *shown[i]);
         if (!whole && shown.size() > most)
-            all.add(
-                quiet_row("more-" + project.path, translate("Show more"),
-                          [path = project.path](MainWindow& in) { in.sidebar.whole_projects.insert(path); }));
+            all.add(quiet_row("more-" + project.path, translate("Show more"),
+                              [path = project.path](MainWindow& in) {
+                                  in.memory.of<SidebarMemory>().whole_projects.insert(path);
+                              }));
     }
 
     Element quiet_row(std::string id, std::string label, std::function<void(MainWindow&)> act) {
@@ -180,11 +188,12 @@ private:
     }
 
     Element archive_switch(size_t archived) {
-        const bool back = window_.sidebar.show_archived || archived == 0;
+        const bool back = window_.memory.of<SidebarMemory>().show_archived || archived == 0;
         std::string label = back ? translate("Back to tasks")
                                  : translate("Archived ({n})", {{"n", std::to_string(archived)}});
         Element line = quiet_row("show-archived", std::move(label), [](MainWindow& in) {
-                           in.sidebar.show_archived = !in.sidebar.show_archived;
+                           in.memory.of<SidebarMemory>().show_archived =
+                               !in.memory.of<SidebarMemory>().show_archived;
                        }).margin(ui::Edges{0, 10, 0, 0});
         line.style.padding.left = 9;
         line.style.column_gap = 10;
@@ -235,7 +244,7 @@ private:
                     in.open_menu = in.open_menu == menu ? "" : menu;
                 }).on_press(cx_.listen([](MainWindow& in, Cx&, ui::PointerEvent& event) {
             event.stop();
-            in.sidebar.menu_at = {event.at.x - 8, event.at.y + 14};
+            in.memory.of<SidebarMemory>().menu_at = {event.at.x - 8, event.at.y + 14};
         })));
         row.add(header_button("pn-" + path, "plus", group, false, [path](MainWindow& in) {
             remember_project(*in.store, path);
@@ -249,8 +258,10 @@ private:
     Element project_menu(const SidebarProject& project) {
         const std::string& path = project.path;
         std::vector<Element> rows;
-        if (window_.sidebar.renaming == path) {
-            rows.push_back(ui::text_field_box(ui::text_input(window_.sidebar.name, cx_), theme_).height(32));
+        if (window_.memory.of<SidebarMemory>().renaming == path) {
+            rows.push_back(
+                ui::text_field_box(ui::text_input(window_.memory.of<SidebarMemory>().name, cx_), theme_)
+                    .height(32));
             rows.push_back(ui::row()
                                .padding(4)
                                .justify(ui::Justify::end)
@@ -264,9 +275,11 @@ private:
         rows.push_back(colour_choices(path, style));
         rows.push_back(menu_item("pm-rename", "edit", "Rename", theme_)
                            .on_click(cx_.listen([path](MainWindow& in, Cx& now) {
-                               in.sidebar.renaming = path;
-                               in.sidebar.name.cell().value.set_text(project_display_name(*in.store, path));
-                               if (auto on = now.window()) on->focus(in.sidebar.name->focus);
+                               in.memory.of<SidebarMemory>().renaming = path;
+                               in.memory.of<SidebarMemory>().name.cell().value.set_text(
+                                   project_display_name(*in.store, path));
+                               if (auto on = now.window())
+                                   on->focus(in.memory.of<SidebarMemory>().name->focus);
                                now.notify();
                            })));
         const bool pinned = style.pinned;
@@ -353,15 +366,15 @@ private:
         }
         add_item(rows, "tm-archive", "archive", archived ? "Unarchive" : "Archive",
                  [id](MainWindow& in) { toggle_thread_archived(in.app, id); });
-        if (window_.sidebar.menu_deletes)
+        if (window_.memory.of<SidebarMemory>().menu_deletes)
             add_item(rows, "tm-delete", "trash", "Delete?",
                      [id](MainWindow& in) { delete_thread(in.app, id); });
         else
             rows.push_back(
                 menu_item("tm-delete", "trash", "Delete", theme_).on_click(listen_to(cx_, [](MainWindow& in) {
-                    in.sidebar.menu_deletes = true;
+                    in.memory.of<SidebarMemory>().menu_deletes = true;
                 })));
-        if (window_.sidebar.menu_deletes)
+        if (window_.memory.of<SidebarMemory>().menu_deletes)
             rows.back() = std::move(rows.back())
                               .colour(theme_.red)
                               .fill(theme_.red.faded(0.14f))
@@ -414,7 +427,7 @@ private:
 
     void add_thread(Element& all, const SidebarThread& thread) {
         const std::string& id = thread.id;
-        const bool selected = app_.settings_page < 0 && app_.current_thread_id == id;
+        const bool selected = app_.page_over.kind == Page::Kind::task && app_.current_thread_id == id;
         const bool archived = app_.archived_threads.contains(id),
                    pinned = !archived && app_.pinned_threads.contains(id);
         const bool armed = window_.open_menu == "del:" + id;
@@ -435,9 +448,9 @@ private:
                 .tooltip(title_of(thread))
                 .on_hover(cx_.listen([id](MainWindow& in, Cx& now, bool inside) {
                     if (inside)
-                        in.sidebar.hovered = id;
-                    else if (in.sidebar.hovered == id)
-                        in.sidebar.hovered.clear();
+                        in.memory.of<SidebarMemory>().hovered = id;
+                    else if (in.memory.of<SidebarMemory>().hovered == id)
+                        in.memory.of<SidebarMemory>().hovered.clear();
                     now.notify();
                 }));
         if (pinned) row.add(ui::icon("pin", 11.5f, theme_.text_faint));
@@ -446,9 +459,9 @@ private:
                     .fill_rest()
                     .text_size(13)
                     .colour(selected ? theme_.text : theme_.text_muted));
-        const bool folded = query_.empty() && window_.sidebar.folded_threads.contains(id);
+        const bool folded = query_.empty() && window_.memory.of<SidebarMemory>().folded_threads.contains(id);
         if (!thread.children.empty()) row.add(child_count(thread, folded));
-        if (window_.sidebar.hovered == id || armed) {
+        if (window_.memory.of<SidebarMemory>().hovered == id || armed) {
             if (!archived)
                 row.add(thread_button("tf-" + id, "fork", [id](MainWindow& in) { fork_thread(in.app, id); }));
             row.add(thread_button("ta-" + id, "archive",
@@ -491,15 +504,15 @@ private:
             .hover({.fill = theme_.tint_faint, .text = theme_.text})
             .on_click(listen_to(cx_,
                                 [id = thread.id](MainWindow& in) {
-                                    if (in.sidebar.folded_threads.erase(id) == 0)
-                                        in.sidebar.folded_threads.insert(id);
+                                    if (in.memory.of<SidebarMemory>().folded_threads.erase(id) == 0)
+                                        in.memory.of<SidebarMemory>().folded_threads.insert(id);
                                 }))
             .child(ui::icon(folded ? "chevron-right" : "chevron-down", 9))
             .child(ui::text(std::to_string(thread.children.size())));
     }
 
     Element child_row(const SidebarThread& child) {
-        const bool selected = app_.settings_page < 0 && app_.current_thread_id == child.id;
+        const bool selected = app_.page_over.kind == Page::Kind::task && app_.current_thread_id == child.id;
         std::string label = child.agent.empty() ? title_of(child)
                             : child.title.empty() || lower_case(child.title) == lower_case(child.agent)
                                 ? child.agent
@@ -551,15 +564,16 @@ Element menu_item(std::string id, std::string_view icon, std::string_view label,
 }
 
 void save_project_name(MainWindow& window) {
-    rename_project(*window.store, window.sidebar.renaming, window.sidebar.name->text());
-    window.sidebar.renaming.clear();
+    rename_project(*window.store, window.memory.of<SidebarMemory>().renaming,
+                   window.memory.of<SidebarMemory>().name->text());
+    window.memory.of<SidebarMemory>().renaming.clear();
     window.open_menu.clear();
     reload_projects(window.app);
 }
 
 bool row_menu_is_open(const MainWindow& window) {
     const std::string& open = window.open_menu;
-    return window.sidebar.renaming.empty() &&
+    return window.memory.of<SidebarMemory>().renaming.empty() &&
            (open.starts_with("thread:") || open.starts_with("style:") || open.starts_with("del:"));
 }
 

@@ -7,6 +7,7 @@
 #include "app/window/open_window.h"
 #include "base/files/home.h"
 #include "ui/application.h"
+#include "ui/input/text_input.h"
 
 namespace zelk::app {
 

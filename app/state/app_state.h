@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "app/git/git_status.h"
+#include "app/state/page.h"
 #include "app/state/thread_state.h"
 
 namespace zelk::app {
@@ -35,20 +36,6 @@ struct Composer {
     List list = List::none;  // what the composer offers while this is typed…
     std::string list_query;  // …and what was typed of it
 };
-
-// A place in the window, for back and forward.
-struct WelcomePlace {
-    bool operator==(const WelcomePlace&) const = default;
-};
-struct ThreadPlace {
-    std::string id;
-    bool operator==(const ThreadPlace&) const = default;
-};
-struct SettingsPlace {
-    int page = 0;
-    bool operator==(const SettingsPlace&) const = default;
-};
-using Place = std::variant<WelcomePlace, ThreadPlace, SettingsPlace>;
 
 struct Backstage;
 
@@ -86,8 +73,8 @@ struct App {
     // One line about what went wrong, in the person's language. Shown for 8 seconds, or until it is clicked.
     std::string notice;
 
-    int settings_page = -1;  // the page that covers the main area; -1: none
-    std::vector<Place> back_history, forward_history;
+    Page page_over;  // covers the task; of the kind `task`: none does
+    std::vector<Page> back_history, forward_history;
 
     // Wishes to the views, which clear them when they are done.
     bool focus_composer = false;

@@ -56,8 +56,8 @@ void toggle(App& app, std::string_view key, Ids& shown, const std::string& id) {
     change_list(app, key, shown, {id}, !shown.contains(id));
 }
 
-void forget_places(std::vector<Place>& places, const std::string& id) {
-    std::erase_if(places, [&](const Place& place) { return place == Place(ThreadPlace{id}); });
+void forget_pages(std::vector<Page>& pages, const std::string& id) {
+    std::erase(pages, Page{Page::Kind::task, id});
 }
 
 }  // namespace
@@ -178,8 +178,8 @@ void delete_thread(App& app, std::string id) {
         thread->second.connection->notify("session/cancel", session_params(id));
     close_thread(app, id);
     app.unread_threads.erase(id);
-    forget_places(app.back_history, id);
-    forget_places(app.forward_history, id);
+    forget_pages(app.back_history, id);
+    forget_pages(app.forward_history, id);
     for (SidebarProject& project : app.projects)
         std::erase_if(project.threads, [&](auto& row) { return row.id == id; });
     if (app.current_thread_id == id) {

@@ -4,7 +4,7 @@
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
-#include "app/state/history.h"
+#include "app/state/page.h"
 #include "app/state/project_list.h"
 #include "app/state/prompt_content.h"
 #include "app/state/session_options.h"
@@ -46,7 +46,7 @@ void submit_composer_message(App& app, std::string_view given) {
     if (text.empty() && app.composer.attached_paths.empty()) return;
     if (app.provider_missing && app.current_thread_id.empty()) {
         app.notice.clear();
-        open_settings_page(app, kProvidersPage);
+        show_page(app, {Page::Kind::settings, std::string(kProvidersPage)});
         return prepare_new_task(app);  // it may have come from elsewhere meanwhile
     }
     ThreadState* thread = current_thread(app);

@@ -10,8 +10,8 @@
 #include "app/state/composer.h"
 #include "app/state/engine_events.h"
 #include "app/state/folder_state.h"
-#include "app/state/history.h"
 #include "app/state/open_session.h"
+#include "app/state/page.h"
 #include "app/state/project_list.h"
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
@@ -178,8 +178,8 @@ bool must_reload(const ThreadState& thread) {
 }  // namespace
 
 void open_new_task(App& app) {
-    push_place(app);
-    app.settings_page = -1;
+    note_page_left(app);
+    app.page_over = {};
     auto ready = std::ranges::find_if(app.threads, [&](const auto& entry) {
         return is_unused(entry.second) && entry.second.folder == app.working_folder &&
                entry.second.connection->alive();
@@ -194,9 +194,9 @@ void open_new_task(App& app) {
 
 void select_thread(App& app, const SidebarThread& chosen) {
     const SidebarThread row = chosen;  // it may lie in a list that changes here
-    push_place(app);
+    note_page_left(app);
     app.unread_threads.erase(row.id);
-    app.settings_page = -1;
+    app.page_over = {};
     app.working_folder = row.folder;
     app.current_thread_id = row.id;
     restore_draft(app);

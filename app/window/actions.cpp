@@ -1,7 +1,8 @@
 #include "app/window/actions.h"
 
 #include "app/config/opener.h"
-#include "app/state/history.h"
+#include "app/sidebar/sidebar_view.h"
+#include "app/state/page.h"
 #include "app/state/threads.h"
 #include "app/state/turn.h"
 #include "base/text/interface_language.h"
@@ -41,13 +42,16 @@ void install_actions(ui::Application& application, const ui::Entity<MainWindow>&
     });
     on("zelk::GoBack", [](MainWindow& in) { navigate_back(in.app); });
     on("zelk::GoForward", [](MainWindow& in) { navigate_forward(in.app); });
-    on("zelk::ToggleSidebar", [](MainWindow& in) { in.sidebar.panel.open(!in.sidebar.panel.is_open()); });
-    on("zelk::OpenSettings", [](MainWindow& in) { open_settings_page(in.app, 0); });
+    on("zelk::ToggleSidebar", [](MainWindow& in) {
+        in.memory.of<SidebarMemory>().panel.open(!in.memory.of<SidebarMemory>().panel.is_open());
+    });
+    on("zelk::OpenSettings",
+       [](MainWindow& in) { show_page(in.app, {Page::Kind::settings, std::string(kProvidersPage)}); });
     with("zelk::SearchThreads", search_threads);
     with("zelk::OpenFolder", [](MainWindow&, Cx& cx) { ask_for_project(cx); });
     on("zelk::StopTask", [](MainWindow& in) { stop_current_task(in.app); });
     on("zelk::FocusComposer", [](MainWindow& in) {
-        in.app.settings_page = -1;
+        in.app.page_over = {};
         in.app.focus_composer = true;
     });
     on("zelk::ShowShortcuts", [](MainWindow& in) { in.shortcuts_open = !in.shortcuts_open; });

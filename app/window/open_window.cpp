@@ -1,6 +1,9 @@
 #include "app/window/open_window.h"
 
+#include "app/chat/composer_view.h"
 #include "app/config/theme.h"
+#include "app/settings/settings_view.h"
+#include "app/sidebar/sidebar_view.h"
 #include "app/state/app.h"
 #include "app/window/actions.h"
 #include "app/window/root_view.h"

@@ -1,8 +1,11 @@
 #include "app/window/root_view.h"
 
+#include "app/chat/composer_view.h"
 #include "app/chat/home.h"
 #include "app/chat/task_page.h"
 #include "app/config/theme.h"
+#include "app/settings/settings_view.h"
+#include "app/sidebar/sidebar_view.h"
 #include "app/sidebar/thread_list.h"
 #include "app/state/app.h"
 #include "app/state/composer.h"
@@ -47,11 +50,19 @@ Element notice(Cx& cx, const std::string& words) {
         .child(ui::fade_in(std::move(banner), "notice-" + words, -6));
 }
 
+struct RootMemory {
+    std::string timed_notice;  // the notice that `notice_end` takes away
+    ui::Task notice_end;
+    bool was_active = true;         // in the last frame…
+    uint64_t settings_changes = 0;  // …and what had come from other windows by then
+};
+
 void time_notice(MainWindow& window, Cx& cx) {
+    auto& memory = window.memory.of<RootMemory>();
     const std::string& words = window.app.notice;
-    if (words == window.timed_notice) return;
-    window.timed_notice = words;
-    window.notice_end =
+    if (words == memory.timed_notice) return;
+    memory.timed_notice = words;
+    memory.notice_end =
         words.empty() ? ui::Task() : cx.after(std::chrono::seconds(8), [](MainWindow& in, Cx& now) {
             in.app.notice.clear();
             now.notify();
@@ -62,10 +73,10 @@ void time_notice(MainWindow& window, Cx& cx) {
 void keep_focus(MainWindow& window, Cx& cx, bool composer_shows) {
     const auto screen = cx.window();
     if (!screen) return;
-    const ui::Focus composer = window.composer.input->focus, now = screen->focused();
+    const ui::Focus composer = window.memory.of<ComposerMemory>().input->focus, now = screen->focused();
     if (!composer_shows) {
         if (now == composer) screen->focus(ui::Focus::none());
-    } else if (!now && window.open_menu.empty() && !window.sidebar.searching) {
+    } else if (!now && window.open_menu.empty() && !window.memory.of<SidebarMemory>().searching) {
         window.app.focus_composer = true;
     }
 }
@@ -102,16 +113,17 @@ void take_menu_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     const bool escape = event.key == "escape";
     if (!escape && !row_menu_is_open(window)) return;
     window.open_menu.clear();
-    window.sidebar.renaming.clear();
+    window.memory.of<SidebarMemory>().renaming.clear();
     window.app.focus_composer |= escape;
     if (escape) event.stop();
     cx.notify();
 }
 
 void look_at_others(MainWindow& window, bool active) {
-    if (!std::exchange(window.was_active, active) && active) take_others_changes(window.app);
+    auto& memory = window.memory.of<RootMemory>();
+    if (!std::exchange(memory.was_active, active) && active) take_others_changes(window.app);
     const uint64_t changes = window.app.settings_changes;
-    if (std::exchange(window.settings_changes, changes) == changes) return;
+    if (std::exchange(memory.settings_changes, changes) == changes) return;
     ui::Application& application = ui::Application::current();
     application.set_theme(build_theme(*window.store, application.desktop_is_dark()));
 }
@@ -136,18 +148,17 @@ Element root_view(MainWindow& window, Cx& cx) {
                            now.notify();
                        }));
     if (screen && screen->active()) window.app.unread_threads.erase(window.app.current_thread_id);
-    const bool connects = empty && (!window.settings.ready || window.app.provider_missing);
-    keep_focus(window, cx, window.app.settings_page < 0 && !connects);
+    const bool connects = empty && (!window.memory.of<SettingsMemory>().ready || window.app.provider_missing);
+    keep_focus(window, cx, window.app.page_over.kind == Page::Kind::task && !connects);
     time_notice(window, cx);
     main.add(title_bar(window, cx));
-    if (window.app.settings_page >= 0) {
-        main.add(settings_page(window, cx));
-    } else if (connects) {
-        main.add(connect_page(window, cx));
-    } else if (empty) {
-        main.add(home_page(window, cx));
-    } else {
-        main.add(task_page(window, cx));
+    switch (window.app.page_over.kind) {
+        case Page::Kind::task:
+            main.add(connects ? connect_page(window, cx)
+                     : empty  ? home_page(window, cx)
+                              : task_page(window, cx));
+            break;
+        case Page::Kind::settings: main.add(settings_page(window, cx)); break;
     }
 
     if (!window.app.notice.empty()) main.add(notice(cx, window.app.notice));
@@ -161,7 +172,8 @@ Element root_view(MainWindow& window, Cx& cx) {
             .radius(loose ? 12.f : 0.f)
             .text({.colour = theme.text, .size = 14, .font = ui::kSans, .weight = ui::Weight::normal});
     if (loose) root = std::move(root).border(1, theme.tint_soft);
-    if (float share = window.sidebar.panel.share(cx); share > 0) root.add(sidebar_view(window, cx, share));
+    if (float share = window.memory.of<SidebarMemory>().panel.share(cx); share > 0)
+        root.add(sidebar_view(window, cx, share));
     root.add(std::move(main));
     if (window.shortcuts_open) root.add(shortcuts_sheet(cx));
     if (loose) add_resize_edges(root);

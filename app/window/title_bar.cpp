@@ -1,6 +1,7 @@
 #include "app/window/title_bar.h"
 
 #include "app/sidebar/projects.h"
+#include "app/sidebar/sidebar_view.h"
 #include "app/state/threads.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
@@ -64,13 +65,13 @@ Element window_buttons(const Theme& theme, Cx& cx) {
 Element title_bar(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const ThreadState* thread = current_thread(std::as_const(window.app));
-    const bool shown =
-        window.app.settings_page < 0 && thread && (!thread->items.empty() || thread->pending_permission());
+    const bool shown = window.app.page_over.kind == Page::Kind::task && thread &&
+                       (!thread->items.empty() || thread->pending_permission());
     Element bar = ui::row().height(46).rigid().padding(12, 0).gap(2).align(ui::Align::center).drags_window();
-    if (!window.sidebar.panel.is_open()) {
+    if (!window.memory.of<SidebarMemory>().panel.is_open()) {
         bar.add(
             ui::icon_button("expand", "sidebar", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
-                in.sidebar.panel.open(true);
+                in.memory.of<SidebarMemory>().panel.open(true);
                 now.notify();
             })));
         bar.add(ui::icon_button("new2", "compose", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {

@@ -7,6 +7,8 @@
 #include <cstdlib>
 
 #include "app/assets/assets.h"
+#include "app/chat/composer_view.h"
+#include "app/sidebar/sidebar_view.h"
 #include "app/state/app.h"
 #include "app/state/project_list.h"
 #include "app/window/open_window.h"
@@ -99,9 +101,9 @@ TEST_F(MainWindowTest, NumbersAnswerARequestButNoKeyMeantForTheComposerDoes) {
     }));
     ASSERT_TRUE(sees("request", "touch one"));
     window->type("1");
-    EXPECT_TRUE(main->composer.input->text().ends_with("1"));
+    EXPECT_TRUE(main->memory.of<ComposerMemory>().input->text().ends_with("1"));
     EXPECT_TRUE(sees("request", "touch one"));
-    main->composer.input.cell().value.set_text("");
+    main->memory.of<ComposerMemory>().input.cell().value.set_text("");
     window->pass_time(std::chrono::milliseconds(1200));
     window->key("1");
     ASSERT_TRUE(sees("request", "touch two"));
@@ -109,7 +111,7 @@ TEST_F(MainWindowTest, NumbersAnswerARequestButNoKeyMeantForTheComposerDoes) {
     // A letter begins a message.
     window->pass_time(std::chrono::milliseconds(1200));
     window->type("wait 1");
-    EXPECT_EQ(main->composer.input->text(), "wait 1");
+    EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "wait 1");
     EXPECT_TRUE(sees("request", "touch two"));
 }
 
@@ -169,7 +171,7 @@ TEST_F(MainWindowTest, CommandsAndFilesAreOfferedWhileTheyAreTyped) {
     EXPECT_TRUE(sees("mention", "list.cpp"));
     window->key("tab");
     EXPECT_TRUE(sees("composer", "list.cpp"));
-    EXPECT_EQ(main->composer.input->text(), "see ");
+    EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "see ");
 }
 
 TEST_F(MainWindowTest, WhatIsTypedGoesWhereItCanBeSeen) {
@@ -181,7 +183,7 @@ TEST_F(MainWindowTest, WhatIsTypedGoesWhereItCanBeSeen) {
     window->key("ctrl-l");
     EXPECT_TRUE(window->click("toggle-projects"));
     window->type("kept");
-    EXPECT_EQ(main->composer.input->text(), "kept");
+    EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "kept");
 }
 
 // A menu beside a task says nothing of whose it is: it never outlives what it stood beside.
@@ -195,7 +197,7 @@ TEST_F(MainWindowTest, ATasksMenuGoesWithAnyKeyAndAnyChangeOfTheList) {
     auto ask = [&] {
         main.update([&](MainWindow& in, Cx& cx) {
             in.open_menu = "thread:" + id;
-            in.sidebar.menu_at = {100, 200};
+            in.memory.of<SidebarMemory>().menu_at = {100, 200};
             cx.notify();
         });
         window->pass_time(std::chrono::milliseconds(300));
@@ -207,7 +209,7 @@ TEST_F(MainWindowTest, ATasksMenuGoesWithAnyKeyAndAnyChangeOfTheList) {
     EXPECT_TRUE(ask());
     window->type("w");
     EXPECT_EQ(window->find("thread-ctx-menu"), nullptr);
-    EXPECT_EQ(main->composer.input->text(), "w");
+    EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "w");
     EXPECT_TRUE(ask());
     EXPECT_TRUE(window->click("tm-delete"));
     EXPECT_EQ(window->text_of("tm-delete"), "Delete?");

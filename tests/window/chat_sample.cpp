@@ -97,7 +97,7 @@ void fill_with_hard_cases(MainWindow& window) {
 }  // namespace
 
 void fill_with_sample(MainWindow& window, std::string_view what) {
-    window.settings.ready = true;
+    window.memory.of<SettingsMemory>().ready = true;
     window.app.working_folder = "/tmp/petshop";
     window.app.projects = {
         {.path = "/tmp/petshop",
@@ -152,7 +152,7 @@ void fill_with_sample(MainWindow& window, std::string_view what) {
         call("d4", "execute", "failed", R"({"command":"cargo test draws_once"})", "error: test failed"));
     items.push_back(call("d5", "execute", running ? "in_progress" : "completed",
                          R"({"command":"cargo test draws_once"})"));
-    window.chat.open.insert("d3");
+    window.memory.of<ChatMemory>().open.insert("d3");
     if (running)
         thread.permissions.push_back({.title = "Run a command",
                                       .kind = "execute",
