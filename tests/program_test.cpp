@@ -7,6 +7,7 @@
 
 #include <atomic>
 
+#include "engine/config/service.h"
 #include "tests/model_server/model_server.h"
 #include "tests/terminal/terminal.h"
 
@@ -170,10 +171,13 @@ TEST(Program, ReportsWhatARunWouldGoBy) {
     test::Program zelk;
     zelk.home.write(".zelk/settings.json",
                     R"({"permission_mode":"ask","permission":{"bash":{"git *":"allow"}}})");
-    const std::string status = zelk.run({"status"}).out;
+    const std::string status = zelk.run({"status"}, {"ZELK_GATEWAY_BASE_URL=http://127.0.0.1:9"}).out;
     for (std::string_view line : {"[status] auth=missing\n", "[status] permission_mode=ask\n",
                                   "[status] auth_help=zelk needs access to"})
         EXPECT_TRUE(status.contains(line)) << status;
+    if (config::kGatewayOrigin.empty()) {  // no key for the gateway could help
+        EXPECT_TRUE(zelk.run({"status"}).out.contains("[status] auth_help=No model provider is set up."));
+    }
     EXPECT_TRUE(zelk.run({"status", "--json"}).out.starts_with(R"({"kind":"status","version":"0.)"));
     EXPECT_EQ(zelk.run({"permissions"}).out,
               "[permissions] mode=ask\n[permissions] configured rules:\n - allow bash -> git *\n"

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "app/config/providers.h"
 #include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -46,7 +47,7 @@ void take_new_session(App& app, const std::string& folder, Result<NewSession> se
     if (!session) {
         const Error& error = session.error();
         if (!app.current_thread_id.empty() || error == "Cancelled") return;
-        app.provider_missing = error.text.contains("SORVANE_API_KEY");
+        app.provider_missing = !has_provider() || error.text.contains("SORVANE_API_KEY");
         if (!app.provider_missing) app.notice = error.text.empty() ? error_notice(error.name) : error.text;
         return;
     }

@@ -4,6 +4,7 @@
 
 #include "engine/config/settings.h"
 #include "engine/providers/active_settings.h"
+#include "engine/providers/gateway/endpoint.h"
 
 namespace zelk::providers {
 namespace {
@@ -37,6 +38,10 @@ constexpr Row kErrors[] = {
 // clang-format on
 
 std::string gateway_text(bool in_terminal) {
+    if (!gateway_base_url())  // no key could help
+        return "No model provider is set up. Choose one in the window (zelk --gui), or declare one under "
+               "providers in " +
+               config::user_settings_label() + ".";
     return in_terminal ? "zelk needs access to Brantel Sorvane. Run /login to sign in, /provider to use an "
                          "API key, or set SORVANE_API_KEY."
                        : "zelk needs access to Brantel Sorvane. Run zelk login to sign in, zelk login "
