@@ -223,8 +223,9 @@ Result<void> check_version(string_view program, const Cancel& cancel) {
     return {};
 }
 
-// The name in "filter.NAME.clean", when the key is that of such a setting.
-string_view name_in(string_view key, string_view section, std::initializer_list<string_view> variables) {
+// The name in "filter.NAME.clean", when the key is that of such a setting. It may be empty.
+std::optional<string_view> name_in(string_view key, string_view section,
+                                   std::initializer_list<string_view> variables) {
     const size_t first = key.find('.'), last = key.rfind('.');
     if (first == key.npos || first == last || key.substr(0, first) != section) return {};
     if (std::ranges::find(variables, key.substr(last + 1)) == variables.end()) return {};
@@ -239,13 +240,12 @@ string key_of(const GitConfigEntry& entry) {
 std::optional<Words> names_off(const std::vector<string>& keys) {
     Words filters, hooks, off;
     for (const string& key : keys) {
-        string_view filter = name_in(key, "filter", {"clean", "smudge", "process"});
-        string_view hook = name_in(key, "hook", {"command"});
-        string_view name = filter.empty() ? hook : filter;
-        if (name.empty()) continue;
-        if (name.contains('=')) return {};
-        Words& names = filter.empty() ? hooks : filters;
-        if (std::ranges::find(names, name) == names.end()) names.emplace_back(name);
+        const auto filter = name_in(key, "filter", {"clean", "smudge", "process"});
+        const auto name = filter ? filter : name_in(key, "hook", {"command"});
+        if (!name) continue;
+        if (name->contains('=')) return {};
+        Words& names = filter ? filters : hooks;
+        if (std::ranges::find(names, *name) == names.end()) names.emplace_back(*name);
     }
     auto turn_off = [&](string setting) { off.insert(off.end(), {"-c", std::move(setting)}); };
     for (const string& name : filters) {
@@ -361,6 +361,7 @@ Result<std::shared_ptr<const Answer>> ask_git(const string& folder, Repository f
     KnownRepository& known = answer.known;
     known.is_own = is_own(found, config);
     known.starts_programs = has_hooks(found) || std::ranges::any_of(config.entries, names_program);
+    known.is_moved = tree != found.work_tree;
     known.repository = std::move(found);
     known.repository.work_tree = tree;
     known.repository.prefix = tree.empty() ? "" : string(relative_to(tree, folder));

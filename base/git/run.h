@@ -25,6 +25,7 @@ Command persons_git(const std::string& folder, std::vector<std::string> words);
 struct KnownRepository {
     Repository repository;  // with the work tree that git sees: core.worktree may lead elsewhere. None: empty
     bool is_own{};          // its git folder lies in the work tree, or knows it
+    bool is_moved{};        // by core.worktree: what git sees isn't the folder that holds `.git`
     bool starts_programs{};  // by what it names itself, under any other git
 };
 // Asks git once, and again when a file has changed that the answer came from. The same errors.

@@ -66,6 +66,7 @@ TEST_F(ClosedGit, StartsNothingThatARepositoryNames) {
           Case{"hook", {}, {"status", "--short"}, " M file\nA  same"},
           Case{"filter", {"filter.x.clean", trap, "filter.x.required", "true"}, {"diff"}, "+two"},
           Case{"process", {"filter.x.process", trap, "filter.x.required", "true"}, {"diff"}, "+two"},
+          Case{"nameless", {"filter..clean", trap, "filter..required", "true"}, {"diff"}, "+two"},
           Case{"text", {"diff.x.textconv", trap}, {"diff"}, "+two"},
           Case{"driver", {"diff.x.command", trap}, {"diff"}, "+two"},
           Case{"external", {"diff.external", trap}, {"diff"}, "+two"},
@@ -78,7 +79,8 @@ TEST_F(ClosedGit, StartsNothingThatARepositoryNames) {
                ""},
           Case{"module", {}, {"status", "--short"}, " M file"}}) {
         const std::string folder = repository(c.name);
-        tree_.write(c.name + "/.git/info/attributes", "* filter=x diff=x\n");
+        tree_.write(c.name + "/.git/info/attributes",
+                    c.name == "nameless" ? "* filter=\n" : "* filter=x diff=x\n");
         if (c.name == "hook") {  // runs when git writes down that a file is newer but the same
             script("hook/.git/hooks/post-index-change", "touch '" + sprung + "'");
             const timespec long_ago[2]{{1, 0}, {1, 0}};
@@ -188,7 +190,7 @@ TEST_F(ClosedGit, KnowsWhereTheWorkTreeIs) {
     const std::string folder = repository("work"), root = *real_path(tree_.path());
     auto known = [&](const std::string& where) { return *know_repository(where, Cancel::never()); };
     EXPECT_EQ(known(folder).repository.work_tree, root + "/work");
-    EXPECT_TRUE(known(folder).is_own);
+    EXPECT_TRUE(known(folder).is_own && !known(folder).is_moved);
     plain(folder, {"worktree", "add", "-q", "../second"});
     EXPECT_EQ(known(tree_ / "second").repository.work_tree, root + "/second");
     EXPECT_TRUE(known(tree_ / "second").is_own);
@@ -198,6 +200,7 @@ TEST_F(ClosedGit, KnowsWhereTheWorkTreeIs) {
     ::mkdir((tree_ / "elsewhere").c_str(), 0700);
     plain(folder, {"config", "core.worktree", tree_ / "elsewhere"});
     EXPECT_EQ(known(folder).repository.work_tree, root + "/elsewhere");
+    EXPECT_TRUE(known(folder).is_moved);
 }
 
 TEST_F(ClosedGit, LeavesThePersonsOwnAsItIs) {
