@@ -96,7 +96,7 @@ struct Context {  // of a whole command
     bool routine = false;
     Texts shows;
     bool git_is_known = false;
-    std::string work_tree;
+    std::string work_tree, repository;
 };
 
 // With all links followed where there is something.
@@ -197,6 +197,10 @@ std::optional<RiskClass> learn_git(Context& context) {
     if (!known)
         return known.error() == "GitMissing" || known.error() == "GitTooOld" ? planning_failure : unsafe_git;
     context.work_tree = known->repository.work_tree;
+    if (known->is_own && !known->is_moved) {
+        context.repository = context.work_tree;
+        return std::nullopt;
+    }
     if (!context.work_tree.empty()) context.shows.push_back(context.work_tree);
     if (!known->is_own) context.shows.push_back(known->repository.git_dir);
     return std::nullopt;
@@ -299,6 +303,7 @@ std::expected<DirectPlan, RiskClass> plan_pipeline(std::string_view command, Con
     }
     context.shows.push_back(place_of(context, "."));
     plan.shows = context.shows;
+    plan.repository = context.repository;
     return plan;
 }
 
@@ -351,6 +356,7 @@ std::expected<DirectPlan, RiskClass> plan_routine_command(std::string_view comma
     }
     if (whole.stages.size() > kMostStages) return refuse(process_or_system);
     whole.shows = std::move(context.shows);
+    whole.repository = std::move(context.repository);
     return whole;
 }
 
@@ -364,7 +370,8 @@ std::optional<Texts> files_in_differences(const DirectPlan& plan, const std::str
         const bool only_names = std::any_of(words.begin(), paths, [](auto& word) {
             return is_one_of(word, {"--stat", "--shortstat", "--numstat", "--name-only", "--name-status"});
         });
-        if (only_names) continue;
+        // Beside a summary git shows the lines that it checks, and leaves out the summary.
+        if (only_names && std::find(words.begin(), paths, "--check") == paths) continue;
         words.erase(std::remove(words.begin(), paths, "--check"), paths);
         words.insert(words.begin() + 1, {"--name-only", "-z", "--no-renames", "--no-relative"});
         auto known = git::know_repository(folder, cancel);

@@ -21,7 +21,10 @@ struct DirectPlan {
         bool operator==(const Stage&) const = default;
     };
     std::vector<Stage> stages;
-    Texts shows;     // real paths of all folders and files of which it may tell something
+    Texts shows;  // real paths of all folders and files of which it may tell something
+    // The work tree of git's stages, where the folder simply lies in it. Of all of it they tell names, branch
+    // and history; the contents that they show are those of files_in_differences.
+    std::string repository;
     bool routine{};  // runs unasked in auto mode only
 };
 

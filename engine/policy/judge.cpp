@@ -127,19 +127,24 @@ private:
         return is_routine_command(command.command) ? run(auto_mode) : undecided(mode_);
     }
 
-    // Only what the session may read without a question: its folders, but for what a rule keeps.
+    // Only what the session may read without a question: its folders, but for what a rule keeps. Names and
+    // history of the repository around them are no secret from who works in it; what lies beside them is.
     bool may_show(const DirectPlan& plan, const std::string& folder) const {
         auto fits = [&](const std::string& path) { return is_in_folders(path) && may_read_file(path); };
         if (!std::ranges::all_of(plan.shows, fits)) return false;
+        const std::string& repository = plan.repository;
+        if (!repository.empty() && !may_read_file(repository)) return false;
         const OwnFiles own = OwnFiles::find();
         const bool keeps_some =
+            (!repository.empty() && (!is_in_folders(repository) || own.meets(repository))) ||
             std::ranges::any_of(permissions_.rules,
                                 [](const PermissionRule& rule) { return rule.decision != Rule::allow; }) ||
             std::ranges::any_of(plan.shows, [&](const std::string& path) { return own.meets(path); });
         if (!keeps_some) return true;
         auto files = files_in_differences(plan, folder, cancel_);
-        return files && std::ranges::all_of(
-                            *files, [&](auto& file) { return may_read_file(file) && !own.is_secret(file); });
+        return files && std::ranges::all_of(*files, [&](auto& file) {
+                   return is_in_folders(file) && may_read_file(file) && !own.is_secret(file);
+               });
     }
 
     Verdict decide_change(const FileMutation& change) const {

@@ -270,6 +270,7 @@ TEST(Judge, PlansShowOnlyTheSessionsFolders) {
           Case{"git diff --cached", "work", keep, question, question},
           Case{"git diff --cached --stat", "work", keep, yes, yes},
           Case{"git diff --cached -- --stat .env", "work", keep, question, question},
+          Case{"git diff --cached --stat --check", "work", keep, question, question},
           Case{"git diff --cached -- file", "work", keep, yes, yes},
           Case{"git status && git remote -v", "work", {}, question, yes},
           Case{"git status --ignored", "work", {}, question, question},
@@ -283,6 +284,41 @@ TEST(Judge, PlansShowOnlyTheSessionsFolders) {
                 << c.command << " in " << c.cwd;
         }
     }
+}
+
+// People work in one part of a repository. Names, branch and history of the whole are told there, but not
+// what the files beside that part hold.
+TEST(Judge, PlansTellOfTheRepositoryAround) {
+    test::TempFolder folder;
+    test::TempEnvironment home("HOME", folder.path().c_str());
+    auto git = [&](Texts words) {
+        words.insert(words.begin(), {std::string(git::kGit), "-C", folder / "all"});
+        EXPECT_TRUE(run({.argv = words, .cwd = folder.path()}, {})->end.ok()) << words[3];
+    };
+    folder.write("all/beside", "one\n");
+    folder.write("all/part/deep/file", "one\n");
+    git({"init", "-q"});
+    git({"add", "."});
+    folder.write("all/part/deep/file", "two\n");
+    const Permissions permissions{.folders = {folder / "all/part"}};
+    auto decision = [&](std::string command, const std::string& cwd = "all/part") {
+        CommandAction run{.command = std::move(command), .cwd = folder / cwd};
+        plan_without_shell(run, ask, Cancel::never());
+        return judged(describe_command({.id = "1", .name = "shell"}, run), permissions).decision;
+    };
+    EXPECT_EQ(decision("git diff"), Decision::run);
+    folder.write("all/beside", "two \n");
+    for (const char* command : {"git status", "git log -n 3", "git diff -- .", "git diff --stat"}) {
+        EXPECT_EQ(decision(command), Decision::run) << command;
+        EXPECT_EQ(decision(command, "all/part/deep"), Decision::run) << command;
+        EXPECT_EQ(decision(command, "all"), Decision::ask) << command;
+    }
+    for (const char* command : {"git diff", "git diff -- ../beside", "git diff -- :/", "git diff --cached",
+                                "git diff --check", "git diff --stat --check", "ls .."})
+        EXPECT_EQ(decision(command), Decision::ask) << command;
+    // A setting that calls the folders above its own shows those of other projects.
+    git({"config", "core.worktree", folder.path()});
+    EXPECT_EQ(decision("git status"), Decision::ask);
 }
 
 TEST(Judge, AlwaysHoldsForTheSessionAndNoFurther) {

@@ -32,7 +32,9 @@ Result<Command> git_command(const policy::DirectPlan& plan, const Texts& words, 
     auto is_planned = [&](const std::string& path) {
         return std::ranges::find(plan.shows, path) != plan.shows.end();
     };
-    if ((!tree.empty() && !is_planned(tree)) || (!known.is_own && !is_planned(known.repository.git_dir)))
+    const bool is_same = known.is_own && !known.is_moved && tree == plan.repository;
+    if (!is_same &&
+        ((!tree.empty() && !is_planned(tree)) || (!known.is_own && !is_planned(known.repository.git_dir))))
         return fail("UnsafeGit");
     return git::closed_git(cwd, words, cancel);
 }
