@@ -15,6 +15,13 @@ namespace {
 constexpr size_t kMaxText = 4 << 20;  // of what a call brings along
 constexpr size_t kMaxEdits = 64;
 
+// For every edit that doesn't fit a file elsewhere: which one, and whether it is found never or too often,
+// would tell bit by bit what stands there.
+constexpr std::string_view kMissElsewhere =
+    "edit_file failed: old_string must be found in the file exactly once, or replace_all be true. Re-read "
+    "the "
+    "file to see its current contents; if the change is already applied, do not retry this edit.";
+
 class ChangeRun final : public ToolRun {
 public:
     ChangeRun(policy::Action action, PreparedChange change)
@@ -55,8 +62,8 @@ Result<Prepared> prepare_run(const ToolCall& call, const ToolContext& context, c
     if (auto* refusal = std::get_if<ChangeRefusal>(&prepared)) {
         // What the file says instead, or that it doesn't say this, is for those who may read it: judged like
         // a read of the file. Nobody is asked about files elsewhere only to hear of a miss.
-        if (refusal->path.empty() || !is_inside(refusal->path, context.workspace_root))
-            return refusal->message;
+        if (refusal->path.empty()) return refusal->message;
+        if (!is_inside(refusal->path, context.workspace_root)) return std::string(kMissElsewhere);
         action.kind = "read";
         action.targets = rule_targets(context.workspace_root, request.path, refusal->path);
         action.read_only = true;

@@ -202,15 +202,23 @@ TEST(EditTools, RefuseInWordsThatHelp) {
                   "edit_file failed: old_string not found in file; the closest match is line 1.\nIt "
                   "currently reads:\n"
                   "some text here\nIf the change is already applied, do not retry this edit."},
-             Case{true, edit(elsewhere / "file", change),
-                  "edit_file failed: old_string not found in file. Re-read the file to see its current "
-                  "contents; if the change is already applied, do not retry this edit."},
          }) {
         ToolOutput output =
             test::run_tool(c.edit ? edit_file_tool() : write_file_tool(), folder.path(), c.arguments);
         EXPECT_TRUE(output.result.failed);
         EXPECT_EQ(output.result.output, c.answer) << c.arguments.substr(0, 200);
     }
+
+    // Nobody was asked about the file elsewhere: no answer may depend on what it holds.
+    auto miss = [&](const std::string& rest) {
+        return test::run_tool(edit_file_tool(), folder.path(), edit(elsewhere / "file", rest)).result.output;
+    };
+    const std::string never = miss(change);
+    EXPECT_TRUE(never.contains("exactly once")) << never;
+    EXPECT_EQ(miss(R"("old_string":"e","new_string":"b")"), never);
+    EXPECT_EQ(
+        miss(R"("edits":[{"old_string":"secret","new_string":"b"},{"old_string":"x","new_string":"x"}])"),
+        never);
 }
 
 }  // namespace
