@@ -110,18 +110,19 @@ TEST_F(Window, AsksOneQuestionAfterTheOther) {
     // The list is the window's own: nobody is asked about that.
     model.add({.calls = {{"todo", R"({"items":[{"content":"a","status":"in_progress"}]})"},
                          {"write_file", R"({"path":"a","content":"a"})"},
-                         {"write_file", R"({"path":"b","content":"b"})"}}});
+                         {"write_file", R"({"path":"b\u202egpj","content":"b","command":"ls"})"}}});
     model.add({.text = "Done."});
     submit_composer_message(*app, "write two files");
     ASSERT_TRUE(until([&] { return shown().pending_permission(); }));
     EXPECT_EQ(shown().pending_permission()->subject, "a");
     answer_permission(*app, "allow_once");
     ASSERT_TRUE(until([&] { return shown().pending_permission(); }));
-    EXPECT_EQ(shown().pending_permission()->subject, "b");
+    // Neither another word among the arguments nor one that turns round stands for the file.
+    EXPECT_EQ(shown().pending_permission()->subject, "b\\u{202e}gpj");
     answer_permission(*app, "reject_once");
     ASSERT_TRUE(until_idle());
     EXPECT_EQ(home.read("work/a"), "a");
-    EXPECT_EQ(home.read("work/b"), "");
+    EXPECT_EQ(home.read("work/b\u202egpj"), "");
     close();
 }
 

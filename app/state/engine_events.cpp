@@ -10,7 +10,9 @@
 #include "app/state/prompt_content.h"
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
+#include "base/files/resolve_path.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "base/trace/trace.h"
 
@@ -66,8 +68,16 @@ void take_news(App& app, uint64_t connection, const json::Document& message) {
     }
 }
 
-// What the call will do. Where no command and no path says it, its arguments do.
-std::string subject_of(const ToolCallItem& call) {
+// What the call will do: by the engine's word on the place where it has one. Where no command and no path
+// says it, its arguments do.
+std::string subject_of(const ThreadState& thread, const ToolCallItem& call) {
+    auto arguments = json::Document::parse(call.raw_input);
+    const bool has_steps = arguments && (*arguments)["actions"];  // no one of them stands for all
+    if (has_steps) return call.title + "\n" + call.raw_input;
+    if (!call.locations.empty()) {
+        std::string_view place = relative_to(thread.folder, call.locations.front());
+        return place.empty() ? "." : std::string(place);
+    }
     std::string subject = tool_call_subject(call);
     if (!subject.empty() || call.raw_input.empty() || call.raw_input == "{}") return subject;
     return call.title + "\n" + call.raw_input;
@@ -78,7 +88,7 @@ void ask_permission(App& app, ThreadState& thread, json::Value params, std::stri
     const bool is_question = params["toolCall"]["_meta"]["zelk"]["question"].boolean().value_or(false);
     thread.permissions.push_back({.title = call.title,
                                   .kind = call.kind,
-                                  .subject = subject_of(call),
+                                  .subject = printable(subject_of(thread, call), Keep::lines_and_tabs),
                                   .notes = call.output_text,
                                   .options = read_permission_options(params["options"]),
                                   .is_question = is_question,

@@ -54,6 +54,13 @@ void add_option(json::Writer& out, std::string_view id, std::string_view name) {
     out.begin_object().member("optionId", id).member("name", name).member("kind", id).end_object();
 }
 
+// The file or folder that the call was judged by. Its arguments may name several, and links lead elsewhere.
+std::string_view judged_place(const policy::Action& action) {
+    if (auto* change = std::get_if<policy::FileMutation>(&action.detail)) return change->path;
+    const bool is_path = action.detail.index() == 0 && !action.targets.empty();
+    return is_path && action.targets[0].starts_with('/') ? std::string_view(action.targets[0]) : "";
+}
+
 std::string permission_params(std::string_view session_id, const policy::ApprovalRequest& request,
                               std::string_view title) {
     const policy::Action& action = request.action;
@@ -70,6 +77,8 @@ std::string permission_params(std::string_view session_id, const policy::Approva
         .member("status", "pending");
     if (auto arguments = json::Document::parse(action.arguments_json, {.max_depth = rpc::kMaxNesting}))
         writer.key("rawInput").raw(json::compact(arguments->root()));
+    if (std::string_view path = judged_place(action); !path.empty())
+        writer.key("locations").begin_array().begin_object().member("path", path).end_object().end_array();
     if (!detail.empty()) {
         writer.key("content").begin_array().begin_object().member("type", "content").key("content");
         writer.begin_object().member("type", "text").member("text", detail).end_object();
