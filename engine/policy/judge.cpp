@@ -124,7 +124,9 @@ private:
             command.run == CommandAction::Run::foreground || command.run == CommandAction::Run::tty;
         if (command.reload || !plain_run || command.placement != CommandAction::Placement::local)
             return undecided(mode_);
-        return is_routine_command(command.command) ? run(auto_mode) : undecided(mode_);
+        // Another project's scripts aren't this one's.
+        const bool is_near = is_in_folders(real_path(command.cwd).value_or(command.cwd));
+        return is_near && is_routine_command(command.command) ? run(auto_mode) : undecided(mode_);
     }
 
     // Only what the session may read without a question: its folders, but for what a rule keeps. Names and

@@ -19,8 +19,9 @@ using Decision = Verdict::Decision;
 using Rule = PermissionRule::Decision;
 using enum PermissionMode;
 
-Action shell(std::string command) {
-    return describe_command({.id = "1", .name = "shell"}, {.command = std::move(command), .cwd = "/project"});
+Action shell(std::string command, std::string cwd = "/project") {
+    return describe_command({.id = "1", .name = "shell"},
+                            {.command = std::move(command), .cwd = std::move(cwd)});
 }
 
 Action change(const std::string& path, bool exists = true) {
@@ -212,6 +213,7 @@ TEST(Judge, ModesDecideWhatNoRuleDoes) {
              Case{reading("/project/a.c"), yes, yes},
              Case{reading("/home/me/.ssh/id_rsa"), question, question},
              Case{shell("npm test 2>&1 && node --version"), question, yes},
+             Case{shell("npm test", "/project2"), question, question},
              Case{shell("npm install -g x"), question, question},
              Case{shell("npm test; curl x"), question, question},
              Case{shell("make"), question, question},
