@@ -373,14 +373,13 @@ private:
             const std::string text = one_line(point.prompt.text, 200);
             items.push_back({.name = fmt::format("{:>{}}  {}", items.size() + 1, digits,
                                                  text.empty() ? "(empty prompt)" : text),
-                             .detail = ""});
+                             .value = items.size() + 1});
         }
-        ListView list(std::move(items), "no matching prompts");
-        list.select(points.size() - 1);
-        menu_.emplace("Fork · Select a prompt to fork before", std::move(list),
-                      [this, points](const ListView::Item& item) {
-                          fork(points[std::strtoul(item.name.c_str(), nullptr, 10) - 1]);
-                      });
+        ListView list(std::move(items), {.none = "no matching prompts"}, {});
+        list.select(points.size());
+        menu_.emplace(
+            "Fork · Select a prompt to fork before", std::move(list),
+            [this, points](const ListView::Item& item) { fork(points[std::get<uint64_t>(item.value) - 1]); });
     }
 
     // The prompt comes back to be written anew.
@@ -696,13 +695,14 @@ private:
     void choose_segment() {
         const auto& line = start_.settings.settings.status_line;
         auto item = [](std::string name, bool on) {
-            return ListView::Item{.name = std::move(name), .detail = on ? "on" : "off"};
+            return ListView::Item{.name = std::move(name),
+                                  .cells = {{.text = on ? "on" : "off", .searched = true}}};
         };
         menu_.emplace(
             "Status line",
             ListView({item("context", line.context), item("session", line.session),
                       item("workspace", line.workspace)},
-                     "no matching settings"),
+                     {.none = "no matching settings"}, {}),
             [this](const ListView::Item& chosen) { carry_out({find_command("/statusline"), chosen.name}); });
     }
 
@@ -712,11 +712,11 @@ private:
             for (const CommandEntry& entry : commands())
                 if (entry.section == section)
                     items.push_back({.name = std::string(entry.usage),
-                                     .detail = std::string(entry.description),
+                                     .cells = {{.text = std::string(entry.description), .searched = true}},
                                      .aliases = {std::string(entry.alias)},
                                      .group = std::string(section)});
         menu_.emplace(
-            "Commands", ListView(std::move(items), "No commands found.", ListView::Order::best_matches),
+            "Commands", ListView(std::move(items), {.none = "No commands found."}, {.best_first = true}),
             [this](const ListView::Item& item) {
                 const CommandEntry* entry = find_command(item.name.substr(0, item.name.find(' ')));
                 if (!composer_.empty())

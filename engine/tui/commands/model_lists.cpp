@@ -39,20 +39,22 @@ ListView model_list(std::span<const providers::ModelInfo> models, std::string_vi
         std::string facts = column(count(model.context_window), window, "context") +
                             column(count(model.max_output_tokens), output, "output");
         facts.erase(facts.find_last_not_of(' ') + 1);
-        items.push_back({.name = model.id, .detail = std::move(facts), .aliases = {printable(model.name)}});
+        items.push_back({.name = model.id,
+                         .cells = {{.text = std::move(facts), .searched = true}},
+                         .aliases = {printable(model.name)}});
     }
-    ListView list(std::move(items), std::move(empty_message));
-    list.select(current);
+    ListView list(std::move(items), {.none = std::move(empty_message)}, {});
+    list.select(std::string(current));
     return list;
 }
 
 ListView effort_list(const providers::ModelInfo& model, const Effort& current) {
-    std::vector<ListView::Item> items{{.name = "default", .detail = ""}};
-    for (const Effort& level : model.efforts) items.push_back({.name = level, .detail = ""});
+    std::vector<ListView::Item> items{{.name = "default"}};
+    for (const Effort& level : model.efforts) items.push_back({.name = level});
     for (ListView::Item& item : items)
         if (item.name == current || (item.name == "default" && (current.empty() || current == "auto")))
-            item.detail = "current";
-    ListView list(std::move(items), "no matching effort");
+            item.cells = {{.text = "current", .searched = true}};
+    ListView list(std::move(items), {.none = "no matching effort"}, {});
     list.select(current);
     return list;
 }

@@ -38,11 +38,12 @@ void keep(AgentTab& tab, RememberedDecisions decisions, std::string_view done) {
 // What it is about can be read, but not chosen.
 Menu question(std::string_view title, std::string_view about, std::string_view consequence,
               std::function<void()> confirm) {
-    std::vector<ListView::Item> items{{.name = one_line(about, 200), .detail = {}, .disabled = true},
-                                      {.name = std::string(consequence), .detail = {}, .disabled = true},
-                                      {.name = "Confirm", .detail = {}},
-                                      {.name = "Cancel", .detail = {}}};
-    ListView list(std::move(items), "");
+    constexpr auto kOnlyRead = ListView::Item::Kind::disabled;
+    std::vector<ListView::Item> items{{.name = one_line(about, 200), .kind = kOnlyRead},
+                                      {.name = std::string(consequence), .kind = kOnlyRead},
+                                      {.name = "Confirm"},
+                                      {.name = "Cancel"}};
+    ListView list(std::move(items), {}, {});
     list.select("Cancel");
     return Menu(title, std::move(list), [confirm = std::move(confirm)](const ListView::Item& item) {
         if (item.name == "Confirm") confirm();

@@ -1,6 +1,9 @@
 #pragma once
+#include <cstddef>
+#include <cstdint>
 #include <string>
 #include <string_view>
+#include <variant>
 #include <vector>
 
 #include "engine/tui/input/key.h"
@@ -18,51 +21,88 @@ struct ListWindow {
 };
 ListWindow list_window(size_t count, size_t selected, size_t first_before, size_t rows);
 
-// The list that menus are made of: entries with a detail, narrowed by what is typed, one of them selected.
+// The list that menus are made of: entries in columns, narrowed by what is typed, one of them selected. It is
+// a value without colours: whoever reads the entries can make it beside the loop.
 class ListView {
 public:
-    struct Item {
-        std::string name, detail;
-        std::vector<std::string> aliases{};  // found by them too
-        bool disabled{};                     // shown, not chosen by itself
-        std::string group{};
-        bool stays{};  // whatever is typed
+    using Look = Style Theme::*;
+    using Value = std::variant<uint64_t, std::string>;
+    struct Cell {
+        std::string text;
+        Look look{};                   // none: as its row where that isn't selected
+        size_t marked_at{}, marked{};  // a part that stands out: the choice that holds, among others
+        bool searched{};               // by what is typed, after name and aliases
+        bool whole{};                  // never cut: others give way, or its column goes
     };
-    enum class Order {
-        kept,         // the best matches, as the list has them
-        best_matches  // first
+    struct Item {
+        std::string name;  // the first column
+        std::vector<Cell> cells{};
+        Value value{};                       // what it stands for: an agent, a path; 0: its name
+        std::vector<std::string> aliases{};  // found by them too
+        std::string group{};                 // its tab
+        Look look{};
+        uint8_t depth{};  // in a tree, whose marks stand before the name
+        enum class Kind : uint8_t {
+            entry,
+            disabled,  // shown, not chosen by itself
+            heading,   // of those that follow, while one of them is there
+            last       // whatever is typed
+        } kind{};
+    };
+    struct Words {
+        std::string none{};       // where nothing is listed
+        std::string not_found{};  // of what was typed; empty: as before
+        std::string note{};       // below the rows
+    };
+    struct Rules {
+        bool best_first{};  // else in the list's order
+        bool plain{};       // found by what is typed as it stands, case aside; else loosely, too
+        bool stops{};       // at its ends, where key() is false; else it goes around
     };
 
     ListView() = default;
-    ListView(std::vector<Item> items, std::string empty_message, Order order = Order::kept);
+    ListView(std::vector<Item> items, Words words, Rules rules);
 
+    void renew(ListView newer);  // what was typed holds; the selection stays with its value, else its name
     // Narrows the list. The selection goes to the first entry that can be chosen, or stays where it was when
     // nothing changed.
     void filter(std::string_view typed);
-    void select(std::string_view name);
-    void select(size_t index);
-    void show_groups() { shows_groups_ = true; }    // in a column of their own, where there is room for it
-    void keep_details() { keeps_details_ = true; }  // whole: names are cut for them
-    std::vector<std::string> groups() const;        // in their order
-    void only(std::string_view group);              // its entries; all for an empty name
+    void only(std::string_view group);  // its entries; all for an empty name
+    void select(const Value& value);
 
-    // Up and down, with their pages and ends; around at the ends. Others are false.
+    // Up and down, with their pages. Others are false.
     bool key(const Key& key);
 
-    size_t size() const { return shown_.size(); }
-    const Item* selected() const;  // null when nothing is there
-    size_t selected_index() const { return shown_.empty() ? 0 : shown_[selected_]; }  // among all entries
+    const Item* selected() const;             // null when nothing is there
+    size_t size() const { return found_; }    // entries that show, without headings and the last one
+    std::vector<std::string> groups() const;  // in their order
 
-    // At most `rows` rows; one with the message when nothing matches.
+    // At most `rows` rows; one with the message when nothing is there.
     std::vector<Line> view(int columns, int rows, const Theme& theme) const;
 
 private:
+    struct Row {
+        size_t item{};
+        std::string branches{};
+    };
+    struct Column {
+        int width{};  // of its widest text, and a gap
+        bool whole{};
+    };
+    void fill();
+    void draw_branches();
+    bool go_to(const Value& value, std::string_view name);
+    const Item& item(size_t row) const { return items_[shown_[row].item]; }
+    std::vector<int> widths(int room) const;
+    Line draw(size_t row, const std::vector<int>& widths, int room, const Theme& theme) const;
+
     std::vector<Item> items_;
-    std::string empty_message_, typed_, only_;
-    bool shows_groups_{}, keeps_details_{};
-    Order order_{};
-    std::vector<size_t> shown_;
-    size_t selected_{};
+    Words words_;
+    Rules rules_;
+    std::string typed_, only_;
+    std::vector<Row> shown_;
+    std::vector<Column> columns_;  // of what is shown: they don't jump while it is scrolled
+    size_t found_{}, selected_{};
     mutable size_t first_{}, visible_ = 1;  // as last drawn
 };
 

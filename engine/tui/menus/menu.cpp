@@ -30,7 +30,7 @@ Menu::After Menu::key(const Key& key) {
     if (key.kind == Kind::escape && typed_.empty()) return After::close;
     if (key.kind == Kind::enter) {
         const ListView::Item* item = list_.selected();
-        if (!item || item->disabled) return After::stay;
+        if (!item || item->kind == ListView::Item::Kind::disabled) return After::stay;
         chosen_ = [choose = choose_, item = *item] { choose(item); };
         return After::close;
     }
@@ -42,13 +42,6 @@ Menu::After Menu::key(const Key& key) {
         list_.filter(typed_);
     }
     return After::stay;
-}
-
-void Menu::renew(ListView list) {
-    const std::string selected = list_.selected() ? list_.selected()->name : "";
-    list_ = std::move(list);
-    if (!typed_.empty()) list_.filter(typed_);
-    if (!selected.empty()) list_.select(selected);
 }
 
 // The title and the tabs, as many as there is room for; the one that is shown always.

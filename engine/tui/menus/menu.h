@@ -26,7 +26,7 @@ public:
     // What was chosen when it closed; runs after the menu is gone, so that it may open another.
     std::function<void()> take_choice() { return std::exchange(chosen_, nullptr); }
 
-    void renew(ListView list);  // what was typed and selected holds
+    void renew(ListView list) { list_.renew(std::move(list)); }
 
     std::vector<Line> view(int columns, int rows, const Theme& theme) const;
 

@@ -42,31 +42,73 @@ TEST(ListView, ItsWindowFollowsTheSelection) {
 }
 
 TEST(ListView, NarrowsMovesAndShows) {
-    ListView list({{"alpha", "first letter"}, {"beta", "second"}, {"gamma", "third", {"c"}}, {"delta", ""}},
-                  "no matching letters");
+    auto cell = [](std::string text) { return ListView::Cell{.text = std::move(text), .searched = true}; };
+    ListView list({{.name = "alpha", .cells = {cell("first letter")}},
+                   {.name = "beta", .cells = {cell("second")}},
+                   {.name = "gamma", .cells = {cell("third")}, .aliases = {"c"}},
+                   {.name = "delta"}},
+                  {.none = "no matching letters"}, {});
     EXPECT_TRUE(list.key({Kind::up}));
     EXPECT_EQ(list.selected()->name, "delta");
     EXPECT_EQ(drawn(list.view(20, 3, theme())), "  gamma  third\n  <delta>\n");
     list.filter("ta");
     EXPECT_EQ(drawn(list.view(13, 5, theme())), "  <beta   >sec…\n  delta\n");
-    ListView grouped({{.name = "one", .detail = "a detail that is cut", .group = "First"},
-                      {.name = "two", .detail = "", .group = "Second"}},
-                     "");
+    ListView grouped({{.name = "one", .cells = {cell("a detail that is cut")}}, {.name = "two"}}, {}, {});
     EXPECT_EQ(drawn(grouped.view(34, 5, theme())), "  <one  >a detail that is cut\n  two\n");
-    grouped.show_groups();
-    EXPECT_EQ(drawn(grouped.view(34, 5, theme())), "  <one  >a detail that is c…  First\n  two\n");
+    grouped = ListView(
+        {{.name = "one", .cells = {{.text = "a detail that is cut"}, {.text = "First", .whole = true}}},
+         {.name = "two", .cells = {{}, {.text = "Second", .whole = true}}}},
+        {}, {});
+    EXPECT_EQ(drawn(grouped.view(34, 5, theme())),
+              "  <one  >a detail that is c…  First\n"
+              "  two                       Second\n");
     EXPECT_EQ(drawn(grouped.view(26, 5, theme())), "  <one  >a detail that is c…\n  two\n");
     list.filter("zz");
     EXPECT_EQ(list.selected(), nullptr);
     EXPECT_EQ(drawn(list.view(13, 5, theme())), "  no matchin…\n");
 }
 
+TEST(ListView, HasHeadingsATreeAndAnEnd) {
+    using Kind = ListView::Item::Kind;
+    auto tree = [](uint64_t newest) {
+        return ListView({{.name = "Here", .kind = Kind::heading},
+                         {.name = "main", .value = uint64_t{1}},
+                         {.name = "tests", .value = uint64_t{2}, .depth = 1},
+                         {.name = "one of them", .value = uint64_t{3}, .depth = 2},
+                         {.name = "review", .value = newest, .depth = 1},
+                         {.name = "Elsewhere", .kind = Kind::heading},
+                         {.name = "Main line", .value = uint64_t{6}},
+                         {.name = "more", .kind = Kind::last}},
+                        {.not_found = "no such agent", .note = "enter shows it"},
+                        {.plain = true, .stops = true});
+    };
+    ListView list = tree(4);
+    EXPECT_EQ(drawn(list.view(40, 20, theme())),
+              "  Here\n  <main>\n  ├ tests\n  │ └ one of them\n  └ review\n  Elsewhere\n  Main line\n"
+              "  more\n  enter shows it\n");
+    EXPECT_FALSE(list.key({::Kind::up}));
+    for (int i = 0; i < 4; ++i) EXPECT_TRUE(list.key({::Kind::down}));
+    EXPECT_EQ(list.selected()->name, "Main line");  // no heading on the way
+    list.key({::Kind::up});
+    list.renew(tree(5));  // what was selected has another value
+    EXPECT_EQ(list.selected()->name, "review");
+    list.filter("MAIN");
+    EXPECT_EQ(drawn(list.view(40, 20, theme())),
+              "  Here\n  <main>\n  Elsewhere\n  Main line\n  more\n  enter shows it\n");
+    EXPECT_EQ(list.size(), 2u);
+    list.select(uint64_t{6});
+    list.renew(tree(4));  // what was typed holds, and the selection
+    EXPECT_EQ(list.selected()->name, "Main line");
+    list.filter("mn");  // found loosely elsewhere
+    EXPECT_EQ(list.selected()->name, "more");
+}
+
 TEST(Menu, GoesThroughItsGroups) {
     Menu menu("Things",
-              ListView({{.name = "a", .detail = "", .group = "First"},
-                        {.name = "b", .detail = "", .group = "Second"},
-                        {.name = "c", .detail = "", .group = "Second"}},
-                       "none"),
+              ListView({{.name = "a", .group = "First"},
+                        {.name = "b", .group = "Second"},
+                        {.name = "c", .group = "Second"}},
+                       {.none = "none"}, {}),
               [](const ListView::Item&) {});
     auto head = [&](int columns) { return drawn({menu.view(columns, 9, theme())[1]}); };
     EXPECT_EQ(head(50), "<  Things 3  [All]>  First  Second\n");

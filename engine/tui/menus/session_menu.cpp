@@ -83,30 +83,35 @@ void SessionMenu::fill() {
         auto [folder, age, turns] = rows[i];
         folder.append(folders - display_width(folder), ' ');
         items.push_back({.name = title.empty() ? "Untitled session" : one_line(title, kWidestTitle),
-                         .detail = fmt::format("{} · {:>{}} · {}", folder, age, ages, turns),
+                         .cells = {{.text = fmt::format("{} · {:>{}} · {}", folder, age, ages, turns),
+                                    .searched = true,
+                                    .whole = true}},
+                         .value = i + 1,
                          .aliases = {entry.preview}});
     }
     const bool reading = scope.state == Scope::State::reading;
     if (!scope.entries.empty() && scope.has_more)
-        items.push_back({.name = reading ? "↓ Loading more…" : "↓ Load more", .detail = "", .stays = true});
-    const size_t before = list_.selected_index();
-    list_ = ListView(std::move(items), reading                               ? "Loading sessions…"
-                                       : scope.state == Scope::State::failed ? "Unable to load sessions."
-                                                                             : "No sessions found.");
-    list_.keep_details();
-    list_.filter(typed_);
-    list_.select(before);
+        items.push_back({.name = reading ? "↓ Loading more…" : "↓ Load more",
+                         .value = rows.size() + 1,  // where the next ones will begin
+                         .kind = ListView::Item::Kind::last});
+    const char* none = reading                               ? "Loading sessions…"
+                       : scope.state == Scope::State::failed ? "Unable to load sessions."
+                                                             : "No sessions found.";
+    list_.renew(ListView(std::move(items), {.none = none}, {}));
+}
+
+const sessions::CatalogEntry& SessionMenu::selected() const {
+    return scope().entries[std::get<uint64_t>(list_.selected()->value) - 1];
 }
 
 void SessionMenu::choose(bool here) {
-    const size_t index = list_.selected_index();
     if (!list_.selected() || opens()) return;
     problem_.clear();
-    if (index == scope().entries.size()) {
+    if (list_.selected()->kind == ListView::Item::Kind::last) {
         if (scope().state != Scope::State::reading) want();
         return;
     }
-    const sessions::CatalogEntry& entry = scope().entries[index];
+    const sessions::CatalogEntry& entry = selected();
     const std::string& folder = folder_of(entry);
     const bool elsewhere = folder != workspace_ && ::access(folder.c_str(), X_OK) == 0;
     if (elsewhere && !here && !std::exchange(asks_where_, true)) return;
@@ -136,6 +141,7 @@ Menu::After SessionMenu::key(const Key& key) {
         everywhere_ = !everywhere_;
         problem_.clear();
         list_ = {};
+        list_.filter(typed_);
         if (scope().state == Scope::State::unread || scope().state == Scope::State::failed)
             want();
         else
@@ -150,15 +156,13 @@ Menu::After SessionMenu::key(const Key& key) {
 
 std::string SessionMenu::note() const {
     if (!asks_where_) return problem_;
-    return "This session works in " + printable(folder_of(scope().entries[list_.selected_index()])) +
-           ". Restart zelk there?";
+    return "This session works in " + printable(folder_of(selected())) + ". Restart zelk there?";
 }
 
 Line SessionMenu::header(int columns, const Theme& theme) const {
     Style strong = theme.text;
     strong.bold = true;
-    const size_t found = list_.size() - (scope().has_more && list_.size() ? 1 : 0);
-    Line head{{fmt::format("  Sessions {}", found), strong, {}}};
+    Line head{{fmt::format("  Sessions {}", list_.size()), strong, {}}};
     if (!typed_.empty()) append(head, "  " + printable(typed_), theme.accent);
     const std::string_view here = "Current workspace", all = "All workspaces";
     auto chip = [&](std::string_view label, bool active) {

@@ -47,6 +47,7 @@ private:
     void want();  // the first page, or the next one
     void fill();  // the list with what was read
     void choose(bool here);
+    const sessions::CatalogEntry& selected() const;
     Line header(int columns, const Theme& theme) const;
     std::string note() const;
 

@@ -34,7 +34,7 @@ std::vector<ListView::Item> matching_words(string_view words, string_view typed)
     while (!words.empty()) {
         size_t end = std::min(words.find(' '), words.size());
         if (starts_with_ignoring_case(words.substr(0, end), typed))
-            items.push_back({std::string(words.substr(0, end)), {}});
+            items.push_back({.name = std::string(words.substr(0, end))});
         words.remove_prefix(std::min(end + 1, words.size()));
     }
     return items;
@@ -73,7 +73,7 @@ void SlashPalette::update(const Composer& composer) {
         chosen_by_enter_ = open_ && known->by_enter;
         return;
     }
-    list_ = ListView(matching_words(command->arguments, without_blanks(line.substr(end))), {});
+    list_ = ListView(matching_words(command->arguments, without_blanks(line.substr(end))), {}, {});
     open_ = true;
 }
 
@@ -90,15 +90,14 @@ void SlashPalette::list_commands(string_view typed) {
         if (!match) continue;
         string_view name = names[match->field].text;
         found.push_back({match->rank(),
-                         {.name = std::string(name),
-                          .detail = std::string(command.description),
-                          .group = std::string(command.section)}});
+                         {.name = std::string(name), .cells = {{.text = std::string(command.description)}}}});
+        if (sections_)
+            found.back().item.cells.push_back({.text = std::string(command.section), .whole = true});
     }
     std::ranges::stable_sort(found, std::greater(), &Found::rank);
     std::vector<ListView::Item> items;
     for (Found& entry : found) items.push_back(std::move(entry.item));
-    list_ = ListView(std::move(items), {});
-    if (sections_) list_.show_groups();
+    list_ = ListView(std::move(items), {}, {});
     open_ = true;
     chosen_by_enter_ = !find_command(typed);
 }
@@ -118,13 +117,14 @@ void SlashPalette::list_words(const std::vector<PaletteWord>& words, string_view
     std::vector<ListView::Item> items;
     string_view selected;
     for (const PaletteWord& word : words) {
-        items.push_back({word.name, word.detail, word.aliases});
+        items.push_back(
+            {.name = word.name, .cells = {{.text = word.detail, .searched = true}}, .aliases = word.aliases});
         if (word.goes_on) going_on_.push_back(word.name);
         if (typed.empty() ? word.current : is_same_word(word.name, typed)) selected = word.name;
     }
-    list_ = ListView(std::move(items), {});
+    list_ = ListView(std::move(items), {}, {});
     list_.filter(typed);
-    list_.select(selected);
+    list_.select(std::string(selected));
     open_ = true;
 }
 

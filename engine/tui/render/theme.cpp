@@ -146,14 +146,18 @@ constexpr Row kRows[] = {
       "#744C00"}},
     {&Theme::syntax_punctuation,
      {"", "", "", "#A1A1A1", "#7D7D7D", "#ACACAC", "#68677A", "#A9AF9B", "#686A64", "#BAB09C", "#746B58"}},
-};
-constexpr Looks kAgents[] = {
-    {"", "", "1", "#52A8FF", "#0068D6", "#92C7D5", "#2D606D", "#A9CB2D", "#4E6100", "#A9B8FF", "#2B67AD"},
-    {"", "", "2", "#BF7AF0", "#7820BC", "#B9B8FE", "#53499F", "#21ECF6", "#005636", "#29D5BD", "#B03A6E"},
-    {"", "", "3", "#F75F8F", "#BD2864", "#4CD698", "#005636", "#4CD698", "#024D73", "#83D072", "#0B7365"},
-    {"", "", "4", "#0AC7B4", "#067A6E", "#D4BF36", "#524802", "#71C6FF", "#0E7176", "#D4BF36", "#1C560B"},
-    {"", "", "5", "#F2A20D", "#A35200", "#FDC495", "#925000", "#FDC495", "#6F4FA1", "#FCA8A8", "#3D3C86"},
-    {"", "", "6", "#62C073", "#297A3A", "#FFBBCF", "#9C3E60", "#FEA4C0", "#9C3E60", "#FDC495", "#6F285C"},
+    {&Theme::agent1,
+     {"", "", "1", "#52A8FF", "#0068D6", "#92C7D5", "#2D606D", "#A9CB2D", "#4E6100", "#A9B8FF", "#2B67AD"}},
+    {&Theme::agent2,
+     {"", "", "2", "#BF7AF0", "#7820BC", "#B9B8FE", "#53499F", "#21ECF6", "#005636", "#29D5BD", "#B03A6E"}},
+    {&Theme::agent3,
+     {"", "", "3", "#F75F8F", "#BD2864", "#4CD698", "#005636", "#4CD698", "#024D73", "#83D072", "#0B7365"}},
+    {&Theme::agent4,
+     {"", "", "4", "#0AC7B4", "#067A6E", "#D4BF36", "#524802", "#71C6FF", "#0E7176", "#D4BF36", "#1C560B"}},
+    {&Theme::agent5,
+     {"", "", "5", "#F2A20D", "#A35200", "#FDC495", "#925000", "#FDC495", "#6F4FA1", "#FCA8A8", "#3D3C86"}},
+    {&Theme::agent6,
+     {"", "", "6", "#62C073", "#297A3A", "#FFBBCF", "#9C3E60", "#FEA4C0", "#9C3E60", "#FDC495", "#6F285C"}},
 };
 
 Colour read_colour(std::string_view word) {
@@ -189,7 +193,6 @@ Style read_look(std::string_view look) {
 Theme read_theme(std::string_view name, int column, bool dark) {
     Theme theme{.name = name, .dark = dark};
     for (const Row& row : kRows) theme.*row.style = read_look(row.looks[column]);
-    for (size_t i = 0; i < theme.agents.size(); ++i) theme.agents[i] = read_look(kAgents[i][column]);
     theme.card = read_look(dark ? "255 bg 236" : "235 bg 255");
     return theme;
 }

@@ -1,5 +1,4 @@
 #pragma once
-#include <array>
 #include <span>
 #include <string_view>
 
@@ -25,7 +24,7 @@ struct Theme {
     Style card_marker, card_accent;  // the rail beside them, and what stands out in them
     Style task_completed, list_marker, rule;
     Style tool_stdout, tool_stderr;
-    std::array<Style, 6> agents;  // tell agents apart
+    Style agent1, agent2, agent3, agent4, agent5, agent6;  // tell agents apart
     Style syntax_keyword, syntax_string, syntax_number, syntax_comment, syntax_type, syntax_function;
     Style syntax_variable, syntax_operator, syntax_constant, syntax_punctuation;
     bool operator==(const Theme&) const = default;

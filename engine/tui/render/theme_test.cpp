@@ -16,7 +16,7 @@ TEST(Theme, IsWhatTheSettingNames) {
     EXPECT_EQ(find_theme("Didiv", false).name, "zelk-light");  // names of themes are exact
     EXPECT_EQ(find_theme("DARK", false).name, "zelk-dark");    // words are not
     EXPECT_EQ(find_theme("OFF", true).error, (Style{.text = {Colour::Kind::indexed, 1}}));
-    EXPECT_EQ(find_theme("beige", false).agents[5].text, rgb(0x6f, 0x28, 0x5c));
+    EXPECT_EQ(find_theme("beige", false).agent6.text, rgb(0x6f, 0x28, 0x5c));
 }
 
 TEST(Theme, ShadesTheBandBehindPrompts) {
