@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <utility>
+
 #include "app/config/crash_reports.h"
 #include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
@@ -69,7 +71,12 @@ void take_others_changes(App& app) {
 }
 
 void stop_app(App& app) {
-    if (app.backstage) app.backstage->engines.stop_all();
+    if (!app.backstage) return;
+    for (auto& [id, thread] : app.threads)
+        if (!thread.queued_prompts.empty()) take_back(app, id, std::exchange(thread.queued_prompts, {}));
+    for (auto& [id, prompts] : std::exchange(app.backstage->kept_prompts, {}))
+        take_back(app, id, std::move(prompts));
+    app.backstage->engines.stop_all();
 }
 
 }  // namespace zelk::app

@@ -21,7 +21,8 @@ void start_app(App& app, background::AppStore& store, WindowHost host);
 // What they write to the store comes by itself.
 void take_others_changes(App& app);
 
-// For the way out: ends all engines, side by side, within two seconds. Nothing starts one after this.
+// For the way out: what waits behind a turn becomes its task's draft, and all engines end, side by side,
+// within two seconds. Nothing starts one after this.
 void stop_app(App& app);
 
 }  // namespace zelk::app

@@ -216,6 +216,24 @@ TEST_F(Window, QueuesBehindATurnAndStops) {
     close();
 }
 
+TEST_F(Window, KeepsWhatWaitsWhenItCloses) {
+    open();
+    ASSERT_TRUE(until_ready());
+    const std::string id = shown().id;
+    model.add({.text = "Slowly", .end = test::ModelAnswer::End::silent});
+    submit_composer_message(*app, "begin");
+    submit_composer_message(*app, "and then");
+    composer_edited(*app, "half a");
+    ASSERT_TRUE(until([&] { return transcript().ends_with("A:Slowly|"); }));
+    close();
+
+    open();
+    ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
+    select_thread(*app, id);
+    EXPECT_EQ(app->composer.text, "and then\n\nhalf a");
+    close();
+}
+
 TEST_F(Window, ReconnectsToAThreadWhoseEngineDied) {
     open();
     ASSERT_TRUE(until_ready());

@@ -55,8 +55,8 @@ void set_composer_text(App& app, std::string text) {
     composer_edited(app, std::move(text));
 }
 
-void take_back(App& app, const ThreadState& thread, std::deque<QueuedPrompt> prompts) {
-    const bool shown = thread.id == app.current_thread_id;
+void take_back(App& app, const std::string& thread, std::deque<QueuedPrompt> prompts) {
+    const bool shown = thread == app.current_thread_id;
     background::AppStore& store = app.backstage->store;
     std::string text;
     auto add = [&](std::string_view words) {
@@ -68,9 +68,9 @@ void take_back(App& app, const ThreadState& thread, std::deque<QueuedPrompt> pro
         for (const std::string& chip : prompt.chips) add_chip(app, chip);
         for (const std::string& path : prompt.attached_paths) attach_file(app, path);
     }
-    add(shown ? app.composer.text : store.draft(thread_draft(thread.id)));
+    add(shown ? app.composer.text : store.draft(thread_draft(thread)));
     if (!shown)
-        store.save_draft(thread_draft(thread.id), std::move(text));
+        store.save_draft(thread_draft(thread), std::move(text));
     else if (text != app.composer.text)
         set_composer_text(app, std::move(text));
 }

@@ -9,7 +9,7 @@ namespace zelk::app {
 void composer_edited(App& app, std::string text);    // the person typed
 void set_composer_text(App& app, std::string text);  // we did
 // Prompts that won't be sent come back, before what is typed by now.
-void take_back(App& app, const ThreadState& thread, std::deque<QueuedPrompt> prompts);
+void take_back(App& app, const std::string& thread, std::deque<QueuedPrompt> prompts);
 void restore_draft(App& app);  // what was typed and not sent in the thread that is shown now
 void attach_file(App& app, std::string absolute_path);  // once, however often it is chosen
 void remove_attachment(App& app, std::string_view path);

@@ -137,7 +137,7 @@ void stop_current_task(App& app) {
     ThreadState* thread = current_thread(app);
     if (!thread || !thread->connection) return;
     ++thread->stops;
-    take_back(app, *thread, std::exchange(thread->queued_prompts, {}));
+    take_back(app, thread->id, std::exchange(thread->queued_prompts, {}));
     thread->connection->notify("session/cancel", session_params(thread->id));
     for (const PermissionRequest& request : std::exchange(thread->permissions, {}))
         answer(request, kNoChoice);
@@ -153,7 +153,7 @@ void steer_with_queued(App& app, size_t place) {
                [prompt, stops = thread->stops](App& state, ThreadState& heard,
                                                background::EngineConnection::Reply reply) {
                    if (reply && (*reply)["result"]["_meta"]["zelk"]["steering"].text() == "absorbed") return;
-                   if (heard.stops != stops) return take_back(state, heard, {prompt});
+                   if (heard.stops != stops) return take_back(state, heard.id, {prompt});
                    // An engine that is gone gets no new turn: what waits goes with the next message.
                    if (heard.running || !heard.connection->alive())
                        heard.queued_prompts.push_front(prompt);
