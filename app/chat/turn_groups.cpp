@@ -77,6 +77,13 @@ TurnMarks mark_turns(const ThreadState& thread, const std::vector<TranscriptGrou
         size_t reply = next;  // its last message; `next` if it has none
         for (size_t i = next; i-- > user + 1 && reply == next;)
             if (is_outcome(thread, groups[i])) reply = i;
+        // An answer that trouble came after, as with a full disk, is one all the same.
+        for (size_t i = reply; reply < next && i-- > user + 1;) {
+            if (only<AgentMessage>(thread, groups[i]))
+                reply = i;
+            else if (!only<Notice>(thread, groups[i]) && !only<ErrorNotice>(thread, groups[i]))
+                break;
+        }
         if (reply == next && next > user + 1 && only<Notice>(thread, groups[next - 1])) reply = next - 1;
         bool has_work = false;
         uint64_t thinking = 0;

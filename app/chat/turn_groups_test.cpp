@@ -52,6 +52,13 @@ TEST(TurnGroups, JoinCallsOfAKindAndFoldFinishedWork) {
     thread.items = {UserMessage{"fix it"}, call("read", R"({"path":"a"})"), Notice{.title = "Stopped"}};
     marks = mark_turns(thread, group_items(thread, 0));
     EXPECT_EQ(marks.summaries.at(1).end, 2u);
+
+    // What was said before it failed stays in sight.
+    thread = {};
+    thread.items = {UserMessage{"fix it"}, call("read", R"({"path":"a"})"), AgentMessage{"Done."},
+                    Notice{.title = "Not saved"}, ErrorNotice{"The disk is full"}};
+    marks = mark_turns(thread, group_items(thread, 0));
+    EXPECT_EQ(marks.summaries.at(1).end, 2u);
 }
 
 TEST(TurnGroups, LongConversationsBeginLate) {
