@@ -282,23 +282,46 @@ Element controls(MainWindow& window, Cx& cx, bool compact) {
     return line;
 }
 
+// The input and the state agree before a key counts. Events and frames come later than the next key may: it
+// would go on with a text that was sent, or with another task's.
+void settle_text(MainWindow& window) {
+    const Composer& composer = window.app.composer;
+    ComposerMemory& memory = window.memory.of<ComposerMemory>();
+    const auto& input = memory.input;
+    if (std::exchange(memory.taken_over, composer.replaced) != composer.replaced)
+        input.cell().value.set_text(composer.text);
+    else if (input->text() != composer.text)
+        composer_edited(window.app, std::string(input->text()));
+}
+
+void submit(MainWindow& window, Cx& cx) {
+    settle_text(window);
+    submit_composer_message(window.app, window.app.composer.text);
+    settle_text(window);
+    cx.notify();
+}
+
 // Keys go to the list over the input first; what it has no use for goes on to the input.
 Element with_popup_keys(Element card, Cx& cx) {
     for (auto [action, key] :
          {std::pair{"picker::PickUp", "up"}, {"picker::PickDown", "down"}, {"picker::PickEnter", "enter"}})
         card = std::move(card).on_action(action, cx.listen([key = std::string(key)](MainWindow& in, Cx& now,
                                                                                     ui::ActionEvent& event) {
+            settle_text(in);
             if (popup_key(in, now, key)) return;
             // Up from an empty line leads to the question that stands above it.
             const ThreadState* thread = current_thread(std::as_const(in.app));
             const auto on = now.window();
             if (key == "up" && on && in.app.composer.text.empty() && thread && thread->pending_permission())
                 return on->focus(in.memory.of<ChatMemory>().request.focus);
+            if (key == "enter" && on && on->focused() == in.memory.of<ComposerMemory>().input->focus)
+                return submit(in, now);
             event.pass_on();
         }));
     for (const char* action : {"picker::PickLeft", "picker::PickRight"})
         card = std::move(card).on_action(action, [](ui::ActionEvent& event) { event.pass_on(); });
     return std::move(card).on_key_first(cx.listen([](MainWindow& in, Cx& now, ui::KeyEvent& event) {
+        settle_text(in);
         if ((event.key == "tab" || event.key == "escape") && popup_key(in, now, event.key)) event.stop();
     }));
 }
@@ -322,11 +345,6 @@ void connect_composer(MainWindow& window, Cx& cx) {
             now.notify();
         }));
     window.subscriptions.push_back(
-        cx.subscribe<ui::Submitted>(input, [](MainWindow& in, Cx& now, const ui::Submitted& said) {
-            submit_composer_message(in.app, said.text);
-            now.notify();
-        }));
-    window.subscriptions.push_back(
         cx.subscribe<ui::ImagePasted>(input, [](MainWindow& in, Cx& now, const ui::ImagePasted& image) {
             attach_file(in.app, image.path);
             now.notify();
@@ -337,8 +355,7 @@ Element composer_view(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     ComposerMemory& memory = window.memory.of<ComposerMemory>();
     const ThreadState* thread = current_thread(std::as_const(window.app));
-    if (std::exchange(memory.taken_over, window.app.composer.replaced) != window.app.composer.replaced)
-        memory.input.cell().value.set_text(window.app.composer.text);
+    settle_text(window);
     if (std::exchange(window.app.focus_composer, false))
         if (auto in = cx.window()) in->focus(memory.input->focus);
 

@@ -31,7 +31,10 @@ void answer_with(MainWindow& window, Cx& cx, const std::string& option) {
 }
 
 auto answer(Cx& cx, const std::string& option) {
-    return cx.listen([option](MainWindow& window, Cx& now) { answer_with(window, now, option); });
+    return cx.listen([option](MainWindow& window, Cx& now, ui::PointerEvent& event) {
+        // The second half of a double click was meant for the request before, whose place this one took.
+        if (event.clicks < 2) answer_with(window, now, option);
+    });
 }
 
 void offer_keys(MainWindow& window, Cx& cx, const PermissionRequest& request) {

@@ -113,6 +113,15 @@ TEST_F(MainWindowTest, NumbersAnswerARequestButNoKeyMeantForTheComposerDoes) {
     window->type("wait 1");
     EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "wait 1");
     EXPECT_TRUE(sees("request", "touch two"));
+    // Nor is the end of a double click an answer: it was meant for the request before.
+    const auto allow = window->box_of(
+        "perm-" +
+        main->app.threads.at(main->app.current_thread_id).pending_permission()->options[0].option_id);
+    ASSERT_TRUE(allow);
+    const ui::Point middle{allow->x + allow->width / 2, allow->y + allow->height / 2};
+    window->press(middle, 2);
+    window->release(middle);
+    EXPECT_TRUE(window->text_of("request").contains("touch two"));
 }
 
 TEST_F(MainWindowTest, AFirstStartAsksForAProviderAndGoesOnToAPrompt) {
@@ -184,6 +193,18 @@ TEST_F(MainWindowTest, WhatIsTypedGoesWhereItCanBeSeen) {
     EXPECT_TRUE(window->click("toggle-projects"));
     window->type("kept");
     EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "kept");
+}
+
+// The next key may come before the next frame.
+TEST_F(MainWindowTest, WhatWasSentLeavesTheComposerAtOnce) {
+    connect_provider();
+    model.add({.text = "Yes?"});
+    open();
+    ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+    window->type("hello");
+    window->do_action("picker::PickEnter");
+    EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "");
+    EXPECT_TRUE(sees("transcript", "Yes?"));
 }
 
 // A menu beside a task says nothing of whose it is: it never outlives what it stood beside.
