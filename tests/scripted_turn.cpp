@@ -54,6 +54,7 @@ providers::ModelResult ScriptedProvider::send_chat(
     reply.message.tool_calls = std::move(step.calls);
     reply.usage = step.usage;
     reply.stop_reason_text = std::move(step.stop_text);
+    reply.error_text = std::move(step.error_text);
     if (!step.no_finish)
         reply.stop_reason =
             step.stop.value_or(reply.message.tool_calls.empty() ? Stop::stop : Stop::tool_calls);

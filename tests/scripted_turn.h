@@ -17,6 +17,7 @@ struct ModelStep {
     std::function<void(const providers::ModelRequest&)> before;
     bool no_finish{};  // the stream ends before the answer does
     std::string stop_text;
+    std::string error_text;
     UsageRecord usage{.input = 100, .output = 10};
 };
 ModelStep call_tool(std::string name, std::string id, std::string arguments = "{}");

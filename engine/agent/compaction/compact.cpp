@@ -241,6 +241,7 @@ private:
         record(model, started, answer);
         if (!answer && turn_.cancel.requested()) return fail("Cancelled");
         using Stop = providers::ModelReply::Stop;
+        if (answer && is_context_overflow(*answer)) return fail("SummaryTooLong");
         if (answer && !broke_off(*answer)) {
             const bool whole = answer->stop_reason == Stop::stop || answer->stop_reason == Stop::other;
             if (!whole) return fail("SummaryIncomplete");

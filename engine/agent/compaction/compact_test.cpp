@@ -296,6 +296,16 @@ TEST_F(CompactionTest, ABusyServerIsWaitedFor) {
     EXPECT_TRUE(request(3).starts_with("<compacted_conversation>"));
 }
 
+TEST_F(CompactionTest, AnOverflowToldAmidTheStreamIsOneToo) {
+    run({{.text = words(2000)}}, "Write.");
+    const ModelStep refused{.stop = providers::ModelReply::Stop::provider_error,
+                            .error_text = "context_length_exceeded: Your input exceeds the context window"};
+    const TurnEnd end = run({refused, {.text = "Here."}}, "And?");
+    EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed) << (end.error ? end.error->name : "");
+    ASSERT_EQ(model->requests.size(), 2u);
+    EXPECT_TRUE(request(1).starts_with("<compacted_conversation>"));
+}
+
 TEST(ContextOverflow, IsKnownInTheWordsOfEachProvider) {
     using Protocol = test::ModelRequest::Protocol;
     for (Protocol protocol :

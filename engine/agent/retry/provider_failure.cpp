@@ -14,15 +14,29 @@ namespace zelk::agent {
 using providers::ModelFailure;
 using providers::ProviderErrorClass;
 
-bool is_context_overflow(const ModelFailure& failure) {
-    if (failure.error_class == ProviderErrorClass::request_too_large) return true;
-    if (failure.error_class != ProviderErrorClass::invalid_request) return false;
+namespace {
+
+bool speaks_of_overflow(std::string_view message) {
     constexpr std::string_view kWords[] = {
         "context_length_exceeded", "exceeds the context window", "exceeded the context window",
         "maximum context length",  "maximum prompt length",      "input is too long",
         "prompt is too long",      "too many input tokens",      "exceeds the maximum number of tokens"};
-    const std::string text = lower_ascii(failure.details);
+    const std::string text = lower_ascii(message);
     return std::ranges::any_of(kWords, [&](std::string_view words) { return text.contains(words); });
+}
+
+}  // namespace
+
+bool is_context_overflow(const ModelFailure& failure) {
+    if (failure.error_class == ProviderErrorClass::request_too_large) return true;
+    return failure.error_class == ProviderErrorClass::invalid_request && speaks_of_overflow(failure.details);
+}
+
+bool is_context_overflow(const providers::ModelReply& reply) {
+    using Reply = providers::ModelReply;
+    const bool failed =
+        reply.stop_reason == Reply::Stop::provider_error || reply.failure != Reply::Failure::none;
+    return failed && speaks_of_overflow(reply.error_text);
 }
 
 bool is_quota_error(std::string_view body) {

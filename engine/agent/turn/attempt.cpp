@@ -402,6 +402,13 @@ private:
         if (reply.stop_reason == ModelReply::Stop::provider_error &&
             reply.stop_reason_text == "MALFORMED_FUNCTION_CALL")
             return after_unreadable_call(reply);
+        if (is_context_overflow(reply)) {
+            output_.withdraw();
+            overflow_ = ModelFailure{.error = {"ModelError", reply.error_text},
+                                     .error_class = providers::ProviderErrorClass::invalid_request,
+                                     .details = reply.error_text};
+            return Next();
+        }
         if (reply.failure != Failure::non_retryable) {
             TurnFailureKind kind = TurnFailureKind::server;
             if (filtered)

@@ -54,6 +54,19 @@ bool is_empty_function_call(json::Value call) {
     return true;
 }
 
+// Some servers begin the stream before they ask the model: what then comes is a refusal like any other.
+std::optional<ProviderErrorClass> class_of(json::Value error) {
+    using enum ProviderErrorClass;
+    const json::Value code = error["code"];
+    if (auto status = code.integer(); status && *status >= 400 && *status < 600)
+        return classify_status(static_cast<int>(*status));
+    if (code.text() == "rate_limit_exceeded") return rate_limited;
+    if (code.text() == "insufficient_quota") return quota_exhausted;
+    if (error["type"].text() == "invalid_request_error") return invalid_request;
+    if (error["type"].text() == "server_error") return server_error;
+    return {};
+}
+
 class ChatDecoder final : public Decoder {
 public:
     explicit ChatDecoder(const StreamCall& call) : Decoder(call, kPlainLimits, kWords) {}
@@ -63,6 +76,7 @@ private:
         if (!chunk.is(json::Kind::object)) return invalid();
         if (json::Value error = chunk["error"]; !is_null_or_absent(error)) {
             details_ = readable_error_body(chunk.raw(), call_.secrets);
+            error_class_ = class_of(error);
             return fail("ProviderError");
         }
         json::Value choices = chunk["choices"];

@@ -31,6 +31,7 @@ ModelResult Decoder::finish() {
     if (!failure_) return reply();
     ModelFailure failure = stream_failure(std::move(*failure_));
     failure.details = std::move(details_);
+    failure.error_class = error_class_;
     return std::unexpected(std::move(failure));
 }
 

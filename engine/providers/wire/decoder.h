@@ -79,6 +79,7 @@ protected:
     const StreamWords& words_;
     ReceivedIds ids_;
     std::string details_;  // of a failure, masked
+    std::optional<ProviderErrorClass> error_class_;
 
 private:
     Result<void> data(std::string_view data);

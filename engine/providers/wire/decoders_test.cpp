@@ -165,6 +165,10 @@ TEST(ChatDecoder, TurnsStreamsIntoReplies) {
          {{R"({"choices":[{"index":0,"delta":{},"finish_reason":"function_call"}]})"},
           "! InvalidFinishReason"},
          {{R"({"error":{"message":"hush"}})"}, R"(! ProviderError {"error":{"message":"****"}})"},
+         {{R"({"error":{"message":"busy","code":502}})"},
+          R"(! ProviderError bad_gateway {"error":{"message":"busy","code":502}})"},
+         {{R"({"error":{"message":"long","type":"invalid_request_error","code":"context_length_exceeded"}})"},
+          R"(! ProviderError invalid_request {"error":{"message":"long","type":"invalid_request_error","code":"context_length_exceeded"}})"},
          {{"x"}, "! MalformedChatCompletionsChunk"},
          {{R"([1])"}, "! InvalidChunk"}});
 }
