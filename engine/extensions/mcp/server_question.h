@@ -1,0 +1,19 @@
+#pragma once
+#include <string>
+
+#include "base/sync/deadline.h"
+
+namespace zelk::extensions {
+
+// What a server wants to know from the person: a form to fill in, or a link to open. Its texts are its own.
+struct ServerQuestion {
+    std::string server, message, meta_json;  // server: none, zelk itself asks
+    std::string schema_json, url, link_id;   // a form's, or a link's
+    Deadline until;
+};
+struct ServerAnswer {
+    enum class Action { cancel, decline, accept } action{};
+    std::string content_json;  // of a form that was filled in
+};
+
+}  // namespace zelk::extensions
