@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
-#include <cstdlib>
 #include <iterator>
 #include <memory>
 #include <optional>
@@ -33,6 +32,7 @@
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/cards.h"
 #include "engine/tui/app/jobs.h"
+#include "engine/tui/app/loop.h"
 #include "engine/tui/app/paster.h"
 #include "engine/tui/app/prompt_area.h"
 #include "engine/tui/app/start_notices.h"
@@ -108,8 +108,8 @@ History whole_conversation(const Result<agent::PreparedSession>& prepared) {
     return compacted ? prepared->session.store->load_all_turns().value_or(History()) : History();
 }
 
-// One thread draws and takes keys; it never waits for anything but the terminal, a turn's events and the
-// clock. The session opens while the first frame is there to be typed into.
+// One thread draws and takes keys; it never waits for anything but what its loop brings. The session opens
+// while the first frame is there to be typed into.
 class App {
 public:
     App(std::unique_ptr<Screen> screen, Start start)
@@ -120,6 +120,8 @@ public:
         prompt_.palette().show_sections(start_.settings.settings.slash_menu_categories);
         offer_themes();
         screen_->set_title(window_title(start_.workspace));
+        typed_.watch(screen_->in_fd());
+        told_.watch(screen_->event_fd());
         if (!start_.launch.resume) welcome();
     }
 
@@ -149,17 +151,9 @@ private:
 
     // Waits for whatever comes first and takes it in; false when nobody is at the terminal any more.
     bool wait() {
-        pollfd waits[] = {{screen_->in_fd(), POLLIN, 0},
-                          {screen_->event_fd(), POLLIN, 0},
-                          {tab_.event_fd(), POLLIN, 0},
-                          {jobs_.event_fd(), POLLIN, 0},
-                          {screen_->busy() ? screen_->out_fd() : -1, POLLOUT, 0}};
-        Deadline next = keys_.due()
-                            .or_earlier(screen_->due())
-                            .or_earlier(next_tick_)
-                            .or_earlier(cards_due_)
-                            .or_earlier(paster_.due());
-        if (!screen_->has_input()) ::poll(waits, std::size(waits), next.poll_ms());
+        written_.watch(screen_->busy() ? screen_->out_fd() : -1, POLLOUT);
+        turn_.watch(tab_.event_fd());
+        loop_.wait(screen_->has_input() ? Deadline::in_ms(0) : keys_.due().or_earlier(screen_->due()));
 
         if (screen_->resized()) lay_out();
         if (screen_->asked_to_end()) return false;
@@ -169,17 +163,15 @@ private:
         for (const Key& key : keys_.read(*bytes)) take(key);
         for (const Key& key : keys_.pause()) take(key);
         if (screen_->busy() && !screen_->write_more()) return false;
-        if (waits[3].revents) {
-            jobs_.finish();
-            if (runner_.take_new_models() && models_shown_) menu_->renew(runner_.models(tab_));
-            if (prompt_.take_early_enter()) take({Key::Kind::enter});
-            dirty_ = true;
-        }
         paster_.read_terminal();
         take_pasted();
-        if (waits[2].revents) take_events();
-        if (next_tick_.passed() || cards_due_.passed()) tick();
-        cards_due_ = cards_.due();
+        while (loop_.run_next()) {
+            if (runner_.take_new_models() && models_shown_) menu_->renew(runner_.models(tab_));
+            if (prompt_.take_early_enter()) take({Key::Kind::enter});
+            take_pasted();
+            dirty_ = true;
+        }
+        card_clock_.at(cards_.due());
         return true;
     }
 
@@ -196,9 +188,10 @@ private:
         if (cards_.update()) whole_.reset();  // what is new isn't kept waiting behind the whole conversation
         tell_terminal();
         const bool flowing = tab_.transcript().tick(monotonic_ms());
-        next_tick_ = flowing                           ? Deadline::in_ms(16)
-                     : tab_.running() || armed_until() ? Deadline::in_ms(250)
-                                                       : Deadline();
+        clock_.at(flowing                           ? Deadline::in_ms(16)
+                  : tab_.running() || armed_until() ? Deadline::in_ms(250)
+                                                    : Deadline());
+        card_clock_.at({});
         dirty_ = true;
     }
 
@@ -218,27 +211,29 @@ private:
     void open(std::optional<Selector> saved) {
         opening_ = true;
         if (!saved) return prepare(nullptr);
-        auto started = jobs_.start("open", [this, saved](const Cancel&) -> Jobs::Done {
-            auto store = sessions::OpenSession::create_or_open(*saved);
-            if (!store) return [this, error = store.error()] { fail_with(error); };
-            auto last = (*store)->load_last_turns().value_or(History());
-            std::shared_ptr<sessions::OpenSession> shared = std::move(*store);
-            return [this, shared, last, tools = tools::built_in_tools(start_.workspace)] {
-                if (!tab_.is_open() && !last.empty()) {
-                    tab_.transcript().set_tools(tools, start_.workspace);
-                    tab_.transcript().load(last);
-                }
-                prepare(shared);
-            };
-        });
+        auto started =
+            jobs_.start("open", [this, saved, folder = start_.workspace](const Cancel&) -> Jobs::Done {
+                auto store = sessions::OpenSession::create_or_open(*saved);
+                if (!store) return [this, error = store.error()] { fail_with(error); };
+                auto last = (*store)->load_last_turns().value_or(History());
+                std::shared_ptr<sessions::OpenSession> shared = std::move(*store);
+                return [this, shared, last, tools = tools::built_in_tools(folder)] {
+                    if (!tab_.is_open() && !last.empty()) {
+                        tab_.transcript().set_tools(tools, start_.workspace);
+                        tab_.transcript().load(last);
+                    }
+                    prepare(shared);
+                };
+            });
         if (!started) fail_with(started.error());
     }
 
     void prepare(std::shared_ptr<sessions::OpenSession> saved) {
         auto started = jobs_.start(
-            "prepare", [this, saved, overrides = overrides_now()](const Cancel& cancel) -> Jobs::Done {
+            "prepare",
+            [this, saved, start = start_, overrides = overrides_now()](const Cancel& cancel) -> Jobs::Done {
                 auto prepared = std::make_shared<Result<agent::PreparedSession>>(
-                    open_session(start_, overrides, saved, cancel));
+                    open_session(start, overrides, saved, cancel));
                 return [this, fresh = !saved, prepared, shown = whole_conversation(*prepared)] {
                     opened(std::move(*prepared), fresh, shown);
                 };
@@ -386,9 +381,11 @@ private:
     void fork(const sessions::ForkPoint& point) {
         opening_ = true;
         auto started = jobs_.start(
-            "fork", [this, point, id = tab_.session_id(), title = tab_.title()](const Cancel&) -> Jobs::Done {
-                auto made = sessions::fork_before(sessions::SessionStore::of_home(), id, point,
-                                                  start_.workspace, title);
+            "fork",
+            [this, point, id = tab_.session_id(), title = tab_.title(),
+             folder = start_.workspace](const Cancel&) -> Jobs::Done {
+                auto made =
+                    sessions::fork_before(sessions::SessionStore::of_home(), id, point, folder, title);
                 return [this, point, made] {
                     opening_ = false;
                     if (!made) {
@@ -965,6 +962,10 @@ private:
         if (guard) guard->detach();
     }
 
+    Loop loop_;
+    Waker typed_{loop_}, told_{loop_}, written_{loop_};  // the screen reads and writes by itself
+    Waker turn_{loop_, [this] { take_events(); }};
+    Waker clock_{loop_, [this] { tick(); }}, card_clock_{loop_, [this] { tick(); }};
     Start start_;
     std::unique_ptr<Screen> screen_;
     Theme theme_;
@@ -987,10 +988,9 @@ private:
     bool fresh_wanted_ = false, opening_ = false;
     uint64_t painted_ = 0;
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;
-    Deadline next_tick_, cards_due_;
     SettingSaver saver_{jobs_};
-    Jobs jobs_;  // before all that they work on goes
-    Paster paster_{jobs_, *screen_};
+    Jobs jobs_{loop_};  // before all that they work on goes
+    Paster paster_{loop_, jobs_, *screen_};
     CommandRunner runner_{jobs_, saver_, *screen_, prompt_.palette(), menu_};
 };
 

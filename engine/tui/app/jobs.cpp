@@ -1,52 +1,55 @@
 #include "engine/tui/app/jobs.h"
 
-#include <sys/eventfd.h>
-
 #include <utility>
+
+#include "engine/tui/app/loop.h"
 
 namespace zelk::tui {
 
-Jobs::Jobs() : wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+// All but `loop` and `cancel` belongs to the loop's thread.
+struct Jobs::Owner {
+    Loop& loop;
+    Cancel cancel;
+    size_t running{};
+    bool stopped{};
+};
 
-Jobs::~Jobs() {
-    cancel_.request();
-    for (Job& job : jobs_) job.thread.join();
+Jobs::Running::operator const Cancel&() const { return owner_->cancel; }
+
+void Jobs::Running::tell(Done done) const {
+    owner_->loop.post([owner = owner_, done = std::move(done)] {
+        if (!owner->stopped) done();
+    });
 }
 
-Result<void> Jobs::start(const char* name, std::function<Done(const Cancel&)> work) {
-    std::lock_guard lock(mutex_);
-    Job& job = jobs_.emplace_back();
-    auto thread = Thread::start(name, [this, &job, work = std::move(work)] {
-        Done done = work(cancel_);
-        std::lock_guard ended(mutex_);
-        job.done = std::move(done);
-        job.ended = true;
-        eventfd_write(wake_.get(), 1);
+Jobs::Jobs(Loop& loop) : owner_(new Owner{.loop = loop, .cancel = {}}) {}
+
+Result<void> Jobs::start(const char* name, std::function<Done(const Running&)> work) {
+    std::list<Thread>& threads = owner_->loop.threads_;
+    const auto thread = threads.emplace(threads.end());
+    auto started = Thread::start(name, [running = Running(owner_), &threads, thread, work = std::move(work)] {
+        Done done = work(running);
+        running.owner_->loop.post([owner = running.owner_, &threads, thread, done = std::move(done)] {
+            threads.erase(thread);
+            --owner->running;
+            if (done && !owner->stopped) done();
+        });
     });
-    if (!thread) {
-        jobs_.pop_back();
-        return std::unexpected(thread.error());
+    if (!started) {
+        threads.erase(thread);
+        return std::unexpected(started.error());
     }
-    job.thread = std::move(*thread);
+    *thread = std::move(*started);
+    ++owner_->running;
     return {};
 }
 
-void Jobs::finish() {
-    eventfd_t count;
-    eventfd_read(wake_.get(), &count);
-    std::list<Job> ended;
-    {
-        std::lock_guard lock(mutex_);
-        for (auto job = jobs_.begin(); job != jobs_.end();) {
-            auto next = std::next(job);
-            if (job->ended) ended.splice(ended.end(), jobs_, job);
-            job = next;
-        }
-    }
-    for (Job& job : ended) {
-        job.thread.join();
-        if (job.done) job.done();
-    }
+void Jobs::stop() {
+    owner_->cancel.request();
+    owner_->stopped = true;
+    owner_.reset(new Owner{.loop = owner_->loop, .cancel = {}});
 }
+
+bool Jobs::running() const { return owner_->running > 0; }
 
 }  // namespace zelk::tui

@@ -29,7 +29,8 @@ std::optional<Paster::Came> Paster::take() {
 void Paster::paste(Wanted wanted) {
     if (!has_desktop_clipboard()) {
         if (!terminal_.idle()) return say("images", "terminal clipboard is busy; paste again");
-        return screen_.ask(terminal_.ask_for_image(monotonic_ms()));
+        screen_.ask(terminal_.ask_for_image(monotonic_ms()));
+        return wake_.at(terminal_.due());
     }
     struct Found {
         Result<std::string> image, text;
@@ -67,6 +68,7 @@ void Paster::read_terminal() {
     terminal_.pass_time(now);
     if (auto found = terminal_.take_found()) take_found(std::move(*found));
     if (auto paste = terminal_.take_paste()) take_offer(*paste);
+    wake_.at(terminal_.due());
 }
 
 // Text is better than a picture of it.

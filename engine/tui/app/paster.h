@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 
+#include "engine/tui/app/loop.h"
 #include "engine/tui/input/terminal_clipboard.h"
 
 namespace zelk::tui {
@@ -14,13 +15,12 @@ class Screen;
 // also tell of pastes by itself. Nothing here waits.
 class Paster {
 public:
-    Paster(Jobs& jobs, Screen& screen) : jobs_(jobs), screen_(screen) {}
+    Paster(Loop& loop, Jobs& jobs, Screen& screen) : wake_(loop), jobs_(jobs), screen_(screen) {}
 
     enum class Wanted { image, whatever_is_there };
     void paste(Wanted wanted);
 
     void read_terminal();  // after Screen::read()
-    Deadline due() const { return terminal_.due(); }
 
     // One of the three; a notice is for the person.
     struct Came {
@@ -35,6 +35,7 @@ private:
     void take_offer(const TerminalClipboard::Paste& paste);
     void take_found(TerminalClipboard::Found found);
 
+    Waker wake_;  // when the terminal should have answered
     Jobs& jobs_;
     Screen& screen_;
     TerminalClipboard terminal_;

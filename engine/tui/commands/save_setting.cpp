@@ -94,14 +94,15 @@ bool remains(config::UserChange& older, const config::UserChange& newer) {
 void SettingSaver::save(AgentTab& tab, std::string_view about, config::UserChange change) {
     const auto& folders = tab.permissions().folders;
     {
-        std::lock_guard lock(mutex_);
-        std::erase_if(waiting_, [&](Choice& older) { return !remains(older.change, change); });
-        waiting_.push_back({std::string(about), folders.empty() ? "" : folders.front(), std::move(change)});
-        if (std::exchange(writing_, true)) return;
+        std::lock_guard lock(queue_->mutex);
+        std::erase_if(queue_->waiting, [&](Choice& older) { return !remains(older.change, change); });
+        queue_->waiting.push_back(
+            {std::string(about), folders.empty() ? "" : folders.front(), std::move(change)});
+        if (std::exchange(queue_->writing, true)) return;
     }
-    auto started = jobs_.start("settings", [this, &tab](const Cancel&) -> Jobs::Done {
+    auto started = jobs_.start("settings", [&tab, queue = queue_](const Cancel&) -> Jobs::Done {
         std::vector<Notice> notices;
-        while (auto next = take_next())
+        while (auto next = queue->take_next())
             if (auto notice = write(next->about, next->workspace, next->change))
                 notices.push_back(std::move(*notice));
         if (notices.empty()) return {};
@@ -110,24 +111,25 @@ void SettingSaver::save(AgentTab& tab, std::string_view about, config::UserChang
         };
     });
     if (started) return;
-    while (auto next = take_next()) tab.transcript().add_notice(not_saved(next->about, started.error().name));
+    while (auto next = queue_->take_next())
+        tab.transcript().add_notice(not_saved(next->about, started.error().name));
 }
 
-std::optional<SettingSaver::Choice> SettingSaver::take_next() {
-    std::lock_guard lock(mutex_);
-    if (waiting_.empty()) {
-        writing_ = false;
-        written_.notify_all();
+std::optional<SettingSaver::Choice> SettingSaver::Queue::take_next() {
+    std::lock_guard lock(mutex);
+    if (waiting.empty()) {
+        writing = false;
+        written.notify_all();
         return std::nullopt;
     }
-    Choice next = std::move(waiting_.front());
-    waiting_.erase(waiting_.begin());
+    Choice next = std::move(waiting.front());
+    waiting.erase(waiting.begin());
     return next;
 }
 
 void SettingSaver::finish(Deadline deadline) {
-    std::unique_lock lock(mutex_);
-    written_.wait_until(lock, deadline.at(), [&] { return !writing_; });
+    std::unique_lock lock(queue_->mutex);
+    queue_->written.wait_until(lock, deadline.at(), [&] { return !queue_->writing; });
 }
 
 }  // namespace zelk::tui

@@ -1,5 +1,6 @@
 #pragma once
 #include <condition_variable>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -29,13 +30,16 @@ private:
         std::string about, workspace;
         config::UserChange change;
     };
-    std::optional<Choice> take_next();
+    struct Queue {
+        std::mutex mutex;
+        std::condition_variable written;
+        std::vector<Choice> waiting;
+        bool writing{};
+        std::optional<Choice> take_next();
+    };
 
     Jobs& jobs_;
-    std::mutex mutex_;
-    std::condition_variable written_;
-    std::vector<Choice> waiting_;
-    bool writing_{};
+    std::shared_ptr<Queue> queue_ = std::make_shared<Queue>();  // the work has it too, and goes on to its end
 };
 
 }  // namespace zelk::tui

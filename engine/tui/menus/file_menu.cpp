@@ -125,8 +125,8 @@ void FileMenu::update(const Composer& composer) {
 void FileMenu::read_files() {
     if (reading_) return;
     reading_ = true;
-    auto started = jobs_.start("files", [this](const Cancel& cancel) -> Jobs::Done {
-        auto files = workspace::FileList::read(workspace_, cancel);
+    auto started = jobs_.start("files", [this, folder = workspace_](const Cancel& cancel) -> Jobs::Done {
+        auto files = workspace::FileList::read(folder, cancel);
         if (!files) trace("tui", "no list of files: {}", files.error().name);
         return [this, files = std::move(files)] {
             reading_ = false;
@@ -146,16 +146,17 @@ void FileMenu::search() {
     const bool in_folder = is_explicit(typed) || typed.contains('/');
     if (!files_ && !in_folder) return;  // begins when they are there
     search_ = Cancel();
-    auto started = jobs_.start(
-        "find",
-        [this, typed, in_folder, files = files_, cancel = *search_](const Cancel& ending) -> Jobs::Done {
-            Cancel::Callback end(ending, [&] { cancel.request(); });
-            Result<std::vector<FoundFile>> found;
-            if (in_folder) found = workspace::find_in_folder(workspace_, typed, cancel);
-            if (files && !is_explicit(typed) && (!found || found->empty()))
-                found = files->find(typed, cancel);
-            return [this, typed, found = std::move(found)] { show(typed, std::move(found)); };
-        });
+    auto started =
+        jobs_.start("find",
+                    [this, folder = workspace_, typed, in_folder, files = files_,
+                     cancel = *search_](const Cancel& ending) -> Jobs::Done {
+                        Cancel::Callback end(ending, [&] { cancel.request(); });
+                        Result<std::vector<FoundFile>> found;
+                        if (in_folder) found = workspace::find_in_folder(folder, typed, cancel);
+                        if (files && !is_explicit(typed) && (!found || found->empty()))
+                            found = files->find(typed, cancel);
+                        return [this, typed, found = std::move(found)] { show(typed, std::move(found)); };
+                    });
     if (!started) search_.reset();
 }
 
