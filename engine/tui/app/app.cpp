@@ -614,7 +614,7 @@ private:
         auto command = parse_command(words);
         if (command && with_images && command->command->section != "Media") command.reset();
         if (command) {
-            if (command->command->needs_argument && command->argument.empty())
+            if (command->command->argument == CommandEntry::Argument::must && command->argument.empty())
                 return with_images ? tick() : prompt_.set_text(std::string(command->command->name) + " ");
             composer_.take_command(words);  // up brings commands back too
             prompt_.changed();
@@ -720,7 +720,7 @@ private:
                     return say("help",
                                "nothing ran: help keeps your draft; run a command from help with an "
                                "empty composer");
-                if (!entry->takes_argument) return carry_out({entry, {}});
+                if (entry->argument == CommandEntry::Argument::none) return carry_out({entry, {}});
                 prompt_.set_text(std::string(entry->name) + " ");
             });
     }

@@ -1,42 +1,91 @@
 #include "engine/tui/commands/command_table.h"
 
 #include <algorithm>
+#include <iterator>
+#include <vector>
 
 namespace zelk::tui {
 namespace {
 
 using std::string_view;
 
+using Takes = CommandEntry::Argument;
+
+// All that there will be: a feature that comes adds its command to its row.
 constexpr CommandEntry kCommands[] = {
-    {Command::help, "/help", "", "/help", "show available slash commands", "General"},
-    {Command::new_, "/new", "/clear", "/new", "start a fresh session", "Session"},
-    {Command::fork, "/fork", "", "/fork", "fork the session before a prompt", "Session"},
-    {Command::resume, "/resume", "", "/resume", "resume a saved session", "Session"},
-    {Command::status, "/status", "", "/status", "show runtime configuration and the session ID", "General"},
-    {Command::image, "/image", "/img", "/image <path> (/img)", "attach an image by path", "Media", true, "",
-     true},
-    {Command::images, "/images", "", "/images [clear]", "manage pending image attachments", "Media", true,
-     "clear"},
-    {Command::model, "/model", "", "/model <id-or-query>", "choose what model and reasoning effort to use",
-     "Model", true},
-    {Command::effort, "/effort", "", "/effort [level]", "choose the reasoning effort for the current model",
-     "Model", true},
-    {Command::fast, "/fast", "", "/fast [on|off]", "toggle Fast mode", "Model", true, "on off"},
-    {Command::ultrafast, "/ultrafast", "", "/ultrafast [on|off|status]", "toggle Ultrafast mode", "Model",
-     true, "on off status"},
-    {Command::permissions, "/permissions", "", "/permissions [ask|auto|full-access|reset]",
-     "choose what zelk is allowed to do", "Security", true, "ask auto remember revoke full-access reset"},
-    {Command::allowlist, "/allowlist", "", "/allowlist [view|add|remove|reset]",
-     "view or edit persistent allow rules", "Security", true},
-    {Command::copy, "/copy", "", "/copy [all|target]",
-     "copy the latest reply or a named target from recent replies", "Session", true},
-    {Command::compact, "/compact", "", "/compact", "summarize context into a fresh window", "Session"},
-    {Command::paste, "/paste", "", "/paste", "attach an image from the clipboard when supported", "Media"},
-    {Command::statusline, "/statusline", "", "/statusline [context|session|workspace]",
-     "toggle status line segments", "Appearance", true, "context session workspace"},
-    {Command::theme, "/theme", "", "/theme [name]", "choose the color theme", "Appearance", true},
-    {Command::version, "/version", "", "/version", "show the zelk version", "General"},
-    {Command::quit, "/quit", "/exit", "/quit", "exit the interactive shell", "General"},
+    {"/help", "", "/help", "show available slash commands", "General", Command::help},
+    {"/clear", "", "/clear", "start a fresh conversation while keeping managed processes", "General"},
+    // Its other name goes once "/clear" has a command of its own.
+    {"/new", "/clear", "/new", "start a fresh session", "Session", Command::new_},
+    {"/reset", "", "/reset", "reset the current session context", "Session"},
+    {"/resume", "", "/resume", "resume a saved session", "Session", Command::resume},
+    {"/launch", "", "/launch [profile]", "start another zelk instance on this host", "Session", Command::none,
+     Takes::may},
+    {"/close", "", "/close", "close the zelk instance on screen", "Session"},
+    {"/agents", "", "/agents", "list the open agents and switch to one", "Session"},
+    {"/rename", "", "/rename [title]", "rename the session, or name it again from recent messages", "Session",
+     Command::none, Takes::may},
+    {"/fork", "", "/fork", "fork the session before a prompt", "Session", Command::fork},
+    {"/login", "", "/login", "choose the model provider and how it signs in", "Account", Command::none,
+     Takes::may},
+    {"/logout", "", "/logout [brantel|google|codex|grok] [--disconnect]", "sign out of a provider session",
+     "Account", Command::none, Takes::may},
+    {"/provider", "", "/provider", "choose the model provider and how it signs in", "Account", Command::none,
+     Takes::may},
+    {"/stats", "", "/stats", "show terminal rendering counters", "Account"},
+    {"/usage", "", "/usage", "show your provider's usage and spend", "Account"},
+    {"/status", "", "/status", "show runtime configuration and the session ID", "General", Command::status},
+    {"/image", "/img", "/image <path> (/img)", "attach an image by path", "Media", Command::image,
+     Takes::must},
+    {"/images", "", "/images [clear]", "manage pending image attachments", "Media", Command::images,
+     Takes::may, "clear"},
+    {"/model", "", "/model <id-or-query>", "choose what model and reasoning effort to use", "Model",
+     Command::model, Takes::may},
+    {"/effort", "", "/effort [level]", "choose the reasoning effort for the current model", "Model",
+     Command::effort, Takes::may},
+    {"/permissions", "", "/permissions [ask|auto|full-access|reset]", "choose what zelk is allowed to do",
+     "Security", Command::permissions, Takes::may, "ask auto remember revoke full-access reset"},
+    {"/allowlist", "", "/allowlist [view|add|remove|reset]", "view or edit persistent allow rules",
+     "Security", Command::allowlist, Takes::may},
+    {"/undo", "", "/undo", "undo the latest tracked file operation", "Session"},
+    {"/mcp", "", "/mcp [list|show|add|remove|login|logout|approve|reject]",
+     "manage MCP servers and their logins", "Extensions", Command::none, Takes::may},
+    {"/hook", "/hooks", "/hook [list|show|trust|untrust|enable|disable|test|log]",
+     "list, trust, and test hooks", "Extensions", Command::none, Takes::may},
+    {"/mods", "", "/mods [list|show|add|update|enable|disable|remove]", "install and manage mods",
+     "Extensions", Command::none, Takes::may},
+    {"/skills", "",
+     "/skills [list|add|install|show|create|remove|path] [name|url|path] ($ opens skill search)",
+     "browse and manage skills", "Extensions", Command::none, Takes::may},
+    {"/copy", "", "/copy [all|target]", "copy the latest reply or a named target from recent replies",
+     "Session", Command::copy, Takes::may},
+    {"/feedback", "", "/feedback", "open the zelk feedback form", "Product"},
+    {"/trace", "", "/trace", "copy a private diagnostic trace as JSONL", "Product"},
+    {"/compact", "", "/compact", "summarize context into a fresh window", "Session", Command::compact},
+    {"/settings", "", "/settings", "browse and update settings", "Appearance", Command::none, Takes::may},
+    {"/credits", "/balance", "/credits (/balance)", "show gateway credits balance", "Account"},
+    {"/paste", "", "/paste", "attach an image from the clipboard when supported", "Media", Command::paste},
+    {"/fast", "", "/fast [on|off]", "toggle Fast mode", "Model", Command::fast, Takes::may, "on off"},
+    {"/ultrafast", "", "/ultrafast [on|off|status]", "toggle Ultrafast mode", "Model", Command::ultrafast,
+     Takes::may, "on off status"},
+    {"/statusline", "", "/statusline [context|session|workspace]", "toggle status line segments",
+     "Appearance", Command::statusline, Takes::may, "context session workspace"},
+    {"/sound", "", "/sound [on|off|max]", "toggle sounds and terminal bells", "Appearance", Command::none,
+     Takes::may, "on off max"},
+    {"/theme", "", "/theme [name]", "choose the color theme", "Appearance", Command::theme, Takes::may},
+    {"/workspace", "", "/workspace [list|add PATH|remove PATH|clear]",
+     "manage additional workspace directories", "Workspace", Command::none, Takes::may,
+     "list add remove clear"},
+    {"/shell", "", "/shell reload", "reload shell startup files for commands", "Workspace", Command::none,
+     Takes::must, "reload"},
+    {"/sandbox", "", "/sandbox setup", "choose the Brantel team and project for remote commands", "Workspace",
+     Command::none, Takes::may, "setup"},
+    {"/monitor", "", "/monitor [list|stop <id>]", "list or stop running monitors", "Extensions",
+     Command::none, Takes::may},
+    {"/trust", "", "/trust [yes]", "trust this folder's hooks and .mcp.json servers, after a list of each",
+     "Extensions", Command::none, Takes::may},
+    {"/version", "", "/version", "show the zelk version", "General", Command::version},
+    {"/quit", "/exit", "/quit", "exit the interactive shell", "General", Command::quit},
 };
 
 string_view trimmed(string_view text, string_view blanks) {
@@ -47,18 +96,26 @@ string_view trimmed(string_view text, string_view blanks) {
 
 }  // namespace
 
-std::span<const CommandEntry> commands() { return kCommands; }
+std::span<const CommandEntry> commands() {
+    static const std::vector<CommandEntry> there = [] {
+        std::vector<CommandEntry> entries;
+        std::ranges::copy_if(kCommands, std::back_inserter(entries),
+                             [](const CommandEntry& entry) { return entry.id != Command::none; });
+        return entries;
+    }();
+    return there;
+}
 
 const CommandEntry* find_command(string_view name) {
     if (name.empty()) return nullptr;
-    const CommandEntry* found = std::ranges::find_if(
-        kCommands, [&](const CommandEntry& entry) { return entry.name == name || entry.alias == name; });
-    return found == std::end(kCommands) ? nullptr : found;
+    const auto found = std::ranges::find_if(
+        commands(), [&](const CommandEntry& entry) { return entry.name == name || entry.alias == name; });
+    return found == commands().end() ? nullptr : &*found;
 }
 
 string_view rest_of_command(string_view word) {
     if (word.size() < 2) return {};
-    for (const CommandEntry& entry : kCommands)
+    for (const CommandEntry& entry : commands())
         for (string_view name : {entry.name, entry.alias})
             if (name.size() > word.size() && name.starts_with(word)) return name.substr(word.size());
     return {};
@@ -68,7 +125,7 @@ std::optional<CommandLine> parse_command(string_view line) {
     line = trimmed(line, " \t\r\n");
     size_t end = std::min(line.find_first_of(" \t"), line.size());
     const CommandEntry* command = find_command(line.substr(0, end));
-    if (!command || (end < line.size() && !command->takes_argument)) return std::nullopt;
+    if (!command || (end < line.size() && command->argument == Takes::none)) return std::nullopt;
     return CommandLine{command, trimmed(line.substr(end), " \t")};
 }
 

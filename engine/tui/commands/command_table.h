@@ -8,6 +8,7 @@ namespace zelk::tui {
 
 // What a person can ask of the program itself, with a word that starts with a slash.
 enum class Command : uint8_t {
+    none,
     quit,
     new_,
     resume,
@@ -31,19 +32,18 @@ enum class Command : uint8_t {
 };
 
 struct CommandEntry {
-    Command id{};
     std::string_view name, alias, usage, description;
-    std::string_view section;      // of the help
-    bool takes_argument{};         // what follows its name belongs to it
-    std::string_view arguments{};  // those that can be completed, with blanks between
-    bool needs_argument{};         // without it there is nothing to carry out
+    std::string_view section;  // of the help
+    Command id{};              // none: not there yet, so unknown and unlisted
+    enum class Argument : uint8_t { none, may, must } argument{};  // what follows its name belongs to it
+    std::string_view arguments{};                                  // fixed words that can follow
 };
 
 inline constexpr std::string_view command_sections[]{"General",    "Session",    "Account",   "Model",
                                                      "Appearance", "Security",   "Workspace", "Media",
                                                      "Agents",     "Extensions", "Product"};
 
-// In the order in which menus list them.
+// Those that are there, in the order in which menus list them.
 std::span<const CommandEntry> commands();
 
 // The command with exactly that name or alias; null when there is none.

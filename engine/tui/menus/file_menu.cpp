@@ -33,7 +33,7 @@ bool is_explicit(string_view typed) {
 bool is_other_command(string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
     const CommandEntry* command = find_command(text.substr(0, text.find_first_of(" \t")));
-    return command && command->takes_argument && command->name != "/image";
+    return command && command->argument != CommandEntry::Argument::none && command->name != "/image";
 }
 
 // A path in few columns: its folder may lose its middle, its name keeps its start.

@@ -65,7 +65,7 @@ void SlashPalette::update(const Composer& composer) {
     size_t end = line.find_first_of(kPromptBlanks);
     if (end == string_view::npos) return list_commands(line);
     const CommandEntry* command = find_command(line.substr(0, end));
-    if (!command || !command->takes_argument) return;
+    if (!command || command->argument == CommandEntry::Argument::none) return;
     before_ = std::string(command->name) + ' ';
     auto known = std::ranges::find(arguments_, command->name, &Arguments::command);
     if (known != arguments_.end()) {
@@ -139,7 +139,7 @@ bool SlashPalette::key(const Key& key, Composer& composer) {
     std::string line = before_ + word;
     const CommandEntry* command = find_command(line);
     const bool goes_on = std::ranges::find(going_on_, word) != going_on_.end();
-    if (goes_on || (command && command->takes_argument)) line += ' ';
+    if (goes_on || (command && command->argument != CommandEntry::Argument::none)) line += ' ';
     composer.replace(0, composer.shown().size(), line);
     update(composer);
     return true;
