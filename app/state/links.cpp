@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "app/config/opener.h"
 #include "app/markdown/references.h"
 #include "app/state/composer.h"
 #include "base/files/path.h"
+#include "base/process/opener.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 

@@ -1,6 +1,5 @@
 #include "app/window/actions.h"
 
-#include "app/config/opener.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/page.h"
 #include "app/state/threads.h"

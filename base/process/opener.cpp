@@ -1,8 +1,8 @@
-#include "app/config/opener.h"
+#include "base/process/opener.h"
 
 #include "base/process/child.h"
 
-namespace zelk::app {
+namespace zelk {
 
 void open_with_system(const std::string& target) {
     // What it opens stays when we go, and nobody waits for it.
@@ -16,4 +16,4 @@ void open_with_system(const std::string& target) {
     (void)opener;  // without such a program nothing opens
 }
 
-}  // namespace zelk::app
+}  // namespace zelk
