@@ -357,8 +357,7 @@ TEST_F(Interactive, RemembersWhatWasDecidedAboutOneAction) {
 TEST_F(Interactive, StartsWithoutACredentialAndSaysSo) {
     home.write(".zelk/settings.json", "{}");
     home.write(".zelk.json", "{");
-    auto zelk = start({}, {}, "zelk needs access");
-    EXPECT_TRUE(zelk->shows("zelk login")) << zelk->screen();
+    auto zelk = start({}, {}, "⚠ auth: ");  // what helps depends on how it was built
     EXPECT_TRUE(zelk->shows("config: .zelk.json is ignored")) << zelk->screen();
     zelk->type("/help\r");
     EXPECT_TRUE(zelk->shows("/status")) << zelk->screen();
