@@ -248,6 +248,13 @@ TEST_F(Acp, TellsWhyAProviderRefused) {
                    .body = R"({"error":{"message":"Incorrect API key provided","code":"invalid_api_key"}})"});
     EXPECT_EQ(client.error("session/prompt", prompt_params(session, "hello")),
               "-32603 API request failed · HTTP 401 · invalid_api_key: Incorrect API key provided");
+    EXPECT_EQ(client.leave().value, 0);
+
+    AcpClient later(zelk.command({"acp"}));
+    (void)later.result("initialize", R"({"protocolVersion":1})");
+    (void)later.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})");
+    EXPECT_EQ(later.text("agent_message_chunk"),
+              "Failed: API request failed · HTTP 401 · invalid_api_key: Incorrect API key provided");
 }
 
 // The client's own tools are the model's as well, and take the place of ours.

@@ -71,6 +71,7 @@ struct Interruption {
     Texts completed_tools;
     ReplayFile command_replay;
     std::string command_artifact, cancelled_command, cancelled_wait, awaited_subagents;
+    std::string why;  // it failed, as the person was told
     bool operator==(const Interruption&) const = default;
 };
 struct Turn {

@@ -115,7 +115,9 @@ void replay_turn(const Turn& turn, bool broken_off, const agent::AgentSession& s
     if (broken_off)
         replay.agent("zelk stopped before this turn finished");
     else if (turn.interruption)
-        replay.agent(turn.interruption->failed ? "Failed" : "Cancelled");
+        replay.agent(!turn.interruption->failed       ? "Cancelled"
+                     : turn.interruption->why.empty() ? "Failed"
+                                                      : "Failed: " + turn.interruption->why);
 }
 
 }  // namespace zelk::server

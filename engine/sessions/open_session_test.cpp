@@ -172,6 +172,7 @@ Turn interrupted_turn() {
     how.command_artifact = "artifact";
     how.cancelled_command = how.cancelled_wait = "open";
     how.awaited_subagents = "two";
+    how.why = "HTTP 401: no such key";
     turn.assistant.text = "half a sen";
     return turn;
 }

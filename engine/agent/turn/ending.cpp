@@ -1,15 +1,28 @@
 #include "engine/agent/turn/ending.h"
 
+#include "base/text/display.h"
+#include "base/text/redaction/key_values.h"
 #include "base/trace/trace.h"
 #include "engine/agent/conversation/tool_steps.h"
+#include "engine/agent/failure_words.h"
 
 namespace zelk::agent {
 namespace {
 
+// What the person is told of the failure, fit to be kept. A provider's refusal comes without secrets; what
+// follows its "invalid_api_key: " would seem to be one.
+std::string lasting_notice(const TurnEnd& end) {
+    constexpr size_t kMostBytes = 1024;
+    std::string text = failure_notice(end);
+    if (!end.model_failure || !end.model_failure->http_status) text = redact_key_values(text);
+    return cut_printable(text, kMostBytes);
+}
+
 // Who finished before the turn was stopped.
-Interruption interruption(const RunningTurn& turn, const Ending& ending) {
+Interruption interruption(const RunningTurn& turn, const TurnEnd& end) {
     Interruption how;
-    how.failed = ending.outcome == TurnEnd::Outcome::failed;
+    how.failed = end.outcome == TurnEnd::Outcome::failed;
+    if (how.failed) how.why = lasting_notice(end);
     if (!turn.record.execution.tool_steps.empty())
         for (const ToolResult& result : turn.record.execution.tool_steps.back().tool_results)
             if (!result.failed) how.completed_tools.push_back(result.tool_name);
@@ -42,7 +55,13 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
     AssistantMessage& answer = turn.record.assistant;
     if (answer.text != turn.final_text) answer = {.text = std::move(turn.final_text)};
     answer.tool_calls.clear();
-    if (cut_short) turn.record.interruption = interruption(turn, ending);
+    TurnEnd end{.outcome = ending.outcome,
+                .finish_reason = std::move(ending.finish_reason),
+                .usage = turn.usage,
+                .steps = turn.steps,
+                .model_failure = std::move(ending.model_failure),
+                .error = std::move(ending.error)};
+    if (cut_short) turn.record.interruption = interruption(turn, end);
 
     turn.summary.completed_at_ms = wall_ms();
     turn.summary.turn_duration_ms = static_cast<uint64_t>(
@@ -51,12 +70,6 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
     turn.summary.token_progress.output_tokens = turn.usage.output.value_or(0);
     turn.record.execution.turn_summary = turn.summary;
 
-    TurnEnd end{.outcome = ending.outcome,
-                .finish_reason = std::move(ending.finish_reason),
-                .usage = turn.usage,
-                .steps = turn.steps,
-                .model_failure = std::move(ending.model_failure),
-                .error = std::move(ending.error)};
     if (turn.begun) {
         if (auto* store = turn.session.saved_in()) {
             auto saved = store->end_turn(turn.record);  // also what couldn't be recorded before

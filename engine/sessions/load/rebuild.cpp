@@ -253,6 +253,11 @@ private:
                 if (!question.asks) builder_.cancelled_question();
                 return true;
             });
+        if (type == "failure")
+            return use<FailureItem>(item, [&](auto failure) {
+                builder_.failure(std::move(failure.text));
+                return true;
+            });
         return false;
     }
     template <typename Body>

@@ -301,6 +301,7 @@ Result<Turn> TurnBuilder::interrupt(InterruptionItem item) {
         trace("session", "cancelled wait {} isn't the interrupted call", cancelled_wait_.call_id);
     }
     how.question_cancelled = question_cancelled_;
+    how.why = std::move(failure_);
     turn_.assistant.text = std::move(item.partial_text);
     turn_.execution.files = std::move(item.files);
     if (item.summary.started_at_ms) turn_.execution.turn_summary = item.summary;

@@ -50,6 +50,7 @@ public:
     void cancelled_command(std::string call_id) { cancelled_command_ = std::move(call_id); }
     void cancelled_wait(CancelledWaitItem wait) { cancelled_wait_ = std::move(wait); }
     void cancelled_question() { question_cancelled_ = true; }
+    void failure(std::string why) { failure_ = std::move(why); }
 
     // The turn's end, by one of three: its own, an interruption that was told, or one that was found later.
     // The builder is empty afterwards.
@@ -75,6 +76,7 @@ private:
     std::string cancelled_command_;
     CancelledWaitItem cancelled_wait_;
     bool question_cancelled_ = false;
+    std::string failure_;
 };
 
 // The turn without its first steps and steering messages, and without what belonged to them.

@@ -487,6 +487,11 @@ void describe(F& f, In<F, AuthorItem>& item) {
 }
 
 template <typename F>
+void describe(F& f, In<F, FailureItem>& item) {
+    f("text", item.text);
+}
+
+template <typename F>
 void describe(F& f, In<F, ChildReportItem>& item) {
     f("child", item.child);
     f("work_id", item.work_id);
@@ -514,7 +519,8 @@ constexpr bool kStrict =
       std::is_same_v<Body, CancelledWaitItem> || std::is_same_v<Body, OpenedRecordItem> ||
       std::is_same_v<Body, CancelQuestionItem> || std::is_same_v<Body, AuthorItem> ||
       std::is_same_v<Body, ChildReportItem> || std::is_same_v<Body, TurnContinuedItem> ||
-      std::is_same_v<Body, OwnResendItem> || std::is_same_v<Body, ModelCallRecord>);
+      std::is_same_v<Body, OwnResendItem> || std::is_same_v<Body, ModelCallRecord> ||
+      std::is_same_v<Body, FailureItem>);
 
 }  // namespace
 
@@ -561,6 +567,7 @@ ZELK_ITEM(CancelledWaitItem);
 ZELK_ITEM(OpenedRecordItem);
 ZELK_ITEM(CancelQuestionItem);
 ZELK_ITEM(AuthorItem);
+ZELK_ITEM(FailureItem);
 ZELK_ITEM(ChildReportItem);
 ZELK_ITEM(TurnContinuedItem);
 ZELK_ITEM(OwnResendItem);

@@ -60,6 +60,9 @@ struct CancelQuestionItem {
 struct AuthorItem {
     std::string by;
 };
+struct FailureItem {  // why the turn failed, as the person was told
+    std::string text;
+};
 struct ChildReportItem {
     std::string child, work_id;
 };

@@ -81,6 +81,7 @@ public:
                     CancelledWaitItem{how.cancelled_wait, fits ? how.awaited_subagents : ""}));
         }
         if (how.question_cancelled) TRY(add("cancel_question", CancelQuestionItem{}));
+        if (!how.why.empty()) TRY(add("failure", FailureItem{how.why}));
         return add("interruption", InterruptionItem{how, turn_.assistant.text, record_.files,
                                                     record_.turn_summary.value_or(TurnSummary())});
     }

@@ -79,7 +79,10 @@ private:
                        .text = "zelk stopped before this turn finished",
                        .extra = {}});
         else if (end.failed)
-            add(Notice{.tone = Notice::Tone::error, .title = {}, .text = "Failed", .extra = {}});
+            add(Notice{.tone = Notice::Tone::error,
+                       .title = {},
+                       .text = end.why.empty() ? "Failed" : end.why,
+                       .extra = {}});
         else
             add(Notice{.tone = Notice::Tone::stopped,
                        .title = {},
