@@ -20,6 +20,7 @@ struct RequestMemory {
     bool offered = false;  // it had the focus once
     bool listens = false;  // it was seen for a moment
     ui::Task settling;
+    ui::Scroll scroll;  // of what it is about
     ui::Entity<ui::TextInput> words = ui::make_text_input({.placeholder = "Type another answer"});
 };
 

@@ -4,6 +4,7 @@
 #include "app/chat/composer_view.h"
 #include "app/markdown/render.h"
 #include "app/state/turn.h"
+#include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
@@ -14,6 +15,8 @@ namespace {
 using ui::Element;
 
 constexpr std::chrono::milliseconds kSettles(300);  // nobody answers what they didn't see
+constexpr float kSubjectHeight = 284;               // 14 lines
+constexpr size_t kFoldedLines = 3;
 
 std::string_view heading_of(std::string_view kind) {
     if (kind == "edit") return "Allow Zelk to edit this file?";
@@ -43,6 +46,7 @@ void offer_keys(MainWindow& window, Cx& cx, const PermissionRequest& request) {
     if (std::exchange(memory.shown, name) != name) {
         memory.offered = memory.listens = false;
         memory.words.cell().value.clear();
+        memory.scroll = {};
         memory.settling = cx.after(kSettles, [](MainWindow& in, Cx& now) {
             in.memory.of<ChatMemory>().request.listens = true;
             now.notify();
@@ -82,7 +86,63 @@ void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     input.cell().value.insert(event.text);
 }
 
-Element permission(Cx& cx, const PermissionRequest& request, bool numbered) {
+// Many empty lines would push a command's beginning or its end out of sight: they become one that says so.
+Element folded(std::string_view text, const ui::Theme& theme) {
+    Element all = ui::column();
+    std::string part;
+    size_t blank = 0;
+    auto end_part = [&] {
+        if (part.empty()) return;
+        part.pop_back();
+        all.add(ui::text(std::exchange(part, {})));
+    };
+    auto end_blank = [&] {
+        if (blank >= kFoldedLines) {
+            end_part();
+            all.add(ui::text("… " + translate("{n} empty lines", {{"n", std::to_string(blank)}}))
+                        .colour(theme.text_faint));
+        } else {
+            part.append(blank, '\n');
+        }
+        blank = 0;
+    };
+    for (std::string_view line : split(text, '\n')) {
+        if (trim(line).empty()) {
+            ++blank;
+            continue;
+        }
+        end_blank();
+        part.append(line) += '\n';
+    }
+    end_blank();
+    end_part();
+    return all;
+}
+
+// The whole of what will run. Where that is long it begins at its beginning, and says that there is more.
+Element subject(const PermissionRequest& request, const ui::Scroll& scroll, const ui::Theme& theme) {
+    const bool is_long = scroll.largest().y > 0;
+    return ui::column()
+        .gap(6)
+        .child(ui::column()
+                   .id("request-subject")
+                   .max_height(kSubjectHeight)
+                   .padding(12, 9)
+                   .radius(10)
+                   .fill(theme.tint_faint)
+                   .mono()
+                   .text_size(12.5f, 19)
+                   .colour(theme.text_soft)
+                   .scroll_y(scroll)
+                   .child(folded(request.subject.empty() ? request.title : request.subject, theme).rigid()))
+        .when(is_long, [&] {
+            return ui::text(translate("There is more of it: scroll to read it to its end."))
+                .text_size(12.5f, 18)
+                .colour(theme.text_muted);
+        });
+}
+
+Element permission(Cx& cx, const PermissionRequest& request, const ui::Scroll& scroll, bool numbered) {
     const ui::Theme& theme = cx.theme();
     Element buttons = ui::row().gap(8).wrap();
     for (size_t i = 0; i < request.options.size(); ++i) {
@@ -94,7 +154,6 @@ Element permission(Cx& cx, const PermissionRequest& request, bool numbered) {
                 ui::text(std::to_string(i + 1)).text_size(11).opacity(0.6f).margin(ui::Edges{7, 0, 0, 0}));
         buttons.add(std::move(button));
     }
-    // The whole of it: nothing that will run stays out of sight.
     return ui::column()
         .gap(12)
         .child(ui::row()
@@ -103,14 +162,7 @@ Element permission(Cx& cx, const PermissionRequest& request, bool numbered) {
                    .weight(ui::Weight::medium)
                    .child(ui::icon("shield", 14, theme.text))
                    .child(ui::text(translate(heading_of(request.kind)))))
-        .child(ui::row()
-                   .padding(12, 9)
-                   .radius(10)
-                   .fill(theme.tint_faint)
-                   .child(ui::text(request.subject.empty() ? request.title : request.subject)
-                              .mono()
-                              .text_size(12.5f, 19)
-                              .colour(theme.text_soft)))
+        .child(subject(request, scroll, theme))
         .when(!request.notes.empty(),
               [&] { return ui::text(request.notes).text_size(12.5f, 18).colour(theme.text_muted); })
         .child(std::move(buttons));
@@ -171,7 +223,9 @@ Element request_card(MainWindow& window, Cx& cx, const PermissionRequest& reques
         .border(1, chosen ? theme.accent.faded(0.45f) : theme.tint_soft)
         .focus(focus)
         .on_key(cx.listen(take_key))
-        .child(request.is_question ? question(window, cx, request) : permission(cx, request, chosen));
+        .child(request.is_question
+                   ? question(window, cx, request)
+                   : permission(cx, request, window.memory.of<ChatMemory>().request.scroll, chosen));
 }
 
 }  // namespace zelk::app
