@@ -199,7 +199,26 @@ void after_change(MainWindow& window, const Result<void>& changed) {
     renew_new_task(window.app);
 }
 
-Element provider_row(Cx& cx, const ConfiguredProvider& provider) {
+// Its key goes with it: the first click asks, the second removes.
+Element remove_button(Cx& cx, const std::string& id, bool armed) {
+    const Theme& theme = cx.theme();
+    Element button =
+        armed ? ui::text_button("rm-provider-" + id, translate("Remove?"), false, theme)
+                    .fill(theme.red.faded(0.14f))
+                    .hover({.fill = theme.red.faded(0.22f)})
+                    .colour(theme.red)
+              : ui::icon_button("rm-provider-" + id, "trash", 14, theme).tooltip(translate("Remove"));
+    return std::move(button).on_click(
+        cx.listen([id, armed](MainWindow& in, Cx& now, ui::PointerEvent& event) {
+            event.stop();
+            const bool removes = armed && event.clicks < 2;  // a double click only asks
+            in.open_menu = removes ? "" : "remove:" + id;
+            if (removes) after_change(in, remove_provider(id));
+            now.notify();
+        }));
+}
+
+Element provider_row(Cx& cx, const ConfiguredProvider& provider, bool removes) {
     const Theme& theme = cx.theme();
     std::string detail = provider.model.empty() ? provider.base_url : provider.model;
     Element names = ui::column().fill_rest().child(
@@ -226,14 +245,7 @@ Element provider_row(Cx& cx, const ConfiguredProvider& provider) {
                       after_change(in, choose_provider(id));
                       now.notify();
                   }));
-    if (provider.removable)
-        row.add(ui::icon_button("rm-provider-" + provider.id, "trash", 14, theme)
-                    .tooltip(translate("Remove"))
-                    .on_click(cx.listen([id = provider.id](MainWindow& in, Cx& now, ui::PointerEvent& event) {
-                        event.stop();
-                        after_change(in, remove_provider(id));
-                        now.notify();
-                    })));
+    if (provider.removable) row.add(remove_button(cx, provider.id, removes));
     return row;
 }
 
@@ -344,7 +356,7 @@ Element settings_page(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     Element providers = group("Providers", theme);
     for (const ConfiguredProvider& provider : window.memory.of<SettingsMemory>().providers)
-        providers.add(provider_row(cx, provider));
+        providers.add(provider_row(cx, provider, window.open_menu == "remove:" + provider.id));
     providers.add(window.memory.of<SettingsMemory>().adding.empty() ? choices(window, cx, ui::Justify::start)
                                                                     : form(window, cx));
 

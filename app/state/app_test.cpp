@@ -253,6 +253,7 @@ TEST_F(Window, ReconnectsToAThreadWhoseEngineDied) {
     model.add({.text = "Now."});
     model.add({.text = "Later."});
     ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
+    EXPECT_EQ(app->notice, "");
     ASSERT_TRUE(until_idle());  // what was queued before goes first
     EXPECT_EQ(app->composer.text, "again");
     model.add({.text = "Back."});

@@ -94,6 +94,7 @@ void ask_permission(App& app, ThreadState& thread, json::Value params, std::stri
                                   .is_question = is_question,
                                   .request_id = std::move(request_id),
                                   .connection = thread.connection});
+    thread.recovery_message.clear();  // now it waits for the person
     const Backstage& backstage = *app.backstage;
     if (!backstage.host.is_active() && backstage.store.flag("notifications", true)) {
         show_notification(translate(is_question ? "Zelk has a question" : "Zelk needs your OK"),

@@ -61,7 +61,7 @@ void submit_composer_message(App& app, std::string_view given) {
     }
     if (text.starts_with('/') && run_settings_command(app, text)) return;
     if (!thread->running && !(thread->connection && thread->connection->alive())) {
-        app.notice = translate("Reconnecting. Send again in a moment.");
+        app.notice = reconnecting_notice();
         return reconnect(app);
     }
     if (!thread->loaded) {

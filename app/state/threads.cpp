@@ -70,6 +70,7 @@ void finish_loading(App& app, ThreadState& thread, background::EngineConnection:
     finish_thoughts(thread);
     thread.opening = false;
     thread.loaded = reply.has_value();
+    if (app.notice == reconnecting_notice()) app.notice.clear();
     if (!reply) {
         if (thread.items.empty())
             for (TranscriptItem& item : stored) add_item(thread, std::move(item));
@@ -220,6 +221,8 @@ void select_thread(App& app, const SidebarThread& chosen) {
 void select_thread(App& app, std::string_view id) {
     if (const SidebarThread* thread = find_sidebar_thread(app, id)) select_thread(app, *thread);
 }
+
+std::string reconnecting_notice() { return translate("Reconnecting. Send again in a moment."); }
 
 void reconnect(App& app) {
     ThreadState* thread = current_thread(app);

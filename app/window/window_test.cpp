@@ -124,6 +124,40 @@ TEST_F(MainWindowTest, NumbersAnswerARequestButNoKeyMeantForTheComposerDoes) {
     EXPECT_TRUE(window->text_of("request").contains("touch two"));
 }
 
+TEST_F(MainWindowTest, ALongCommandShowsItsBeginningBesideTheAnswers) {
+    home.write("work/notes.txt", "");
+    connect_provider();
+    std::string many = "touch first";
+    for (int i = 0; i < 60; ++i) many += "\\ntouch next" + std::to_string(i);
+    const std::string gap = "touch first" + std::string(40, '|') + "touch last";
+    std::string blank;
+    for (char c : gap) blank += c == '|' ? "\\n" : std::string(1, c);
+    for (const std::string& command : {blank, many})
+        model.add({.text = "Now.", .calls = {{"shell", R"({"action":"run","command":")" + command + "\"}"}}});
+    open();
+    say("make them");
+    ASSERT_TRUE(sees("request", "39 empty lines"));
+    EXPECT_TRUE(window->text_of("request").contains("touch last"));
+    EXPECT_FALSE(window->text_of("request").contains("scroll"));
+    const std::string allow = main->app.threads.begin()->second.pending_permission()->options[0].option_id;
+    EXPECT_TRUE(window->click("perm-" + allow));
+    ASSERT_TRUE(sees("request", "next59"));
+    ASSERT_TRUE(sees("request", "scroll to read it"));
+    EXPECT_LT(window->box_of("request")->height, 480);
+}
+
+TEST_F(MainWindowTest, AProvidersKeyGoesWithTheSecondClickOnly) {
+    connect_provider();
+    open();
+    window->key("ctrl-,");
+    ASSERT_TRUE(window->wait_for([&] { return window->find("ib-rm-provider-local") != nullptr; }));
+    EXPECT_TRUE(window->click("ib-rm-provider-local"));
+    EXPECT_TRUE(home.read(".zelk/settings.json").contains("\"local\":{"));
+    EXPECT_EQ(window->text_of("rm-provider-local"), "Remove?");
+    EXPECT_TRUE(window->click("rm-provider-local"));
+    EXPECT_FALSE(home.read(".zelk/settings.json").contains("\"local\":{"));
+}
+
 TEST_F(MainWindowTest, AFirstStartAsksForAProviderAndGoesOnToAPrompt) {
     home.write("work/a.txt", "");
     home.write(".zelk/settings.json", R"({"theme": )");  // nothing can be saved in that
