@@ -7,6 +7,8 @@
 #include "base/text/cut.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/open_session.h"
+#include "engine/sessions/store/index.h"
+#include "engine/sessions/store/recover.h"
 #include "tests/temp_folder.h"
 
 // What a disk may do to a saved session, and what it may cost.
@@ -53,8 +55,9 @@ protected:
     void write_log(const std::string& log) const { home_.write(folder() + "/log.jsonl", log); }
 
     // Opens the session and goes on with it. What the first two turns and the last one hold, in short.
-    std::string open() {
-        auto session = OpenSession::create_or_open({.kind = SessionSelector::Kind::by_id, .id = id_});
+    std::string open() { return open(id_); }
+    std::string open(const std::string& id) {
+        auto session = OpenSession::create_or_open({.kind = SessionSelector::Kind::by_id, .id = id});
         if (!session) return std::string(session.error().name);
         auto loaded = (*session)->load();
         if (!loaded) return "load: " + std::string(loaded.error().name) + " " + loaded.error().text;
@@ -168,6 +171,74 @@ TEST_F(DamageTest, ALineCostsItselfOrNothingIsTouched) {
             }
         }
     }
+}
+
+TEST_F(DamageTest, RecoveryCopiesAllButTheDamagedLine) {
+    ASSERT_TRUE(session_->set(SessionSettingKey::title, "\"Named\""));
+    const std::string log = read_log();
+    ASSERT_TRUE(session_->close());
+    SessionStore& store = *SessionStore::of_home();
+    for (int number = 0; auto [start, end] : lines_with(log, "")) {
+        std::string damaged = log;
+        switch (number++ % 3) {
+            case 0: std::fill(damaged.begin() + start, damaged.begin() + end, '\0'); break;
+            case 1: damaged[(start + end) / 2] ^= 1; break;
+            case 2: damaged.erase(start, end - start); break;
+        }
+        const std::string line = log.substr(start, end - start);
+        SCOPED_TRACE(line.substr(0, 100));
+        write_log(damaged);
+        auto copy = recover_session(store, id_, "/elsewhere");
+        ASSERT_TRUE(copy) << copy.error().name;
+        EXPECT_EQ(read_log(), damaged);
+        EXPECT_EQ(copy->turns, 3u);
+        uint64_t lost = 0;
+        for (const auto& loss : copy->losses) lost += loss.lines;
+        EXPECT_EQ(lost, 1u);
+
+        const std::string seen = open(copy->id);
+        size_t answers = 0;
+        for (size_t at = 0; (at = seen.find(": An answer.", at)) != std::string::npos; ++at) ++answers;
+        EXPECT_EQ(answers, line.contains("An answer.") ? 1u : 2u) << seen;
+        for (const char* question : {"question 1", "question 2", "question 3"})
+            EXPECT_NE(seen.contains(question), line.contains("\"user\"") && line.contains(question)) << seen;
+        for (int i = 0; i < 5; ++i)
+            EXPECT_TRUE(has_result(i) || line.contains("\"call-" + std::to_string(i) + "\"")) << i;
+        const auto index = load_index(store);
+        const IndexEntry* entry = index->find(copy->id);
+        ASSERT_TRUE(entry);
+        EXPECT_EQ(entry->workspace, "/project");
+        EXPECT_EQ(entry->title_json == "\"Named\"", !line.contains("Named"));
+        ASSERT_TRUE(delete_session(store, copy->id));
+    }
+}
+
+// What is gone may have taken a rule back.
+TEST_F(DamageTest, RecoveryNamesWhatIsMissingAndTrustsNoOldRules) {
+    ASSERT_TRUE(session_->set(SessionSettingKey::permissions, "{\"old\":1}"));
+    ASSERT_TRUE(session_->close());
+    const std::string log = read_log();
+    std::filesystem::remove(home_ / folder() + "/blobs/" + sha256_hex("pixels"));
+    home_.write("state/session-files/" + id_ + "/notes", "kept");
+    std::filesystem::permissions(home_ / "state/session-files", std::filesystem::perms::owner_all);
+    std::filesystem::permissions(home_ / ("state/session-files/" + id_), std::filesystem::perms::owner_all);
+    SessionStore& store = *SessionStore::of_home();
+    auto copy = recover_session(store, id_, "/");
+    ASSERT_TRUE(copy) << copy.error().name;
+    EXPECT_FALSE(copy->permissions_dropped);
+    EXPECT_TRUE(copy->live_files_copied);
+    EXPECT_EQ(home_.read("state/session-files/" + copy->id + "/notes"), "kept");
+    ASSERT_EQ(copy->losses.size(), 1u);
+    EXPECT_EQ(copy->losses[0].problem, "missing");
+    EXPECT_EQ(copy->losses[0].turn, 1u);
+
+    std::string damaged = log;
+    damaged[lines_with(log, "turn_interrupted").back().first + 20] ^= 1;
+    write_log(damaged);
+    copy = recover_session(store, id_, "/");
+    ASSERT_TRUE(copy) << copy.error().name;
+    EXPECT_TRUE(copy->permissions_dropped);
+    EXPECT_FALSE(home_.read("state/sessions/v2/" + copy->id + "/log.jsonl").contains("\"old\""));
 }
 
 TEST_F(DamageTest, ALostPictureCostsThatPicture) {

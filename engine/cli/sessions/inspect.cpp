@@ -15,6 +15,7 @@
 #include "engine/cli/dispatch.h"
 #include "engine/cli/flags.h"
 #include "engine/cli/sessions/errors.h"
+#include "engine/cli/sessions/recover.h"
 #include "engine/cli/usage_error.h"
 #include "engine/config/words.h"
 #include "engine/sessions/list/pages.h"
@@ -198,11 +199,11 @@ std::string summary_form(const sessions::CatalogEntry& entry, bool json) {
     return text + "\n";
 }
 
-// What is to be printed.
-Result<std::string> inspect(const Request& request) {
+// What is to be printed. `id`: of the session, once that is known.
+Result<std::string> inspect(const Request& request, std::string& id) {
     if (state_folder().empty()) return fail("HomeNotSet");
     SessionStore& store = *SessionStore::of_home();
-    std::string id = request.session;
+    id = request.session;
     if (!request.is_id && id == "last") {
         const std::string workspace = TRY(current_folder());
         id = TRY(sessions::latest_session(store, workspace));
@@ -222,18 +223,15 @@ Result<std::string> inspect(const Request& request) {
 
 Result<int> run_session(const Invocation& invocation) {
     const std::string_view verb = invocation.words.empty() ? "" : std::string_view(invocation.words[0]);
-    if (verb == "fork" || verb == "recover") return not_in_this_build("session " + std::string(verb));
+    if (verb == "recover") return run_session_recover(invocation);
+    if (verb == "fork") return not_in_this_build("session fork");
     const auto request = read_request(invocation);
     if (!request) return report_usage_error(invocation, "InvalidSessionArgs");
     if (request->json && (request->is_id || request->session != "last" || request->tail))
         return not_in_this_build("session <id> --json");
-    const auto text = inspect(*request);
-    if (!text) {
-        const bool mapped = text.error() == "NotInZelkSession" || text.error() == "NoSavedSessions" ||
-                            text.error() == "NoReadableSessions";
-        return report_session_error("session", mapped ? text.error() : session_command_error(text.error()),
-                                    request->json);
-    }
+    std::string id;
+    const auto text = inspect(*request, id);
+    if (!text) return report_open_failure(id, text.error(), request->json);
     TRY(write_out(*text));
     return 0;
 }

@@ -93,7 +93,8 @@ Result<std::string> last_of(const Listing& listing, std::string_view none, const
     if (!whole) return fail(none);
     if (damaged && used(*damaged) > used(*whole))
         return fail("LastSessionDamaged", "the last session here, " + damaged->id +
-                                              ", is damaged and can't be read; name the one to go on with");
+                                              ", is damaged and can't be read; run `zelk session recover " +
+                                              damaged->id + "`, or name the one to go on with");
     return whole->id;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "engine/sessions/log/line.h"
@@ -15,7 +16,13 @@ struct NewLines {
     std::string text;
 
     Result<void> add(const Record& record, uint64_t ts, uint32_t version = 1);
-    Result<void> copy(const LogLine& line);  // of a kind that only later versions know
+    // Another log's line as it is, but for its number. `record`: what it says; none: only later versions
+    // know.
+    Result<void> copy(const LogLine& line, const Record* record = nullptr);
 };
+
+// For lines that are put together again behind missing ones.
+std::optional<uint64_t> turn_of(const Record& record);  // that must be open for it; none: any or none
+bool is_of_lost_input(const SessionState& state, const Record& record);
 
 }  // namespace zelk::sessions

@@ -9,6 +9,7 @@
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/file.h"
+#include "base/trace/trace.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::sessions {
@@ -48,9 +49,14 @@ Result<void> share_blobs(const Folder& from, const Folder& to) {
             errno == EEXIST)
             continue;
         if (errno == ENOSPC || errno == EDQUOT) return fail("NoSpaceLeft");
-        auto bytes = TRY(read_file(from, name, kMaxBlobBytes));
+        auto bytes = read_file(from, name, kMaxBlobBytes);
+        if (!bytes && bytes.error() == "OutOfMemory") return std::unexpected(bytes.error());
+        if (!bytes) {
+            trace("session", "blob {} stays behind: {}", name, bytes.error().name);
+            continue;
+        }
         Fd copy = TRY(to.file(name, O_WRONLY | O_CREAT | O_EXCL, 0400));
-        TRY(write_all(copy.get(), bytes));
+        TRY(write_all(copy.get(), *bytes));
         if (::fsync(copy.get()) != 0) return fail_errno(errno);
     }
     return to.sync();

@@ -22,7 +22,8 @@ Result<WrittenBlob> write_blob(const Folder& blobs, std::string_view bytes);
 
 Result<std::string> read_blob(const Folder& blobs, std::string_view digest);  // NotFound, Corrupt
 
-// Gives the other folder the same blobs: as links where that works. They are safe when this returns.
+// Gives the other folder the same blobs: as links where that works. They are safe when this returns. One that
+// can't be read stays behind.
 Result<void> share_blobs(const Folder& from, const Folder& to);
 
 }  // namespace zelk::sessions

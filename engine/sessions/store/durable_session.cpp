@@ -230,8 +230,10 @@ Result<void> DurableSession::Impl::make_folder(std::vector<Record> records, uint
         size_t offset = TRY(add_line(log, record, version, whole.last_seq + 1, at));
         apply(whole, record, whole.last_seq + 1, offset);
     }
-    auto made = SessionFiles::make(*store, identity.id, log);
-    if (!made) return broken(made.error());
+    auto made = SessionFiles::stage(*store, identity.id);
+    auto written = made ? (*made)->append(log) : std::unexpected(made.error());
+    if (written) written = (*made)->publish();
+    if (!written) return broken(written.error());
 
     std::lock_guard lock(mutex);
     files = *std::move(made);

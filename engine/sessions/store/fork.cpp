@@ -5,10 +5,7 @@
 #include "base/crypto/random.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
-#include "engine/sessions/log/new_lines.h"
-#include "engine/sessions/store/blobs.h"
-#include "engine/sessions/store/index.h"
-#include "engine/sessions/store/session_files.h"
+#include "engine/sessions/store/staged_session.h"
 
 namespace zelk::sessions {
 namespace {
@@ -28,20 +25,6 @@ Result<Source> open_source(SessionStore& store, std::string_view id) {
     return Source{std::move(log), blobs ? *std::move(blobs) : Folder()};
 }
 
-// False when a blob that the record needs can't be had.
-Result<bool> has_its_blobs(const Source& source, const Record& record) {
-    const std::vector<std::string>* names = nullptr;
-    if (auto* item = std::get_if<Item>(&record)) names = &item->blobs;
-    if (auto* setting = std::get_if<SettingChanged>(&record)) names = &setting->blobs;
-    if (!names) return true;
-    for (const std::string& name : *names) {
-        auto blob = source.blobs ? read_blob(source.blobs, name) : fail("NotFound");
-        if (!blob && (blob.error() == "NotFound" || blob.error() == "Corrupt")) return false;
-        if (!blob) return std::unexpected(blob.error());
-    }
-    return true;
-}
-
 // Of a child's log everything is taken over, of a session's only turns that ended.
 enum class Until { end, turn_end };
 
@@ -52,13 +35,10 @@ Result<Cut> find_cut(const Source& source, Until until, std::optional<uint64_t> 
     Cut none{first->length, first->length, 1};
     Cut all = none, ended = none;
     while (auto line = TRY(reader.next())) {
-        auto record = TRY(read_record(line->kind, line->members));
-        bool whole = true;
-        if (record) whole = TRY(has_its_blobs(source, *record));
-        if (!whole) break;
         all.end = line->offset + line->length;
         all.seq = line->seq;
-        if (!record) continue;
+        if (line->kind != "turn_committed" && line->kind != "turn_interrupted") continue;
+        auto record = TRY(read_record(line->kind, line->members));
         std::optional<uint64_t> ends;
         if (auto* committed = std::get_if<TurnCommitted>(&*record)) ends = committed->turn;
         if (auto* interrupted = std::get_if<TurnInterrupted>(&*record)) ends = interrupted->turn;
@@ -71,36 +51,21 @@ Result<Cut> find_cut(const Source& source, Until until, std::optional<uint64_t> 
     return ended;
 }
 
-struct NewLog : NewLines {
-    explicit NewLog(SessionCreated who) : identity(std::move(who)) { fork_seq = identity.forked_from->seq; }
-
-    // Lines keep their numbers, times and bytes; but a snapshot tells of the log it stands in.
-    Result<void> take_over(const Source& source, const Cut& cut) {
-        LogReader reader(source.log.file.get(), cut.start, cut.end, 2);
-        while (auto line = TRY(reader.next())) {
-            auto record = TRY(read_record(line->kind, line->members));
-            if (record && std::holds_alternative<Snapshot>(*record))
-                record = Snapshot{state.last_seq, state_json(state), state.compaction_offset};
-            TRY(record ? add(*record, line->ts, line->version) : copy(*line));
-        }
-        return {};
+// Lines keep their numbers, times and bytes; but a snapshot tells of the log it stands in.
+Result<void> take_over(StagedSession& copy, const Source& source, const Cut& cut) {
+    LogReader reader(source.log.file.get(), cut.start, cut.end, 2);
+    NewLines& lines = copy.lines();
+    while (auto line = TRY(reader.next())) {
+        auto record = read_record(line->kind, line->members);
+        if (!record) return record.error() == "BadBody" ? fail("Corrupt") : std::unexpected(record.error());
+        if (*record && std::holds_alternative<Snapshot>(**record))
+            TRY(lines.add(
+                Snapshot{lines.state.last_seq, state_json(lines.state), lines.state.compaction_offset},
+                line->ts, line->version));
+        else
+            TRY(lines.copy(*line, *record ? &**record : nullptr));
+        TRY(copy.write());
     }
-
-    const SessionCreated identity;
-};
-
-// Makes the folder, on disk when this returns, and its entry in the index.
-Result<void> save(SessionStore& store, const NewLog& log, const Source& source, uint64_t now) {
-    auto files =
-        TRY(SessionFiles::make(store, log.identity.id, log.text, source.blobs ? &source.blobs : nullptr));
-    TRY(files->sync());
-    IndexEntry entry;
-    entry.id = log.identity.id;
-    entry.opened[static_cast<size_t>(log.identity.host)] = now;
-    auto fresh = entry_from_log(store, entry);
-    auto written =
-        fresh ? append_to_index(store, {entry.id, *std::move(fresh)}) : std::unexpected(fresh.error());
-    if (!written) trace("session", "{}: not in the index: {}", entry.id, written.error().name);
     return {};
 }
 
@@ -108,15 +73,16 @@ Result<std::string> fork_child(SessionStore& store, const ForkRequest& request, 
                                const std::string& parent, uint64_t now) {
     auto source = TRY(open_source(store, child.id));
     Cut cut = TRY(find_cut(source, Until::end));
-    NewLog log({random_id(), request.workspace, SessionRole::child, SessionHost::child, parent,
-                ForkOrigin{child.id, cut.seq}});
-    TRY(log.add(log.identity, now));
-    TRY(log.take_over(source, cut));
-    if (log.state.open_turn)
-        TRY(log.add(TurnInterrupted{InterruptReason::cancel, *log.state.open_turn}, now));
-    TRY(log.add(Closed{}, now));
-    TRY(save(store, log, source, now));
-    return log.identity.id;
+    auto copy = TRY(StagedSession::begin(store,
+                                         {random_id(), request.workspace, SessionRole::child,
+                                          SessionHost::child, parent, ForkOrigin{child.id, cut.seq}},
+                                         now, source.blobs));
+    TRY(take_over(copy, source, cut));
+    if (auto open = copy.state().open_turn)
+        TRY(copy.add(TurnInterrupted{InterruptReason::cancel, *open}, now));
+    TRY(copy.add(Closed{}, now));
+    TRY(copy.publish());
+    return copy.id();
 }
 
 // Permissions are about now, not about the turn that was forked: the latest ones count.
@@ -153,34 +119,35 @@ Result<std::unique_ptr<DurableSession>> fork_session(std::shared_ptr<SessionStor
     auto source = TRY(open_source(*store, request.source));
     Cut cut = TRY(find_cut(source, Until::turn_end, request.turn));
 
-    NewLog log({random_id(),
-                request.workspace,
-                SessionRole::root,
-                request.host,
-                {},
-                ForkOrigin{request.source, cut.seq}});
-    TRY(log.add(log.identity, now));
-    TRY(log.take_over(source, cut));
+    auto copy = TRY(StagedSession::begin(*store,
+                                         {random_id(),
+                                          request.workspace,
+                                          SessionRole::root,
+                                          request.host,
+                                          {},
+                                          ForkOrigin{request.source, cut.seq}},
+                                         now, source.blobs));
+    TRY(take_over(copy, source, cut));
     std::vector<std::string> made;
     auto finished = [&]() -> Result<void> {
         for (const ForkChild& child : request.children) {
-            std::string id = TRY(fork_child(*store, request, child, log.identity.id, now));
+            std::string id = TRY(fork_child(*store, request, child, copy.id(), now));
             made.push_back(id);
-            TRY(log.add(ChildSpawned{id, child.work_id, child.spawn_json}, now));
-            TRY(log.add(ChildFinished{id, child.work_id, child.outcome, child.finish_json}, now));
+            TRY(copy.add(ChildSpawned{id, child.work_id, child.spawn_json}, now));
+            TRY(copy.add(ChildFinished{id, child.work_id, child.outcome, child.finish_json}, now));
         }
         auto permissions = TRY(later_permissions(source, cut));
-        if (permissions &&
-            log.state.setting(SessionSettingKey::permissions) != std::get<SettingChanged>(*permissions).json)
-            TRY(log.add(*permissions, now));
-        return save(*store, log, source, now);
+        if (permissions && copy.state().setting(SessionSettingKey::permissions) !=
+                               std::get<SettingChanged>(*permissions).json)
+            TRY(copy.add(*permissions, now));
+        return copy.publish();
     }();
     if (!finished) {
         for (const std::string& id : made) (void)delete_session(*store, id);
         return std::unexpected(finished.error());
     }
     return DurableSession::reopen(std::move(store),
-                                  {.id = log.identity.id, .workspace = request.workspace, .parent = {}});
+                                  {.id = copy.id(), .workspace = request.workspace, .parent = {}});
 }
 
 Result<LogSummary> preview_fork(SessionStore& store, std::string_view id, std::optional<uint64_t> turn) {

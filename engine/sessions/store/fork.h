@@ -22,8 +22,9 @@ struct ForkRequest {
     std::vector<ForkChild> children;
 };
 
-// A new session with the other's log up to the end of a turn, its blobs and copies of its children. What
-// comes after a missing or damaged blob is not taken over. NotFound, Corrupt, InvalidForkPoint.
+// A new session with the other's log up to the end of a turn, its blobs and copies of its children. A blob
+// that is missing or damaged is so in the new one as well, and whoever opens it hears of that. NotFound,
+// Corrupt, InvalidForkPoint.
 Result<std::unique_ptr<DurableSession>> fork_session(std::shared_ptr<SessionStore> store,
                                                      const ForkRequest& request);
 

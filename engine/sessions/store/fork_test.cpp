@@ -1,6 +1,7 @@
 #include "engine/sessions/store/fork.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "engine/sessions/store/index.h"
@@ -67,9 +68,16 @@ TEST_F(ForkTest, FindsItsPoint) {
     EXPECT_EQ(committed(0), "0");
     EXPECT_EQ(committed(3), "InvalidForkPoint");
     EXPECT_EQ(preview_fork(*store, "nobody", {}).error(), "NotFound");
+}
 
-    ASSERT_EQ(::unlink((temp / ("sessions/v2/source/blobs/" + blob)).c_str()), 0);
-    EXPECT_EQ(committed({}), "InvalidForkPoint");  // nothing after the loss is whole
+TEST_F(ForkTest, ALostBlobCostsNoTurn) {
+    const std::string lost = temp / ("sessions/v2/source/blobs/" + blob);
+    ASSERT_EQ(::unlink(lost.c_str()), 0);
+    ASSERT_EQ(::mkdir(lost.c_str(), 0700), 0);  // nor does what can't be copied
+    auto fork = fork_session(store, {.source = "source", .workspace = "/work"});
+    ASSERT_TRUE(fork) << fork.error().name;
+    EXPECT_EQ((*fork)->state().committed, 2u);
+    EXPECT_FALSE((*fork)->read_blob(blob));
 }
 
 TEST_F(ForkTest, BringsChildrenAlong) {

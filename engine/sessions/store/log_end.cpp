@@ -53,15 +53,6 @@ Result<uint64_t> synced_end(int file, uint64_t size) {
     }
 }
 
-std::optional<uint64_t> turn_of(const Record& record) {
-    if (auto* item = std::get_if<Item>(&record)) return item->turn;
-    if (auto* compacted = std::get_if<Compacted>(&record)) return compacted->turn;
-    if (auto* committed = std::get_if<TurnCommitted>(&record)) return committed->turn;
-    if (auto* interrupted = std::get_if<TurnInterrupted>(&record)) return interrupted->turn;
-    if (auto* cancelling = std::get_if<TurnCancelling>(&record)) return cancelling->turn;
-    return std::nullopt;
-}
-
 // Puts the lines behind a gap together again.
 class Mend {
 public:
@@ -83,7 +74,7 @@ public:
             return {};
         }
         if (!record) return lines_.copy(line);
-        if (std::holds_alternative<Snapshot>(*record) || is_of_lost_input(*record)) return {};
+        if (std::holds_alternative<Snapshot>(*record) || is_of_lost_input(lines_.state, *record)) return {};
         const SessionState& state = lines_.state;
         if (auto* started = std::get_if<TurnStarted>(&*record)) {
             // The end of the turn before was synced: this is no power failure's work.
@@ -101,14 +92,6 @@ public:
     std::string text() { return std::move(lines_.text); }
 
 private:
-    bool is_of_lost_input(const Record& record) const {
-        auto* delivered = std::get_if<InputDelivered>(&record);
-        auto* withdrawn = std::get_if<InputWithdrawn>(&record);
-        const auto& inputs = lines_.state.inputs;
-        return inputs && ((delivered && delivered->id > inputs->last_id) ||
-                          (withdrawn && withdrawn->id > inputs->last_id));
-    }
-
     NewLines lines_;
     bool gap_ = false;
 };
@@ -121,15 +104,15 @@ Result<LogEnd> mend(int file, uint64_t size) {
     LogReader lines(file, synced, size, mend.next_seq());
     for (bool gap = false;;) {
         auto line = lines.next();
-        if (!line && line.error() == "Corrupt") {
-            gap = true;
-            mend.gap(log.whole);
+        if (!line && line.error() != "Corrupt") return std::unexpected(line.error());
+        if (!line || !*line) {  // the last line may stand right behind zeros
             bool more = TRY(lines.skip_damage());
             if (!more) break;
+            gap = true;
+            mend.gap(log.whole);
             continue;
         }
-        auto found = TRY(std::move(line));
-        if (!found) break;
+        const LogLine* found = &**line;
         if (found->version > kNewestVersion) return fail("UnsupportedVersion");
         if (auto taken = mend.take(*found); !taken)
             return taken.error() == "BadBody" ? fail("Corrupt") : std::unexpected(taken.error());

@@ -7,6 +7,8 @@
 #include <cerrno>
 #include <utility>
 
+#include "base/sync/deadline.h"
+#include "base/trace/trace.h"
 #include "engine/sessions/store/blobs.h"
 
 namespace zelk::sessions {
@@ -30,33 +32,62 @@ void write_owner(const FileLock& lock) {
     if (write_all_at(lock.fd(), owner, 0)) (void)!::ftruncate(lock.fd(), static_cast<off_t>(owner.size()));
 }
 
+// What a killed process left unfinished: nobody holds its lock any more. A young one may be about to take it.
+void remove_leftovers(const Folder& building) {
+    constexpr int64_t kYoung = 60;  // seconds
+    auto names = building.names();
+    if (!names) return;
+    for (const std::string& name : *names) {
+        auto status = building.status(name);
+        if (!status || status->st_mtim.tv_sec > wall_ms() / 1000 - kYoung) continue;
+        auto folder = building.folder(name);
+        auto lock =
+            folder ? FileLock::take(*folder, "lock", Deadline::in_ms(0)) : std::unexpected(folder.error());
+        if (!lock) continue;
+        auto removed = building.remove_tree(name);
+        trace("session", "unfinished {} {}", name, removed ? "removed" : removed.error().name);
+    }
+}
+
 }  // namespace
 
-Result<std::unique_ptr<SessionFiles>> SessionFiles::make(SessionStore& store, std::string_view id,
-                                                         std::string_view log, const Folder* shared_blobs) {
+Result<std::unique_ptr<SessionFiles>> SessionFiles::stage(SessionStore& store, std::string_view id,
+                                                          const Folder* shared_blobs) {
     if (!is_session_id(id)) return fail("InvalidArgument");
     const Folder* root = TRY(store.root(true));
     auto building = root->folder(".tmp", Folder::Mode::any, true);
     if (!building) return std::unexpected(store_error(building.error()));
+    remove_leftovers(*building);
     auto made = [&]() -> Result<std::unique_ptr<SessionFiles>> {
         TRY(building->remove_tree(id));
         auto folder = TRY(make_unsynced(*building, id));
+        TRY(folder.file("lock", O_RDWR | O_CREAT | O_EXCL));
+        auto lock = TRY(FileLock::take(folder, "lock", Deadline::in_ms(0)));
         auto blobs = TRY(make_unsynced(folder, "blobs"));
         if (shared_blobs) TRY(share_blobs(*shared_blobs, blobs));
         Fd file = TRY(folder.file("log.jsonl", O_RDWR | O_CREAT | O_EXCL));
-        TRY(write_all(file.get(), log));
-        TRY(folder.file("lock", O_RDWR | O_CREAT | O_EXCL));
-        auto lock = TRY(FileLock::take(folder, "lock", Deadline::in_ms(0)));
-        TRY(building->rename(id, *root, id));
-        auto files =
-            std::make_unique<SessionFiles>(std::move(folder), std::move(lock), std::move(file), log.size());
-        files->synced_end_ = 0;
-        files->new_in_ = root;
-        return files;
+        return std::make_unique<SessionFiles>(std::move(folder), std::move(lock), std::move(file), 0);
     }();
-    if (made) return made;
-    (void)building->remove_tree(id);
-    return made.error() == "DirNotEmpty" ? fail("Exists") : std::unexpected(store_error(made.error()));
+    if (!made) {
+        (void)building->remove_tree(id);
+        return std::unexpected(store_error(made.error()));
+    }
+    (*made)->new_in_ = root;
+    (*made)->staged_in_ = *std::move(building);
+    (*made)->id_ = id;
+    return made;
+}
+
+Result<void> SessionFiles::publish() {
+    auto moved = staged_in_.rename(id_, *new_in_, id_);
+    if (!moved)
+        return moved.error() == "DirNotEmpty" ? fail("Exists") : std::unexpected(store_error(moved.error()));
+    staged_in_ = Folder();
+    return {};
+}
+
+SessionFiles::~SessionFiles() {
+    if (staged_in_) (void)staged_in_.remove_tree(id_);
 }
 
 SessionFiles::SessionFiles(Folder folder, FileLock lock, Fd log, uint64_t end)
@@ -133,6 +164,7 @@ Result<void> SessionFiles::sync_now() {
     synced_end_ = end;
     if (new_in_) {
         TRY(folder_.sync());
+        if (staged_in_) return {};
         TRY(new_in_->sync());
         new_in_ = nullptr;
     }

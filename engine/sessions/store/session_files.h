@@ -15,13 +15,14 @@ namespace zelk::sessions {
 // durable_session.h's business. One thread appends; blobs and syncs come from any.
 class SessionFiles {
 public:
-    // A new folder with that log in it: built beside the others and moved into place in one step. It may
-    // share another session's blobs. Not synced yet.
-    static Result<std::unique_ptr<SessionFiles>> make(SessionStore& store, std::string_view id,
-                                                      std::string_view log,
-                                                      const Folder* shared_blobs = nullptr);
+    // A new session, built in `.tmp` where nobody looks; it may share another one's blobs. publish() moves it
+    // among the others in one step and syncs nothing. Without that it is gone with this object.
+    static Result<std::unique_ptr<SessionFiles>> stage(SessionStore& store, std::string_view id,
+                                                       const Folder* shared_blobs = nullptr);
+    Result<void> publish();  // Exists
     // One that stands; writing goes on at `end`.
     SessionFiles(Folder folder, FileLock lock, Fd log, uint64_t end);
+    ~SessionFiles();
 
     uint64_t end() const { return end_; }
     const Folder& folder() const { return folder_; }
@@ -49,6 +50,8 @@ private:
     Fd log_;
     std::atomic<uint64_t> end_;
     const Folder* new_in_ = nullptr;  // the store's root, until the new folder is synced
+    Folder staged_in_;                // `.tmp`, until it is published
+    std::string id_;                  // its name there
 
     std::mutex blob_mutex_;
     std::vector<Fd> new_blobs_;
