@@ -92,27 +92,29 @@ Result<int> report_session_error(std::string_view command, const Error& error, b
     return 1;
 }
 
+std::string open_failure_text(std::string_view id, const Error& store_error) {
+    const std::string name(id);
+    if (store_error == "LastSessionDamaged") return store_error.text;
+    for (std::string_view damaged :
+         {"Corrupt", "BadBody", "InvalidSessionFormat", "InvalidConversationFrame"})
+        if (store_error == damaged)
+            return "session " + name + " is corrupt; run `zelk session recover " + name + "`";
+    if (store_error == "UnsupportedVersion" || store_error == "UnsupportedSessionFormat")
+        return "session " + name + " uses an unsupported session version";
+    const Error error = session_command_error(store_error);
+    if (error.text.empty()) return {};
+    if (error == "InvalidSessionFormat")
+        return "session " + name + " can't be read: " + error.text + "; run `zelk doctor sessions`";
+    if (error == "DurablePathUnsafe") return "session " + name + " can't be read safely: " + error.text;
+    return {};
+}
+
 Result<int> report_open_failure(std::string_view id, const Error& store_error, bool json) {
     for (std::string_view known : {"NotInZelkSession", "NoSavedSessions", "NoReadableSessions"})
         if (store_error == known) return report_session_error("session", store_error, json);
     const Error error = session_command_error(store_error);
-    const std::string name(id);
-    bool damaged = false;  // then the text is for developers
-    for (std::string_view known : {"Corrupt", "BadBody", "InvalidSessionFormat", "InvalidConversationFrame"})
-        damaged |= store_error == known;
-    std::string text;
-    if (store_error == "LastSessionDamaged")
-        text = store_error.text;
-    else if (error == "UnsupportedSessionSchema")
-        text = "session " + name + " uses an unsupported session version";
-    else if (error == "InvalidSessionFormat" && (damaged || error.text.empty()))
-        text = "session " + name + " is corrupt; run `zelk session recover " + name + "`";
-    else if (error == "InvalidSessionFormat")
-        text = "session " + name + " can't be read: " + error.text + "; run `zelk doctor sessions`";
-    else if (error == "DurablePathUnsafe" && !error.text.empty())
-        text = "session " + name + " can't be read safely: " + error.text;
-    else
-        return report_session_error("session", error, json);
+    const std::string text = open_failure_text(id, store_error);
+    if (text.empty()) return report_session_error("session", error, json);
     TRY(json ? write_out(json_error_line("session", text, error.name))
              : write_err("zelk session: " + printable(text) + "\n"));
     return 1;

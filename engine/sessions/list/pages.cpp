@@ -90,11 +90,11 @@ Result<std::string> last_of(const Listing& listing, std::string_view none, const
         return found;
     };
     const IndexEntry *whole = last(listing.sessions), *damaged = last(listing.damaged);
-    if (!whole) return fail(none);
-    if (damaged && used(*damaged) > used(*whole))
+    if (damaged && (!whole || used(*damaged) > used(*whole)))
         return fail("LastSessionDamaged", "the last session here, " + damaged->id +
                                               ", is damaged and can't be read; run `zelk session recover " +
                                               damaged->id + "`, or name the one to go on with");
+    if (!whole) return fail(none);
     return whole->id;
 }
 
