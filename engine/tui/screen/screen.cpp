@@ -848,7 +848,8 @@ void Screen::repaint_all() {
     State& state = *state_;
     if (state.alternate) state.alternate->clear();
     std::string frame;
-    if (state.placed && !state.alternate) state.clear_from(state.top, frame);
+    // After a new size the rows are looked for first, and cleared then.
+    if (state.placed && !state.alternate && !state.relocate) state.clear_from(state.top, frame);
     state.send(frame);
     state.wants = true;
 }
@@ -858,7 +859,11 @@ void Screen::start_below() {
     if (!state.placed || state.starts_below) return;
     std::string frame;
     state.leave_alternate(frame);
-    state.start_below(frame, 1);
+    if (state.relocate) {  // what shows is looked for first, and gives way
+        state.starts_below = true;
+    } else {
+        state.start_below(frame, 1);
+    }
     state.send(frame);
     state.wants = true;
 }

@@ -329,6 +329,29 @@ TEST_F(ScreenTest, ANewConversationBeginsBelow) {
     EXPECT_EQ(shown(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 4) + "\nnew\n>");
 }
 
+TEST_F(ScreenTest, TakesWhatIsAskedBetweenANewSizeAndItsPicture) {
+    rows.add(1, 2);
+    paint(lines({">"}));
+    terminal.resize(20, 20);
+    raise(SIGWINCH);
+    ASSERT_TRUE(screen->resized());
+    screen->repaint_all();
+    paint(lines({">"}));
+    const std::string shell = "$ ls\nfile\n$ zelk\n";
+    EXPECT_EQ(shown(), shell + "row 1\nrow 2\n>" + std::string(14, '\n'));
+
+    ASSERT_TRUE(terminal.wait_for([&] { return screen->wants_paint(); }));
+    paint(lines({">"}));
+    terminal.resize(20, 40);
+    raise(SIGWINCH);
+    ASSERT_TRUE(screen->resized());
+    screen->start_below();
+    rows.rows = lines({"new"});
+    ++rows.made;
+    paint(lines({">"}));
+    EXPECT_EQ(shown(), shell + "new\n>" + std::string(35, '\n'));
+}
+
 TEST(Screen, WaitsForNoAnswerThatDoesntCome) {
     test::Terminal terminal{
         {.columns = 20, .rows = 10, .answers = false, .before = "$ ls\r\nfile\r\n$ zelk\r\n"}};
