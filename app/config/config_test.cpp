@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -72,6 +74,26 @@ TEST(ProviderKeys, AreKeptPrivateAndNeverLost) {
     home.write("keys.json", R"({"two": "sk-2",)");
     EXPECT_FALSE(background::store_provider_key("one", "sk-1"));
     EXPECT_EQ(home.read("keys.json"), R"({"two": "sk-2",)");
+}
+
+TEST(Providers, SayWhatTheDiskSaid) {
+    test::TempFolder home;
+    TempEnvironment state("ZELK_HOME", home.path().c_str());
+    ASSERT_TRUE(background::store_provider_key("two", "sk-2"));  // so that the folder is there
+    rlimit usual;
+    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &usual), 0);
+    const rlimit full{0, usual.rlim_max};
+    auto* before = ::signal(SIGXFSZ, SIG_IGN);
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &full), 0);
+    auto added = add_provider({.id = "one", .base_url = "https://one.example/v1", .key = "sk-12345678"});
+    auto gateway = add_provider({.id = "gateway", .key = "sk-12345678"});
+    auto key = background::store_provider_key("one", "sk-1");
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &usual), 0);
+    ::signal(SIGXFSZ, before);
+    ASSERT_TRUE(!added && !gateway && !key);
+    EXPECT_EQ(added.error().text, "The settings could not be saved: a file-size limit was reached");
+    EXPECT_EQ(key.error().text, "The key could not be saved: a file-size limit was reached");
+    EXPECT_TRUE(gateway.error().text.starts_with("The key could not be saved: ")) << gateway.error().text;
 }
 
 TEST(Providers, AreBroughtToTheirPresentForm) {

@@ -67,7 +67,7 @@ Result<void> save(const config::SettingsChange& change) {
     if (is_damaged_settings(written.error()))
         return fail(name, config::user_settings_label() + " can't be read as settings.");
     return fail(name,
-                "The settings could not be saved: " + (why.empty() ? error_reason(name) : std::string(why)));
+                "The settings could not be saved: " + (why.empty() ? error_notice(name) : std::string(why)));
 }
 
 }  // namespace
@@ -156,7 +156,8 @@ Result<void> add_provider(const NewProvider& provider) {
     if (known.id == kGateway) {
         if (known.key.empty()) return fail("EmptyKey", "The key is empty");
         if (auto saved = config::save_pasted_key(config::PastedKey::sorvane, Secret(known.key)); !saved)
-            return fail(saved.error().name, "The key could not be saved");
+            return fail(saved.error().name,
+                        "The key could not be saved: " + error_notice(saved.error().name));
         return choose_provider(kGateway);
     }
     if (auto named = config::check_connection_name(known.id); !named) {

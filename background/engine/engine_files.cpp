@@ -26,7 +26,7 @@ json::Document read_object(std::string_view name, const json::ParseOptions& opti
 }
 
 std::unexpected<Error> not_saved(const Error& error) {
-    return fail(error.name, "The key could not be saved: " + error_reason(error.name));
+    return fail(error.name, "The key could not be saved: " + error_notice(error.name));
 }
 
 // Under the lock: what another process wrote meanwhile stays.
