@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -384,6 +385,36 @@ TEST_F(Acp, GetsATitleFromAModel) {
                     .starts_with("{"));
     EXPECT_TRUE(client.updates().back().contains("Milk and bread") ||
                 client.updates()[client.updates().size() - 2].contains("Milk and bread"));
+}
+
+TEST_F(Acp, KeepsTheStartOfAnAnswerWhenItIsKilled) {
+    std::string session;
+    {
+        AcpClient client(zelk.command({"acp"}));
+        session = client.open_session();
+        model.add(
+            {.text = "The first half of it. And", .end = test::ModelAnswer::End::silent, .piece_bytes = 21});
+        (void)client.request("session/prompt", prompt_params(session, "tell me"));
+        client.wait_for(" And");
+        ::kill(client.process().pid(), SIGKILL);
+    }
+    AcpClient client(zelk.command({"acp"}));
+    (void)client.result("initialize", R"({"protocolVersion":1})");
+    const std::string which = R"({"sessionId":")" + session + R"(","mcpServers":[])";
+    (void)client.result("session/load", which + "}");
+    EXPECT_EQ(client.text("agent_message_chunk"),
+              "The first half of it.zelk stopped before this turn finished");
+    model.add({.text = "The second."});
+    (void)client.result("session/prompt",
+                        R"({"sessionId":")" + session + R"(","_meta":{"zelk":{"continueRecovery":true}}})");
+    EXPECT_TRUE(model.requests().back().http.body.contains("The first half of it."));
+    EXPECT_EQ(client.leave().value, 0);
+
+    AcpClient later(zelk.command({"acp"}));
+    (void)later.result("initialize", R"({"protocolVersion":1})");
+    (void)later.result("session/load", which + "}");
+    EXPECT_EQ(later.text("agent_message_chunk"),
+              "The first half of it.Resuming the interrupted requestThe second.");
 }
 
 // A client that goes amid a turn leaves it open; the next one can go on with it.

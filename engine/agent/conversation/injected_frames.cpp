@@ -57,6 +57,10 @@ std::string framed_steering(const UserMessage& message) {
     return kUser.around(text);
 }
 
+UserMessage resuming_message() {
+    return {.content = {.text = std::string(kResuming)}, .kind = UserMessage::Kind::steering};
+}
+
 std::optional<std::string> stored_steering(const UserMessage& message) {
     const std::string& text = message.content.text;
     if (text.empty()) return std::nullopt;

@@ -19,6 +19,9 @@ std::string framed_steering(const UserMessage& message);
 // The words in such a frame; untrusted output whole. Nothing for an ordinary message.
 std::optional<std::string_view> injected_text(std::string_view text);
 
+// Tells the model that it goes on with an answer that was cut off.
+UserMessage resuming_message();
+
 // How steering and recovery prompts are stored, and back. Nothing: it isn't stored.
 std::optional<std::string> stored_steering(const UserMessage& message);
 UserMessage steering_message(const SteeringEntry& stored);

@@ -21,6 +21,7 @@
 #include "engine/providers/auth/renewal.h"
 #include "engine/providers/call_record.h"
 #include "engine/providers/errors.h"
+#include "engine/sessions/records/item_json.h"
 
 namespace zelk::agent {
 namespace {
@@ -222,11 +223,28 @@ private:
         auto take = [this](const providers::StreamEvent& event) {
             retry_.answer_began();
             output_.take(event);
+            keep_text();
         };
         auto result = turn_.provider->send_chat(turn_.request, turn_.credential, take, turn_.cancel);
         messages.resize(own);
         turn_.request.body.clear();
         return result;
+    }
+
+    // Should the process die, the answer's start is in the store. Each note has all of the text: it waits
+    // until there is a good part more.
+    void keep_text() {
+        constexpr int64_t kPauseMs = 1000;
+        const std::string& text = output_.text();
+        const bool more = text.size() < kept_bytes_ || text.size() > kept_bytes_ + kept_bytes_ / 4;
+        if (text.empty() || !more || (kept_bytes_ && monotonic_ms() - kept_at_ms_ < kPauseMs)) return;
+        sessions::OpenSession* store = turn_.session.saved_in();
+        if (!store || turn_.save_error) return;
+        kept_bytes_ = text.size();
+        kept_at_ms_ = monotonic_ms();
+        auto item = sessions::write_item(AssistantMessage{.text = text});
+        auto noted = item ? store->note("assistant_running", *item) : std::unexpected(item.error());
+        if (!noted) trace("agent", "the answer's start is not noted: {}", noted.error().name);
     }
 
     void record(const providers::ModelResult& result) {
@@ -474,6 +492,8 @@ private:
     RetrySupervisor retry_;
     Recovery recovery_{};
     int64_t started_ms_{};
+    size_t kept_bytes_{};  // of the answer's text, when it was last noted
+    int64_t kept_at_ms_{};
     RequestSize size_;                      // of the last request; without bytes: not known
     std::optional<ModelFailure> overflow_;  // the provider found it too long
     std::optional<ModelFailure> notes_trouble_;

@@ -4,7 +4,9 @@
 #include <set>
 
 #include "base/trace/trace.h"
+#include "engine/agent/conversation/injected_frames.h"
 #include "engine/agent/conversation/request_items.h"
+#include "engine/agent/conversation/tool_steps.h"
 #include "engine/agent/turn/effort.h"
 #include "engine/agent/turn/request_options.h"
 #include "engine/agent/turn/small_talk.h"
@@ -103,9 +105,15 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
     if (resumes) {
         // The replayed history ends with what it had done; its record goes on here.
         turn.record = std::get<conversation::Turn>(*turn.resumed);
-        turn.record.interruption.reset();
-        turn.record.assistant = {};
         session.history.pop_back();
+        if (std::string said = std::exchange(turn.record.assistant, {}).text; !said.empty()) {
+            // The start of an answer stays, and what follows is an answer of its own.
+            turn.messages.emplace_back(AssistantMessage{.text = std::move(said)});
+            turn.messages.emplace_back(resuming_message());
+            turn.resumed = std::make_shared<const HistoryEntry>(turn.record);
+            TRY(add_to_record(turn.record.execution, turn.messages));
+        }
+        turn.record.interruption.reset();
     } else {
         UserMessage prompt;
         prompt.content = turn.prompt;
@@ -119,6 +127,9 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
         auto number = store->begin_turn(turn.prompt, resumes);
         if (number) {
             turn.number = *number;
+            if (resumes && !turn.messages.empty())
+                if (auto recorded = store->record(turn.record); !recorded)
+                    turn.save_error = std::move(recorded).error();
         } else if (session.surface == Surface::ask) {  // a run of one turn settles that itself
             if (resumes) session.history.push_back(turn.resumed);
             return std::unexpected(std::move(number).error());
