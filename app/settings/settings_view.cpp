@@ -208,6 +208,11 @@ Element remove_button(Cx& cx, const std::string& id, bool armed) {
                     .hover({.fill = theme.red.faded(0.22f)})
                     .colour(theme.red)
               : ui::icon_button("rm-provider-" + id, "trash", 14, theme).tooltip(translate("Remove"));
+    if (armed)
+        button = std::move(button).on_press_outside(cx.listen([](MainWindow& in, Cx& now) {
+            in.open_menu.clear();
+            now.notify();
+        }));
     return std::move(button).on_click(
         cx.listen([id, armed](MainWindow& in, Cx& now, ui::PointerEvent& event) {
             event.stop();

@@ -154,6 +154,9 @@ TEST_F(MainWindowTest, AProvidersKeyGoesWithTheSecondClickOnly) {
     EXPECT_TRUE(window->click("ib-rm-provider-local"));
     EXPECT_TRUE(home.read(".zelk/settings.json").contains("\"local\":{"));
     EXPECT_EQ(window->text_of("rm-provider-local"), "Remove?");
+    window->press({700, 5});
+    window->release({700, 5});
+    EXPECT_TRUE(window->click("ib-rm-provider-local")) << "a click elsewhere takes the question back";
     EXPECT_TRUE(window->click("rm-provider-local"));
     EXPECT_FALSE(home.read(".zelk/settings.json").contains("\"local\":{"));
 }
