@@ -113,7 +113,9 @@ TEST_F(Window, AsksOneQuestionAfterTheOther) {
                          {"write_file", R"({"path":"b\u202egpj","content":"b","command":"ls"})"}}});
     model.add({.text = "Done."});
     submit_composer_message(*app, "write two files");
+    app->threads.at(app->current_thread_id).recovery_message = "Offline · retrying";
     ASSERT_TRUE(until([&] { return shown().pending_permission(); }));
+    EXPECT_EQ(shown().recovery_message, "") << "it waits for the person";
     EXPECT_EQ(shown().pending_permission()->subject, "a");
     answer_permission(*app, "allow_once");
     ASSERT_TRUE(until([&] { return shown().pending_permission(); }));

@@ -115,6 +115,7 @@ void take_commands(ThreadState& thread, json::Value array) {
 
 void take_session_info(ThreadState& thread, json::Value update) {
     json::Value recovery = update["_meta"]["zelk"]["modelResponseRecovery"];
+    if (recovery.is(json::Kind::null)) thread.recovery_message.clear();  // the wait is over
     if (!recovery.is(json::Kind::object)) return;
     std::string_view state = recovery["state"].text();
     thread.recovery_message =

@@ -46,6 +46,22 @@ TEST(Transcript, JoinsTheChunksOfAMessage) {
     EXPECT_EQ(shown(thread), "t:hm yes|A:one two|A: 3|C:Run=|T:more|");
 }
 
+TEST(Transcript, SaysThatItWaitsUntilTheWaitIsOver) {
+    ThreadState thread;
+    for (std::string_view over : {R"({"state":"recovered","attempt":2})", "null"}) {
+        auto hear = [&](std::string_view what) {
+            take(thread,
+                 R"({"sessionUpdate":"session_info_update","_meta":{"zelk":{"modelResponseRecovery":)" +
+                     std::string(what) + "}}}");
+            return thread.recovery_message;
+        };
+        EXPECT_EQ(hear(R"({"state":"retrying","message":"Offline · retrying"})"), "Offline · retrying");
+        take(thread, R"({"sessionUpdate":"session_info_update","title":"A shed"})");
+        EXPECT_EQ(thread.recovery_message, "Offline · retrying");
+        EXPECT_EQ(hear(over), "") << over;
+    }
+}
+
 TEST(Transcript, ShowsAPromptOnceAndWhatSteersIt) {
     ThreadState thread;
     add_item(thread, UserMessage{.text = "go"});
