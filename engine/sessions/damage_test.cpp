@@ -180,10 +180,11 @@ TEST_F(DamageTest, RecoveryCopiesAllButTheDamagedLine) {
     SessionStore& store = *SessionStore::of_home();
     for (int number = 0; auto [start, end] : lines_with(log, "")) {
         std::string damaged = log;
-        switch (number++ % 3) {
-            case 0: std::fill(damaged.begin() + start, damaged.begin() + end, '\0'); break;
-            case 1: damaged[(start + end) / 2] ^= 1; break;
-            case 2: damaged.erase(start, end - start); break;
+        switch (number++ % 4) {
+            case 0: damaged.erase(start, end - start); break;
+            case 1: std::fill(damaged.begin() + start, damaged.begin() + end, '\0'); break;
+            case 2: damaged[(start + end) / 2] ^= 1; break;
+            case 3: damaged.erase((start + end) / 2, end - (start + end) / 2); break;
         }
         const std::string line = log.substr(start, end - start);
         SCOPED_TRACE(line.substr(0, 100));

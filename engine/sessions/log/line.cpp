@@ -14,6 +14,7 @@
 namespace zelk::sessions {
 namespace {
 
+constexpr std::string_view kOpening = R"({"v":)";
 constexpr std::string_view kClosing = R"(,"crc":")";  // 8 digits, a quote, a brace and a line feed follow
 constexpr size_t kClosingBytes = 19;
 constexpr size_t kPiece = 256 << 10;
@@ -82,7 +83,7 @@ Result<std::string_view> check_line(std::string_view line) {
 
 Result<LogLine> read_header(std::string_view body) {
     LogLine line;
-    bool fits = take(body, R"({"v":)") && take(body, line.version) && take(body, R"(,"seq":)") &&
+    bool fits = take(body, kOpening) && take(body, line.version) && take(body, R"(,"seq":)") &&
                 take(body, line.seq) && take(body, R"(,"ts":)") && take(body, line.ts) &&
                 take(body, R"(,"kind":")") && line.version != 0 && line.seq != 0 && line.seq != UINT64_MAX;
     size_t length = std::min(body.find_first_not_of("abcdefghijklmnopqrstuvwxyz_"), body.size());
@@ -162,10 +163,12 @@ Result<bool> LogReader::skip_damage() {
             if (!more) return false;
             continue;
         }
-        // Pages that were never written are zeros, up to the middle of a line or to its start.
-        const size_t start = rest.substr(0, feed).rfind('\0') + 1;
-        auto line = read_line(rest.substr(start, feed + 1 - start), offset_ + start);
-        if (line && line->seq >= expected_.value_or(1)) {
+        // Zeros or half a line may stand right before it.
+        const std::string_view text = rest.substr(0, feed + 1);
+        for (size_t start = text.find(kOpening); start != text.npos; start = text.find(kOpening, start + 1)) {
+            if (!read_header(text.substr(start))) continue;
+            auto line = read_line(text.substr(start), offset_ + start);
+            if (!line || line->seq < expected_.value_or(1)) continue;
             drop(start);
             expected_ = line->seq;
             return true;

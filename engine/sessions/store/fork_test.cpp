@@ -1,8 +1,11 @@
 #include "engine/sessions/store/fork.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+#include <algorithm>
 
 #include "engine/sessions/store/index.h"
 #include "tests/temp_folder.h"
@@ -78,6 +81,21 @@ TEST_F(ForkTest, ALostBlobCostsNoTurn) {
     ASSERT_TRUE(fork) << fork.error().name;
     EXPECT_EQ((*fork)->state().committed, 2u);
     EXPECT_FALSE((*fork)->read_blob(blob));
+}
+
+TEST_F(ForkTest, RemovesWhatAKilledProcessLeftUnfinished) {
+    const std::string building = "sessions/v2/.tmp/";
+    for (const char* name : {"left", "used", "young"}) temp.write(building + name + "/lock", "");
+    for (const char* name : {"left", "used"}) {
+        const timespec long_ago[2] = {{.tv_sec = 1000}, {.tv_sec = 1000}};
+        ASSERT_EQ(::utimensat(AT_FDCWD, (temp / (building + name)).c_str(), long_ago, 0), 0);
+    }
+    auto lock = FileLock::take(Folder::open(temp / (building + "used")).value(), "lock", Deadline::in_ms(0));
+    ASSERT_TRUE(lock);
+    ASSERT_TRUE(fork_session(store, {.source = "source", .workspace = "/work"}));
+    auto left = Folder::open(temp / building)->names().value();
+    std::ranges::sort(left);
+    EXPECT_EQ(left, (std::vector<std::string>{"used", "young"}));
 }
 
 TEST_F(ForkTest, BringsChildrenAlong) {
