@@ -24,6 +24,8 @@ public:
         read_user_file();
         TRY(read_project_file());
         if (user_) TRY(apply_user_file(user_->root()));
+        // Rules, or a stricter mode, may have gone with what can't be used: then a person is asked.
+        if (lost_some()) loaded_.settings.permission_mode = PermissionMode::ask;
         TRY(apply_environment(loaded_, options.ignore_provider));
         check_network_environment(loaded_.problems);
         return std::move(loaded_);
@@ -32,6 +34,12 @@ public:
 private:
     void problem(Code code, bool in_project_file = false, std::string text = {}) {
         loaded_.problems.push_back({code, in_project_file, std::move(text)});
+    }
+
+    bool lost_some() const {  // of the user's own settings
+        return std::ranges::any_of(loaded_.problems, [](const SettingsProblem& found) {
+            return !found.in_project_file && is_blocking(found.code);
+        });
     }
 
     static Code code_of(std::string_view error) {
@@ -111,10 +119,7 @@ private:
         } else if (entry) {
             problem(Code::unusable_file);
         }
-        bool all_used = std::ranges::none_of(loaded_.problems, [](const SettingsProblem& found) {
-            return !found.in_project_file && is_blocking(found.code);
-        });
-        if (all_used) find_older_words(root["tool_placement"], entry["tool_placement"]);
+        if (!lost_some()) find_older_words(root["tool_placement"], entry["tool_placement"]);
         return {};
     }
 

@@ -83,6 +83,8 @@ TEST_F(LoadSettings, AFileThatCantBeReadIsToldAndTheRunGoesOn) {
         auto loaded = load(text);
         ASSERT_TRUE(loaded);
         EXPECT_FALSE(loaded->user_file_usable);
+        EXPECT_EQ(loaded->settings.permission_mode,
+                  PermissionMode::ask);  // it may have said so, or held rules
         Code first = text.size() > 65536 ? Code::file_too_large : Code::unusable_file;
         EXPECT_EQ(codes(*loaded), (std::vector{first, Code::backup_available}));
         EXPECT_EQ(loaded->problems[1].text, folder_ / backup);
@@ -111,6 +113,7 @@ TEST_F(LoadSettings, OneBadValueDropsItsLayerButNotTheProvider) {
                            c.text + "}");
         ASSERT_TRUE(loaded) << c.text;
         EXPECT_EQ(codes(*loaded), std::vector{c.code}) << c.text;
+        EXPECT_EQ(loaded->settings.permission_mode, PermissionMode::ask) << c.text;
         EXPECT_EQ(loaded->settings.theme, "") << c.text;
         EXPECT_EQ(loaded->settings.provider->kind, ProviderKind::grok) << c.text;
         EXPECT_EQ(loaded->settings.models.size(), 1u) << c.text;
