@@ -165,6 +165,12 @@ TEST(Program, SaysWhatIsWrongWithItsFiles) {
     EXPECT_EQ(zelk.run({"config"}).err, "zelk config: ~/.zelk/settings.json isn't valid JSON\n");
     EXPECT_TRUE(zelk.run({"models"}).err.starts_with("zelk: ~/.zelk/settings.json is ignored"));
     EXPECT_EQ(zelk.run({"session", "--id", "last"}).err, "zelk session: record not found\n");
+    zelk.home.write(".zelk/sessions/v2/s1/log.jsonl", "{}\n{}\n");
+    EXPECT_EQ(zelk.run({"session", "s1"}).err,
+              "zelk session: session s1 is corrupt; run `zelk session recover s1`\n");
+    EXPECT_EQ(
+        zelk.run({"session", "recover", "s1"}).err,
+        "zelk session: no exact trustworthy recovery boundary was found; the source was left unchanged\n");
 }
 
 TEST(Program, ReportsWhatARunWouldGoBy) {
