@@ -60,8 +60,9 @@ struct PermissionRule {
 class RememberedDecisions;
 struct Permissions {
     std::vector<PermissionRule> rules, grants;  // settings' (last match decides), session's
-    std::shared_ptr<RememberedDecisions> remembered;
-    Texts folders;  // workspace and added
+    std::shared_ptr<const RememberedDecisions> remembered;
+    Texts folders;          // workspace and added
+    PermissionMode mode{};  // of an Access only: judge() is handed its own
 };
 struct ReviewContext {  // no ask: no reviewer
     std::function<providers::ModelResult(const providers::ModelRequest&, const Cancel&)> ask;

@@ -1,0 +1,57 @@
+#include "engine/policy/access.h"
+
+#include <algorithm>
+
+namespace zelk::policy {
+
+Access::Access(std::shared_ptr<const config::ActiveSettings> settings, PermissionMode mode)
+    : settings_(std::move(settings)), now_(std::make_shared<const Permissions>(Permissions{.mode = mode})) {}
+
+std::shared_ptr<const Permissions> Access::now() const {
+    std::lock_guard lock(mutex_);
+    // Read under the lock: an older reading never replaces a newer one.
+    auto loaded = settings_->now();
+    if (loaded == from_) return now_;
+    Permissions next{.grants = now_->grants, .remembered = now_->remembered, .mode = now_->mode};
+    for (const config::PermissionRule& rule : loaded->settings.permission_rules)
+        next.rules.push_back({rule.tool, rule.pattern, static_cast<PermissionRule::Decision>(rule.decision)});
+    next.folders.push_back(settings_->workspace());
+    for (const config::AdditionalDirectory& directory : loaded->settings.additional_directories)
+        if (directory.active) next.folders.push_back(directory.path);
+    from_ = std::move(loaded);
+    now_ = std::make_shared<const Permissions>(std::move(next));
+    return now_;
+}
+
+void Access::change(auto&& apply) {
+    std::lock_guard lock(mutex_);
+    Permissions next = *now_;
+    apply(next);
+    now_ = std::make_shared<const Permissions>(std::move(next));
+}
+
+void Access::set_mode(PermissionMode mode) {
+    change([&](Permissions& next) { next.mode = mode; });
+}
+
+void Access::set_remembered(std::shared_ptr<const RememberedDecisions> decisions) {
+    change([&](Permissions& next) { next.remembered = std::move(decisions); });
+}
+
+std::vector<PermissionRule> Access::grant(std::vector<PermissionRule> grants) {
+    std::vector<PermissionRule> added;
+    change([&](Permissions& next) {
+        for (PermissionRule& grant : grants) {
+            if (std::ranges::find(next.grants, grant) != next.grants.end()) continue;
+            next.grants.push_back(grant);
+            added.push_back(std::move(grant));
+        }
+    });
+    return added;
+}
+
+void Access::forget_grants() {
+    change([](Permissions& next) { next.grants.clear(); });
+}
+
+}  // namespace zelk::policy
