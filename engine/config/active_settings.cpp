@@ -253,6 +253,10 @@ Result<void> ActiveSettings::reload(const Texts& keys) {
                 take_value(key, some.files, fresh.files);
                 take_value(key, some.told, fresh.told);
             }
+            // What is told of the files is what was found last.
+            some.files.problems = std::move(fresh.files.problems);
+            some.told.problems = std::move(fresh.told.problems);
+            some.files.user_file_usable = some.told.user_file_usable = fresh.files.user_file_usable;
             fresh = std::move(some);
         }
         fresh.changes = layers_.changes;

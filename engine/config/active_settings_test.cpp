@@ -114,6 +114,15 @@ TEST_F(ActiveSettingsTest, AnErrorChangesNothing) {
     EXPECT_EQ(active->change({{"theme", "\"light\""}, {"permission", "\"allow\""}}).error(),
               "RefusedConfigSetting");
     EXPECT_EQ(active->now(), before);
+
+    // Nor where the file was broken at the start and mended since.
+    file("{");
+    active = load();
+    file(R"({"permission": "deny"})");
+    ASSERT_TRUE(active->reload({"permission"}));
+    file("{");
+    EXPECT_EQ(active->reload({"permission"}).error(), "InvalidSettingsFormat");
+    EXPECT_EQ(active->now()->settings.permission_rules.size(), 1u);
 }
 
 TEST_F(ActiveSettingsTest, AnAddedFolderStaysTheOneThatItWas) {
