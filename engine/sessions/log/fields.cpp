@@ -112,14 +112,14 @@ Result<uint64_t> Fields::need_number(std::string_view key) const {
     return *found;
 }
 
-Result<size_t> Fields::place(std::string_view json, const std::string_view* words, size_t count) {
-    for (size_t i = 0; i < count; ++i)
+Result<size_t> Fields::place(std::string_view json, std::span<const std::string_view> words) {
+    for (size_t i = 0; i < words.size(); ++i)
         if (json.size() == words[i].size() + 2 && json.front() == '"' &&
             json.substr(1, words[i].size()) == words[i])
             return i;
-    size_t place = count;
+    size_t place = words.size();
     auto [end, error] = std::from_chars(json.begin(), json.end(), place);
-    if (error != std::errc() || end != json.end() || place >= count) return fail("BadBody");
+    if (error != std::errc() || end != json.end() || place >= words.size()) return fail("BadBody");
     return place;
 }
 

@@ -1,14 +1,15 @@
 #pragma once
-#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/error.h"
 #include "base/json/json.h"
+#include "base/text/enum_words.h"
 
 namespace zelk::sessions {
 
@@ -31,9 +32,9 @@ public:
     Result<uint64_t> need_number(std::string_view key) const;
 
     // One of the words, or its place among them.
-    template <typename Enum, size_t Size>
-    Result<Enum> need_word(std::string_view key, const std::array<std::string_view, Size>& words) const {
-        size_t found = TRY(place(value(key).value_or(""), words.data(), Size));
+    template <typename Enum, size_t kSize>
+    Result<Enum> need_word(std::string_view key, const EnumWords<Enum, kSize>& words) const {
+        size_t found = TRY(place(value(key).value_or(""), words.words()));
         return static_cast<Enum>(found);
     }
 
@@ -42,7 +43,7 @@ private:
         std::string_view key, json;
     };
     bool split_compact(std::string_view members);
-    static Result<size_t> place(std::string_view json, const std::string_view* words, size_t count);
+    static Result<size_t> place(std::string_view json, std::span<const std::string_view> words);
 
     std::vector<Field> fields_;
     std::shared_ptr<const json::Document> parsed_;  // owns the fields of a text with spaces or escaped names

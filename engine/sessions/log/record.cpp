@@ -4,6 +4,7 @@
 
 #include "base/json/writer.h"
 #include "engine/sessions/log/fields.h"
+#include "engine/sessions/log/words.h"
 
 namespace zelk::sessions {
 namespace {
@@ -23,14 +24,6 @@ constexpr std::array<std::string_view, 15> kKinds = {"session_created",
                                                      "input_delivered",
                                                      "input_withdrawn",
                                                      "turn_cancelling"};
-constexpr std::array<std::string_view, 2> kRoles = {"root", "child"};
-constexpr std::array<std::string_view, 5> kHosts = {"app", "ask", "acp", "sdk", "child"};
-constexpr std::array<std::string_view, 4> kReasons = {"cancel", "failed", "closed", "crash"};
-constexpr std::array<std::string_view, 5> kOutcomes = {"ok", "failed", "cancelled", "interrupted", "lost"};
-constexpr std::array<std::string_view, kSettingCount> kSettings = {
-    "prefs",    "title",         "permissions",     "usage",       "workspace",
-    "language", "client_prompt", "tool_identities", "moved_files", "compaction_records",
-    "v1_source"};
 static_assert(kKinds.size() == std::variant_size_v<Record>);
 
 Result<json::Document> parse(std::string_view json) {
@@ -108,8 +101,8 @@ Result<Record> read(size_t kind, const Fields& fields) {
             SessionCreated created;
             created.id = TRY(fields.need_text("id"));
             created.workspace = TRY(fields.need_text("workspace"));
-            created.role = TRY(fields.need_word<SessionRole>("role", kRoles));
-            created.host = TRY(fields.need_word<SessionHost>("host", kHosts));
+            created.role = TRY(fields.need_word("role", kRoleWords));
+            created.host = TRY(fields.need_word("host", kHostWords));
             created.parent = TRY(fields.text("parent"));
             created.forked_from = TRY(read_fork(fields));
             return created;
@@ -137,12 +130,12 @@ Result<Record> read(size_t kind, const Fields& fields) {
         case 5: {
             TurnInterrupted interrupted;
             interrupted.turn = TRY(fields.need_number("turn"));
-            interrupted.reason = TRY(fields.need_word<InterruptReason>("reason", kReasons));
+            interrupted.reason = TRY(fields.need_word("reason", kInterruptWords));
             return interrupted;
         }
         case 6: {
             SettingChanged setting;
-            setting.key = TRY(fields.need_word<SessionSettingKey>("key", kSettings));
+            setting.key = TRY(fields.need_word("key", kSettingWords));
             setting.json = TRY(need_json(fields, "value"));
             setting.blobs = TRY(read_blobs(fields));
             return setting;
@@ -158,7 +151,7 @@ Result<Record> read(size_t kind, const Fields& fields) {
             ChildFinished finished;
             finished.child = TRY(fields.need_text("child"));
             finished.work_id = TRY(fields.need_text("work_id"));
-            finished.outcome = TRY(fields.need_word<ChildOutcome>("outcome", kOutcomes));
+            finished.outcome = TRY(fields.need_word("outcome", kChildOutcomeWords));
             finished.json = optional_json(fields, "data");
             return finished;
         }
@@ -284,11 +277,11 @@ struct MemberWriter {
 
 }  // namespace
 
-std::string_view word(SessionRole role) { return kRoles[static_cast<size_t>(role)]; }
-std::string_view word(SessionHost host) { return kHosts[static_cast<size_t>(host)]; }
-std::string_view word(InterruptReason reason) { return kReasons[static_cast<size_t>(reason)]; }
-std::string_view word(ChildOutcome outcome) { return kOutcomes[static_cast<size_t>(outcome)]; }
-std::string_view word(SessionSettingKey key) { return kSettings[static_cast<size_t>(key)]; }
+std::string_view word(SessionRole role) { return kRoleWords[role]; }
+std::string_view word(SessionHost host) { return kHostWords[host]; }
+std::string_view word(InterruptReason reason) { return kInterruptWords[reason]; }
+std::string_view word(ChildOutcome outcome) { return kChildOutcomeWords[outcome]; }
+std::string_view word(SessionSettingKey key) { return kSettingWords[key]; }
 
 std::string_view kind_word(const Record& record) { return kKinds[record.index()]; }
 

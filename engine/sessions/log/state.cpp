@@ -4,6 +4,7 @@
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "engine/sessions/log/words.h"
 
 namespace zelk::sessions {
 namespace {
@@ -121,14 +122,11 @@ struct Reader {
         bad |= there(key) && !yes;
         return yes.value_or(false);
     }
-    template <typename Enum, size_t Count>
-    std::optional<Enum> named(std::string_view key) {
-        for (size_t i = 0; i < Count; ++i) {
-            Enum candidate = static_cast<Enum>(i);
-            if (object[key].string() == word(candidate) || object[key].unsigned_() == i) return candidate;
-        }
-        bad |= there(key);
-        return {};
+    template <typename Enum, size_t kSize>
+    std::optional<Enum> named(std::string_view key, const EnumWords<Enum, kSize>& words) {
+        auto found = stored_value(object[key], words);
+        bad |= there(key) && !found;
+        return found;
     }
     std::optional<std::string> json(std::string_view key) const {
         return there(key) ? std::optional(std::string(object[key].raw())) : std::nullopt;
@@ -157,7 +155,7 @@ std::optional<ChildState> read_child(json::Value value) {
     child.work_id = value["work_id"].text();
     child.spawn_json = read.json("spawn_data");
     child.finish_json = read.json("finish_data");
-    child.outcome = read.named<ChildOutcome, 5>("outcome");
+    child.outcome = read.named("outcome", kChildOutcomeWords);
     child.seq = read.number("seq").value_or(0);
     child.open = read.yes("open");
     bool whole = value["id"].string() && value["work_id"].string() && read.there("open") && read.there("seq");
@@ -241,7 +239,7 @@ Result<StoredState> read_state(std::string_view json) {
     if (read.there("last_interrupted")) {
         Reader last{read.object["last_interrupted"]};
         auto turn = last.number("turn");
-        auto reason = last.named<InterruptReason, 4>("reason");
+        auto reason = last.named("reason", kInterruptWords);
         if (!turn || !reason || last.object.size() != 2) return fail("BadBody");
         state.last_interrupted = {*turn, *reason};
     }

@@ -5,6 +5,7 @@
 #include "base/crypto/hash.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "engine/conversation/words.h"
 #include "engine/sessions/records/item_check.h"
 
 namespace zelk::sessions {
@@ -50,9 +51,8 @@ Result<CompactionRecord> read_compaction(std::string json) {
 }
 
 void write_provider(json::Writer& out, const ProviderRef& provider) {
-    constexpr std::string_view kWords[] = {"gateway", "codex", "grok", "google"};
     if (provider.kind != ProviderKind::connection) {
-        out.value(kWords[static_cast<size_t>(provider.kind)]);
+        out.value(kProviderWords[provider.kind]);
         return;
     }
     out.begin_object().member("name", provider.connection);
@@ -60,12 +60,8 @@ void write_provider(json::Writer& out, const ProviderRef& provider) {
 }
 
 std::optional<ProviderRef> read_provider(json::Value stored) {
-    constexpr std::pair<std::string_view, ProviderKind> kWords[] = {{"gateway", ProviderKind::gateway},
-                                                                    {"codex", ProviderKind::codex},
-                                                                    {"grok", ProviderKind::grok},
-                                                                    {"google", ProviderKind::google}};
-    for (auto& [word, kind] : kWords)
-        if (equal_ignoring_case(stored.text(), word)) return ProviderRef{.kind = kind};
+    if (auto kind = kProviderWords.find(stored.text(), equal_ignoring_case))
+        return ProviderRef{.kind = *kind};
     std::string_view name = stored["name"].text();
     auto binding = digest_from_hex(stored["binding"].text());
     if (stored.size() != 2 || name.empty() || name.size() > 64 || !binding) return {};
@@ -129,13 +125,17 @@ Result<ModelChoice> read_model_choice(std::string json) {
 }
 
 std::string profile_snapshot_json(const ProfileSnapshot& profile) {
-    constexpr std::string_view kFrom[] = {"home", "mod", "project", "builtin"};
-    constexpr std::string_view kModes[] = {"ask", "auto", "yolo"};
+    using From = ProfileSnapshot::From;
+    constexpr auto kFrom = enum_words<From>(
+        {{From::home, "home"}, {From::mod, "mod"}, {From::project, "project"}, {From::builtin, "builtin"}});
+    constexpr auto kModes = enum_words<PermissionMode>({{PermissionMode::ask, "ask"},
+                                                        {PermissionMode::auto_, "auto"},
+                                                        {PermissionMode::full_access, "yolo"}});
     std::string out;
     FieldWriter f(out);
     f.json().begin_object().member("v", 1);
     f.word("from", profile.from, kFrom);
-    if (profile.from == ProfileSnapshot::From::mod) f("mod", profile.mod, Absent::left_out);
+    if (profile.from == From::mod) f("mod", profile.mod, Absent::left_out);
     if (profile.permission_mode) f.word("permission_mode", *profile.permission_mode, kModes);
     f("tools", profile.tools, Absent::left_out);
     f("mcp_servers", profile.mcp_servers, Absent::left_out);

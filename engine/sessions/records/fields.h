@@ -1,6 +1,5 @@
 #pragma once
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -9,6 +8,7 @@
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/text/utf8.h"
+#include "engine/sessions/log/words.h"
 
 namespace zelk::sessions {
 
@@ -42,11 +42,10 @@ public:
         out_.key(name);
         write(value);
     }
-    // An enumeration by its words, in the order of its values.
-    template <typename E>
-    void word(std::string_view name, const E& value, std::span<const std::string_view> words,
+    template <typename E, size_t kSize>
+    void word(std::string_view name, const E& value, const EnumWords<E, kSize>& words,
               Absent = Absent::never) {
-        out_.key(name).value(words[static_cast<size_t>(value)]);
+        out_.key(name).value(words[value]);
     }
 
     template <typename T>
@@ -114,22 +113,17 @@ public:
         }
         read(found, value);
     }
-    template <typename E>
-    void word(std::string_view name, E& value, std::span<const std::string_view> words,
+    template <typename E, size_t kSize>
+    void word(std::string_view name, E& value, const EnumWords<E, kSize>& words,
               Absent absent = Absent::never) {
         json::Value found = take(name);
         if (!found) {
             if (absent == Absent::never) wrong("MissingField");
             return;
         }
-        size_t at = 0;
-        if (found.is(json::Kind::string)) {
-            while (at < words.size() && words[at] != found.text()) ++at;
-        } else {
-            at = found.unsigned_().value_or(words.size());
-        }
-        if (at >= words.size()) return wrong("InvalidEnumTag");
-        value = static_cast<E>(at);
+        const std::optional<E> known = stored_value(found, words);
+        if (!known) return wrong("InvalidEnumTag");
+        value = *known;
     }
 
     template <typename T>

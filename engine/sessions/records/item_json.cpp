@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/base64.h"
+#include "engine/conversation/words.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/sessions/records/fields.h"
 #include "engine/sessions/records/item_check.h"
@@ -10,18 +11,44 @@
 namespace zelk::sessions {
 namespace {
 
-constexpr std::string_view kArguments[] = {"valid", "malformed_json", "non_object_json"};
-constexpr std::string_view kIdentities[] = {"valid", "absent", "empty", "wrong_type"};
-constexpr std::string_view kProvenances[] = {"zelk_local", "provider_executed"};
-constexpr std::string_view kStatuses[] = {"success", "failure"};
-constexpr std::string_view kCompleteness[] = {"complete", "partial", "unknown"};
-constexpr std::string_view kFileKinds[] = {"added", "edited"};
-constexpr std::string_view kLineKinds[] = {"context", "addition", "deletion", "elision", "notice"};
-constexpr std::string_view kFileActions[] = {"read", "write",  "edit", "delete", "rename",
-                                             "copy", "search", "list", "unknown"};
-constexpr std::string_view kEndings[] = {"cancelled", "failed"};
-constexpr std::string_view kPurposes[] = {"turn", "compaction"};
-constexpr std::string_view kOutcomes[] = {"completed", "failed", "cancelled"};
+constexpr auto kArguments =
+    enum_words<ToolCall::Arguments>({{ToolCall::Arguments::valid, "valid"},
+                                     {ToolCall::Arguments::malformed_json, "malformed_json"},
+                                     {ToolCall::Arguments::non_object_json, "non_object_json"}});
+constexpr auto kIdentities = enum_words<ToolCall::Identity>({{ToolCall::Identity::valid, "valid"},
+                                                             {ToolCall::Identity::absent, "absent"},
+                                                             {ToolCall::Identity::empty, "empty"},
+                                                             {ToolCall::Identity::wrong_type, "wrong_type"}});
+constexpr auto kProvenances = enum_words<bool>({{false, "zelk_local"}, {true, "provider_executed"}});
+constexpr auto kStatuses = enum_words<bool>({{false, "success"}, {true, "failure"}});
+constexpr auto kCompleteness =
+    enum_words<ToolResult::Completeness>({{ToolResult::Completeness::complete, "complete"},
+                                          {ToolResult::Completeness::partial, "partial"},
+                                          {ToolResult::Completeness::unknown, "unknown"}});
+constexpr auto kFileKinds = enum_words<bool>({{false, "added"}, {true, "edited"}});
+constexpr auto kLineKinds = enum_words<DiffLine::Kind>({{DiffLine::Kind::context, "context"},
+                                                        {DiffLine::Kind::addition, "addition"},
+                                                        {DiffLine::Kind::deletion, "deletion"},
+                                                        {DiffLine::Kind::elision, "elision"},
+                                                        {DiffLine::Kind::notice, "notice"}});
+constexpr auto kEndings = enum_words<bool>({{false, "cancelled"}, {true, "failed"}});
+constexpr auto kPurposes = enum_words<bool>({{false, "turn"}, {true, "compaction"}});
+constexpr auto kOutcomes =
+    enum_words<ModelCallRecord::Outcome>({{ModelCallRecord::Outcome::completed, "completed"},
+                                          {ModelCallRecord::Outcome::failed, "failed"},
+                                          {ModelCallRecord::Outcome::cancelled, "cancelled"}});
+constexpr auto kEndKinds =
+    enum_words<ActionEnd::Kind>({{ActionEnd::Kind::exit_code, "exit_code"},
+                                 {ActionEnd::Kind::signal, "signal"},
+                                 {ActionEnd::Kind::timed_out, "timed_out"},
+                                 {ActionEnd::Kind::output_capture_failed, "output_capture_failed"},
+                                 {ActionEnd::Kind::started, "started"},
+                                 {ActionEnd::Kind::condition_met, "condition_met"},
+                                 {ActionEnd::Kind::safety_ceiling, "safety_ceiling"},
+                                 {ActionEnd::Kind::cancelled, "cancelled"},
+                                 {ActionEnd::Kind::exited, "exited"},
+                                 {ActionEnd::Kind::failed, "failed"}});
+// Only stored sessions have these, and nothing here tells them apart: the words' order is that of the codes.
 constexpr std::string_view kTerminalFailures[] = {"invalid_request",
                                                   "path_outside_workspace",
                                                   "unsupported_host",
@@ -65,7 +92,7 @@ void describe(F& f, In<F, TurnFileEntry>& file) {
     f("tool_call_id", file.tool_call_id);
     f("tool_name", file.tool_name);
     if constexpr (!F::kWrites) file.action = TurnFileEntry::Action::unknown;
-    f.word("action", file.action, kFileActions, Absent::defaulted);
+    f.word("action", file.action, kFileActionWords, Absent::defaulted);
     f.word("status", file.failed, kStatuses, Absent::defaulted);
     f("model_view_covers_full_file", file.model_view_covers_full_file, Absent::defaulted);
     f("stale", file.stale, Absent::defaulted);
@@ -196,10 +223,6 @@ void describe_change(F& f, In<F, ToolResult>& result) {
 
 // How a command or a terminal's action ended: {"exit_code":1}, {"timed_out":{}}, {"returned":{"exited":0}}…
 void write_ending(json::Writer& out, const ActionEnd& end, bool of_terminal) {
-    constexpr std::string_view kWords[] = {
-        "exit_code", "signal",        "timed_out",      "output_capture_failed",
-        "started",   "condition_met", "safety_ceiling", "cancelled",
-        "exited",    "failed"};
     using enum ActionEnd::Kind;
     out.begin_object();
     if (end.kind == failed) {
@@ -207,7 +230,7 @@ void write_ending(json::Writer& out, const ActionEnd& end, bool of_terminal) {
         return;
     }
     if (of_terminal) out.key("returned").begin_object();
-    out.key(kWords[static_cast<size_t>(end.kind)]);
+    out.key(kEndKinds[end.kind]);
     if (end.kind == exit_code || end.kind == signal || end.kind == exited) {
         out.value(end.value);
     } else {
@@ -231,28 +254,14 @@ bool read_ending(json::Value found, bool of_terminal, ActionEnd& end) {
         found = found["returned"];
         if (found.size() != 1) return false;
     }
-    constexpr std::pair<std::string_view, ActionEnd::Kind> kOfCommands[] = {
-        {"exit_code", exit_code},
-        {"signal", signal},
-        {"timed_out", timed_out},
-        {"output_capture_failed", output_capture_failed}};
-    constexpr std::pair<std::string_view, ActionEnd::Kind> kOfTerminals[] = {
-        {"started", started},
-        {"condition_met", condition_met},
-        {"safety_ceiling", safety_ceiling},
-        {"cancelled", cancelled},
-        {"exited", exited},
-        {"signal", signal}};
-    json::Member member = *found.members().begin();
-    for (auto& [word, kind] :
-         of_terminal ? std::span<const std::pair<std::string_view, ActionEnd::Kind>>(kOfTerminals)
-                     : std::span<const std::pair<std::string_view, ActionEnd::Kind>>(kOfCommands)) {
-        if (member.key != word) continue;
-        end.kind = kind;
-        end.value = member.value.integer().value_or(0);
-        return true;
-    }
-    return false;
+    const json::Member member = *found.members().begin();
+    const auto kind = kEndKinds.find(member.key);
+    const bool fits =
+        of_terminal ? kind == signal || (kind >= started && kind < failed) : kind && *kind < started;
+    if (!fits) return false;
+    end.kind = *kind;
+    end.value = member.value.integer().value_or(0);
+    return true;
 }
 
 template <typename F>

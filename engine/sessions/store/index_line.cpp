@@ -6,13 +6,11 @@
 #include "base/json/writer.h"
 #include "engine/sessions/log/fields.h"
 #include "engine/sessions/log/line.h"
+#include "engine/sessions/log/words.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::sessions {
 namespace {
-
-constexpr std::array<std::string_view, 2> kRoles = {"root", "child"};
-constexpr std::array<std::string_view, 5> kHosts = {"app", "ask", "acp", "sdk", "child"};
 
 std::optional<std::string> raw(const Fields& fields, std::string_view key) {
     auto json = fields.raw(key);
@@ -34,8 +32,8 @@ Result<std::array<uint64_t, 5>> read_opened(const Fields& fields) {
 
 Result<IndexEntry> read_entry(const Fields& fields) {
     IndexEntry entry;
-    entry.role = TRY(fields.need_word<SessionRole>("role", kRoles));
-    entry.host = TRY(fields.need_word<SessionHost>("host", kHosts));
+    entry.role = TRY(fields.need_word("role", kRoleWords));
+    entry.host = TRY(fields.need_word("host", kHostWords));
     entry.workspace = TRY(fields.need_text("workspace"));
     entry.origin = TRY(fields.text("origin"));
     entry.parent = TRY(fields.text("parent"));
@@ -70,7 +68,7 @@ Result<IndexRecord> read_record(std::string_view line) {
         record.what = TRY(read_entry(fields));
     } else if (op == "opened") {
         IndexOpened opened;
-        opened.host = TRY(fields.need_word<SessionHost>("host", kHosts));
+        opened.host = TRY(fields.need_word("host", kHostWords));
         opened.ts = TRY(fields.need_number("ts"));
         record.what = opened;
     } else if (op == "del") {
