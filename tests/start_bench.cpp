@@ -14,6 +14,9 @@ void start_and_end(benchmark::State& state, const Command& command) {
 BENCHMARK_CAPTURE(start_and_end, version, test::Program().command({"--version"}))
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();
+BENCHMARK_CAPTURE(start_and_end, completion, test::Program().command({"completion", "bash"}))
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime();
 BENCHMARK_CAPTURE(start_and_end, nothing, Command{.argv = {"/bin/true"}})
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();

@@ -6,6 +6,7 @@
 #include "base/text/nearest_name.h"
 #include "engine/cli/acp/command.h"
 #include "engine/cli/ask/command.h"
+#include "engine/cli/completion.h"
 #include "engine/cli/config_command.h"
 #include "engine/cli/help.h"
 #include "engine/cli/login.h"
@@ -130,14 +131,14 @@ constexpr auto kIssueFlags = joined(kRequestFlags, kOnlyIssueFlags);
 constexpr FlagSpec kLoginFlags[] = {
     {"--api-key", "Paste an Sorvane or Gemini API key instead of signing in through the browser"}};
 constexpr SubcommandSpec kLogin[] = {
-    {"brantel", "Brantel Sorvane (the default when zelk can't ask in a terminal)", "--api-key"},
-    {"google", "Sign in with Google (AI Ultra), or paste a Gemini API key with --api-key", "--api-key"},
-    {"codex", "ChatGPT subscription"},
-    {"grok", "Grok subscription"}};
+    {"brantel", "Brantel Sorvane (the default when zelk can't ask in a terminal)", kLoginFlags},
+    {"google", "Sign in with Google (AI Ultra), or paste a Gemini API key with --api-key", kLoginFlags},
+    {.form = "codex", .description = "ChatGPT subscription", .missing = true},
+    {.form = "grok", .description = "Grok subscription", .missing = true}};
 
 constexpr FlagSpec kLogoutFlags[] = {{"--disconnect", "Also disconnect your Google Account from zelk"}};
 constexpr SubcommandSpec kLogout[] = {{"brantel", "Brantel Sorvane (the default)"},
-                                      {"google", "Google AI Ultra plan or Gemini API key", "--disconnect"},
+                                      {"google", "Google AI Ultra plan or Gemini API key", kLogoutFlags},
                                       {"codex", "ChatGPT subscription"},
                                       {"grok", "Grok subscription"}};
 constexpr std::string_view kLogoutNotes[] = {
@@ -154,37 +155,45 @@ constexpr std::string_view kPermissionsNotes[] = {
     "Change the mode from the interactive shell with `/permissions [ask|auto|full-access|reset]`,",
     "and manage persistent allow rules with `/allowlist`."};
 
+constexpr FlagSpec kMcpListFlags[] = {{"--json"}, {"--connect"}};
+constexpr FlagSpec kMcpAddFlags[] = {
+    {"--global"},  {"--profile"}, {"--project"}, {"--env <KEY=VALUE>"}, {"--header <KEY=VALUE>"},
+    {"--no-login"}};
+constexpr FlagSpec kMcpRemoveFlags[] = {{"--global"}, {"--profile"}, {"--project"}};
+constexpr FlagSpec kMcpLoginFlags[] = {{"--no-browser"}};
+constexpr FlagSpec kMcpApproveFlags[] = {{"--all"}};
 constexpr SubcommandSpec kMcp[] = {
-    {"list", "List configured servers; starts none", "--json"},
-    {"show NAME", "Connect to a server: status, version, and tools", "--json"},
-    {"add NAME URL", "Add an HTTP server, or a command after --",
-     "--global --project --env --header --no-login"},
+    {"list", "List configured servers; starts none", kMcpListFlags},
+    {"show NAME", "Connect to a server: status, version, and tools", kJson},
+    {"add NAME URL", "Add an HTTP server, or a command after --", kMcpAddFlags},
     {"add slack", "Add Slack's server"},
-    {"remove NAME", "Remove a server and its login", "--global --project"},
-    {"login NAME", "Sign in to an HTTP server", "--no-browser"},
+    {"remove NAME", "Remove a server and its login", kMcpRemoveFlags},
+    {"login NAME", "Sign in to an HTTP server", kMcpLoginFlags},
     {"logout NAME", "Sign out and delete the login"},
-    {"approve NAME", "Approve a project server from .mcp.json", "--all"},
+    {"approve NAME", "Approve a project server from .mcp.json", kMcpApproveFlags},
     {"reject NAME", "Reject a project server"},
     {"call TOOL [JSON | -]", "Run an MCP tool from a command zelk's shell tool runs"},
     {"call list SERVER", "List a server's tools"},
     {"call search QUERY...", "Find the tools that match QUERY"},
     {"call help TOOL", "Show a tool's arguments"}};
 
+constexpr FlagSpec kHookTestFlags[] = {{"--match <value>"}, {"--input <json>"}, {"--json"}};
+constexpr FlagSpec kHookLogFlags[] = {{"--limit <n>"}, {"--json"}};
 constexpr SubcommandSpec kHook[] = {
-    {"list", "List the hooks for this workspace and whether each runs", "--json"},
-    {"show ID", "Show one hook: its event, matcher, command, file, and trust", "--json"},
+    {"list", "List the hooks for this workspace and whether each runs", kJson},
+    {"show ID", "Show one hook: its event, matcher, command, file, and trust", kJson},
     {"trust", "Trust this folder's hooks and your own new or changed hook files, after a list of each hook",
-     "--json"},
+     kJson},
     {"untrust", "Remove this folder's trust, so its hooks and the servers in .mcp.json wait for trust again",
-     "--json"},
-    {"enable ID", "Let a disabled hook run again in this workspace", "--json"},
-    {"disable ID", "Stop a hook from running in this workspace", "--json"},
+     kJson},
+    {"enable ID", "Let a disabled hook run again in this workspace", kJson},
+    {"disable ID", "Stop a hook from running in this workspace", kJson},
     {"test EVENT",
      "Run the matching hooks for an event on a sample input, trusted or not, and show what they "
      "answered; the hook commands really run",
-     "--match --input --json"},
+     kHookTestFlags},
     {"log", "Show the most recent hook runs: the event, how many hooks ran, and what they decided",
-     "--limit --json"}};
+     kHookLogFlags}};
 constexpr std::string_view kHookNotes[] = {
     "A folder's hooks run only after you trust the folder, and your own hook files only after you approve "
     "them.",
@@ -193,31 +202,31 @@ constexpr std::string_view kHookNotes[] = {
 
 constexpr FlagSpec kModFlags[] = {{"--yes", "Skip the install or update confirmation prompt"},
                                   {"--json", "Print JSON output for list or show"}};
-constexpr SubcommandSpec kMod[] = {{"list", "List installed mods", "--json"},
-                                   {"show NAME", "Show details for an installed mod", "--json"},
-                                   {"add SOURCE", "Install a mod from a folder or git URL[@ref]", "--yes"},
-                                   {"update [NAME]", "Update one mod, or every installed mod", "--yes"},
+constexpr auto kYes = std::span(kModFlags).first(1);
+constexpr SubcommandSpec kMod[] = {{"list", "List installed mods", kJson},
+                                   {"show NAME", "Show details for an installed mod", kJson},
+                                   {"add SOURCE", "Install a mod from a folder or git URL[@ref]", kYes},
+                                   {"update [NAME]", "Update one mod, or every installed mod", kYes},
                                    {"enable NAME", "Enable an installed mod (alias: on)"},
                                    {"disable NAME", "Disable an installed mod (alias: off)"},
                                    {"remove NAME", "Remove an installed mod"}};
 
-constexpr SubcommandSpec kModels[] = {{"ls", "List available models (default)", "--json"}};
+constexpr SubcommandSpec kModels[] = {{"ls", "List available models (default)", kJson}};
 
-constexpr std::string_view kDoctorAreaFlags = "--all --json --fix --deep";
 constexpr FlagSpec kDoctorFlags[] = {
     {"--all", "Check every area"},
     {"--json", "Emit machine-readable JSON instead of text"},
     {"--fix", "Check sessions, and remove old terminal and side folders whose session is gone"},
     {"--deep", "Check sessions, reading every saved file of each one, with no time limit; slower"}};
 constexpr SubcommandSpec kDoctor[] = {
-    {"install", "This zelk and any other zelk on PATH", kDoctorAreaFlags},
-    {"config", "Settings, .zelk.json, env values, hooks", kDoctorAreaFlags},
-    {"auth", "Your credential, and the provider's model list", kDoctorAreaFlags},
-    {"mcp", "MCP config, and each approved server's tools", kDoctorAreaFlags},
-    {"sessions", "Your 64 newest saved sessions", kDoctorAreaFlags},
-    {"git", "Git, and gh for zelk pr and zelk issue", kDoctorAreaFlags},
-    {"skills", "Skill files that do not load", kDoctorAreaFlags},
-    {"themes", "Theme files that do not load", kDoctorAreaFlags}};
+    {"install", "This zelk and any other zelk on PATH", kDoctorFlags},
+    {"config", "Settings, .zelk.json, env values, hooks", kDoctorFlags},
+    {"auth", "Your credential, and the provider's model list", kDoctorFlags},
+    {"mcp", "MCP config, and each approved server's tools", kDoctorFlags},
+    {"sessions", "Your 64 newest saved sessions", kDoctorFlags},
+    {"git", "Git, and gh for zelk pr and zelk issue", kDoctorFlags},
+    {"skills", "Skill files that do not load", kDoctorFlags},
+    {"themes", "Theme files that do not load", kDoctorFlags}};
 constexpr std::string_view kDoctorNotes[] = {
     "Doctor checks only the areas you name, so it waits only on what you asked about:",
     "zelk doctor mcp sessions. auth and git ask a server, and mcp starts each approved server."};
@@ -226,11 +235,15 @@ constexpr FlagSpec kSessionFlags[] = {
     {"--id <id>", "Inspect a saved session by exact id"},
     {"--tail <1-1000>", "Show only the last turns, each under its own number"},
     {"--json", "Emit machine-readable JSON instead of text"}};
+constexpr FlagSpec kForkFlags[] = {{"--id <id>", "Copy a saved session by exact id"}, kJson[0]};
 constexpr SubcommandSpec kSession[] = {
     {"last", "Inspect the current workspace session"},
     {"current", "Inspect the session of the zelk agent that runs this command"},
     {"resume [last|<id>|<folder>]", "Resume the latest workspace session or a session by id"},
-    {"fork <last|id>", "Copy a saved or live session into a new session", "--id --json"},
+    {.form = "fork <last|id>",
+     .description = "Copy a saved or live session into a new session",
+     .flags = kForkFlags,
+     .missing = true},
     {"recover <id>", "Copy a recoverable corrupt session into a new session"}};
 constexpr std::string_view kSessionNotes[] = {
     "<id>/<agent> reads a subagent by the name its parent gave it, and <id>/<agent>/<agent> that subagent's "
@@ -246,9 +259,11 @@ constexpr FlagSpec kSessionsFlags[] = {
     {"--limit <1-100>", "Set the maximum sessions returned per page"},
     {"--cursor <cursor>", "Continue from a prior sessions result"},
     {"--json", "Emit machine-readable JSON instead of text"}};
-constexpr SubcommandSpec kSessions[] = {
-    {"ls", "List saved sessions (default)", "--live --all --limit --cursor --json"},
-    {"convert", "Convert every session saved in the previous format", "--json"}};
+constexpr SubcommandSpec kSessions[] = {{"ls", "List saved sessions (default)", kSessionsFlags},
+                                        {.form = "convert",
+                                         .description = "Convert every session saved in the previous format",
+                                         .flags = kJson,
+                                         .missing = true}};
 constexpr std::string_view kSessionsNotes[] = {
     "--live shows each session's state (working, idle, or unknown) and the model saved with it, with its "
     "subagents in a tree below it; zelk session <id>/<agent> reads one."};
@@ -288,19 +303,23 @@ constexpr SubcommandSpec kWorkspace[] = {{"list", "List the primary and addition
 constexpr std::string_view kWorkspaceNotes[] = {
     "Additional directories are stored for the current primary workspace."};
 
-constexpr std::string_view kConfigReadFlags = "--global --workspace --show-origin --json";
 constexpr FlagSpec kConfigFlags[] = {
     {"--global", "Only the profile's own settings"},
     {"--workspace", "Only this workspace's override in the profile (list and get)"},
     {"--show-origin", "Start each line with where the value is set"},
     {"--json", "Emit machine-readable JSON instead of text"},
     {.form = "--project", .hidden = true}};
+constexpr auto kConfigReadFlags = std::span(kConfigFlags).first(4);
+constexpr FlagSpec kConfigSchemaFlags[] = {{"--project", "Print the schema of .zelk.json"}};
 constexpr SubcommandSpec kConfig[] = {
     {"list", "List the values set in each settings file (default)", kConfigReadFlags},
-    {"get <key>", "Print the value zelk uses for a setting", kConfigReadFlags},
-    {"set <key> <value>", "Save a preference in ~/.zelk/settings.json"},
-    {"unset <key>", "Remove a preference from ~/.zelk/settings.json"},
-    {"schema", "Print the JSON Schema for ~/.zelk/settings.json", "--project"}};
+    {"get <key>", "Print the value zelk uses for a setting", kConfigReadFlags, SubcommandSpec::Key::any},
+    {"set <key> <value>", "Save a preference in ~/.zelk/settings.json", {}, SubcommandSpec::Key::preference},
+    {"unset <key>", "Remove a preference from ~/.zelk/settings.json", {}, SubcommandSpec::Key::preference},
+    {.form = "schema",
+     .description = "Print the JSON Schema for ~/.zelk/settings.json",
+     .flags = kConfigSchemaFlags,
+     .missing = true}};
 constexpr std::string_view kConfigNotes[] = {
     "Values come from .zelk.json, ~/.zelk/settings.json, and this workspace's override in it. When a key "
     "repeats, the last line is the one zelk uses.",
@@ -313,11 +332,11 @@ constexpr std::string_view kConfigNotes[] = {
     "prints the one for .zelk.json."};
 
 constexpr SubcommandSpec kTheme[] = {
-    {"list", "List the themes /theme offers, with why one does not load (default)", "--json"},
-    {"show", "Show the theme in use, where it comes from, and its light or dark mode", "--json"},
+    {"list", "List the themes /theme offers, with why one does not load (default)", kJson},
+    {"show", "Show the theme in use, where it comes from, and its light or dark mode", kJson},
     {"check <name|path>", "Check a theme's files: every value zelk can't use, and every key it ignores",
-     "--json"},
-    {"set <name>", "Save a theme in ~/.zelk/settings.json, as zelk config set theme does", "--json"},
+     kJson},
+    {"set <name>", "Save a theme in ~/.zelk/settings.json, as zelk config set theme does", kJson},
     {"schema", "Print the JSON Schema for a theme file, with every slot"}};
 constexpr std::string_view kThemeNotes[] = {
     "Themes come from zelk, from files in ~/.zelk/themes, and from enabled mods. Choose one with /theme or "
@@ -343,9 +362,9 @@ constexpr std::string_view kCompletionNotes[] = {
 
 constexpr FlagSpec kSlackFlags[] = {{"--json", "Emit installation metadata without credentials"}};
 constexpr SubcommandSpec kSlack[] = {
-    {"install", "Authorize the bot through Brantel's web service and save its credentials", "--json"},
-    {"status", "Show the local installation", "--json"},
-    {"refresh", "Renew the bot's tokens without the browser", "--json"}};
+    {"install", "Authorize the bot through Brantel's web service and save its credentials", kJson},
+    {"status", "Show the local installation", kJson},
+    {"refresh", "Renew the bot's tokens without the browser", kJson}};
 constexpr std::string_view kSlackNotes[] = {
     "install opens Slack authorization through Brantel's web service and saves the bot credentials on this "
     "computer.",
@@ -502,6 +521,7 @@ constexpr CommandSpec kCommands[] = {
     {.name = "completion",
      .usage = "completion bash|zsh|fish",
      .summary = "Print a shell completion script",
+     .run = run_completion,
      .subcommands = kCompletion,
      .notes = kCompletionNotes},
     {.name = "config",

@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <span>
 #include <string>
 #include <string_view>
@@ -29,8 +30,12 @@ struct Invocation {
 using CommandFunction = Result<int> (*)(const Invocation&);
 
 struct SubcommandSpec {
+    enum class Key : uint8_t { none, any, preference };
+
     std::string_view form, description;  // "add NAME URL"
-    std::string_view flags;              // those it takes, for the shell completion: "--json --all"
+    std::span<const FlagSpec> flags;     // for the shell completion, as all below
+    Key key = Key::none;                 // its first argument names a setting
+    bool missing = false;                // not part of this build yet
 };
 
 struct CommandSpec {

@@ -21,11 +21,7 @@ namespace {
 constexpr std::string_view kReset = "\x1b[0m", kBold = "\x1b[1m", kGrey = "\x1b[38;5;243m",
                            kPlain = "\x1b[39m";
 
-struct Row {
-    std::string_view text;
-    std::string_view description;  // of a command: empty where its summary says it
-    std::string_view command;      // whose row it is; left out where that one is switched off
-};
+using Row = HelpRow;
 
 constexpr Row kFirst[] = {{"ask <prompt>", "", "ask"}};
 constexpr Row kGitHub[] = {{"pr [context]", "", "pr"}, {"issue [context]", "", "issue"}};
@@ -220,6 +216,8 @@ std::string main_help(int width, bool colour) {
     page.row(page.styled(kBold, "Report a problem:") + "  ", 2, "run `/feedback` inside zelk", kPlain);
     return page.take();
 }
+
+std::span<const HelpRow> main_help_flags() { return kFlags; }
 
 std::string command_help(const CommandSpec& command) {
     std::string text = "zelk ";
