@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
 
 namespace zelk {
@@ -20,11 +19,11 @@ TEST(EnumWords, OneTableServesBothDirections) {
 }
 
 TEST(EnumWords, ATableMustBeWhole) {
-    EXPECT_TRUE(is_whole<Stage>({{first, "a"}, {h2, "b"}, {last, "c"}}));
-    EXPECT_FALSE(is_whole<Stage>({{first, "a"}, {h2, "b"}}));
-    EXPECT_FALSE(is_whole<Stage>({{first, "a"}, {last, "c"}, {h2, "b"}}));
-    EXPECT_FALSE(is_whole<Stage>({{first, "a"}, {h2, "b"}, {last, "a"}}));
-    EXPECT_FALSE(is_whole<bool>({{false, "no"}}));
+    EXPECT_TRUE((is_whole<Stage, int>({{first, 1}, {h2, 1}, {last, 1}})));
+    EXPECT_FALSE((is_whole<Stage, int>({{first, 1}, {h2, 1}})));
+    EXPECT_FALSE((is_whole<Stage, int>({{first, 1}, {last, 1}, {h2, 1}})));
+    EXPECT_FALSE((is_whole<bool, int>({{false, 1}})));
+    EXPECT_TRUE(has_doubles<Stage>({{first, "a"}, {h2, "b"}, {last, "a"}}));
 }
 
 }  // namespace

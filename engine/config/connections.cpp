@@ -6,13 +6,16 @@
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
 #include "engine/config/connection_checks.h"
 
 namespace zelk::config {
 
 namespace {
 
-constexpr std::string_view kProtocols[]{"openai-chat-completions", "openai-responses", "anthropic-messages"};
+constexpr auto kProtocols = enum_words<Protocol>({{Protocol::chat_completions, "openai-chat-completions"},
+                                                  {Protocol::responses, "openai-responses"},
+                                                  {Protocol::messages, "anthropic-messages"}});
 constexpr size_t kMostConnections = 32;
 
 bool is_label(std::string_view label) {
@@ -191,7 +194,7 @@ Result<void> parse_models(const json::Value& entry, const ConfigPath& path, Conn
 
 }  // namespace
 
-std::string_view protocol_word(Protocol protocol) { return kProtocols[size_t(protocol)]; }
+std::string_view protocol_word(Protocol protocol) { return kProtocols[protocol]; }
 
 Result<Connection> parse_connection(std::string_view id, const json::Value& value) {
     ConfigPath path{nullptr, id};
@@ -205,9 +208,9 @@ Result<Connection> parse_connection(std::string_view id, const json::Value& valu
 
     ConfigPath protocol_at{&path, "protocol"}, url_at{&path, "base_url"}, auth_at{&path, "auth"};
     if (!value["protocol"]) return fail_at(protocol_at, "MissingField");
-    auto protocol = std::ranges::find(kProtocols, value["protocol"].text());
-    if (protocol == std::end(kProtocols)) return fail_at(protocol_at, "InvalidProtocol");
-    out.protocol = Protocol(protocol - std::begin(kProtocols));
+    auto protocol = kProtocols.find(value["protocol"].text());
+    if (!protocol) return fail_at(protocol_at, "InvalidProtocol");
+    out.protocol = *protocol;
 
     if (!value["base_url"]) return fail_at(url_at, "MissingField");
     auto url = parse_base_url(value["base_url"].text());

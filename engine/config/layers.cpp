@@ -394,10 +394,7 @@ Result<void> apply_layer(const json::Value& object, Layer layer, LoadedSettings&
 
 Result<std::vector<PermissionRule>> parse_permission_rules(const json::Value& value) {
     auto decision = [](const json::Value& word) -> Result<PermissionRule::Decision> {
-        using Decision = PermissionRule::Decision;
-        if (equal_ignoring_case(word.text(), "allow")) return Decision::allow;
-        if (equal_ignoring_case(word.text(), "ask")) return Decision::ask;
-        if (equal_ignoring_case(word.text(), "deny")) return Decision::deny;
+        if (auto known = kDecisionWords.find(word.text(), equal_ignoring_case)) return *known;
         return fail("InvalidPermissionAction");
     };
     std::vector<PermissionRule> rules;

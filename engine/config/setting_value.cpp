@@ -65,8 +65,7 @@ std::optional<std::string> setting_value(const Settings& settings, std::string_v
     if (key == "sandbox_project") return word(settings.sandbox_project);
     if (key == "sandbox_team") return word(settings.sandbox_team);
     if (key == "theme") return word(settings.theme);
-    if (key == "update_channel")
-        return word(settings.update_channel == Settings::Channel::dev ? "dev" : "stable");
+    if (key == "update_channel") return word(kChannelWords[settings.update_channel]);
     if (key == "provider_order") {
         std::string list;
         if (settings.provider_order.empty()) return list;

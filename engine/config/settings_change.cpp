@@ -285,11 +285,6 @@ Result<void> apply(json::Editor& file, const DirectoryChange& change, AppliedCha
     return {};
 }
 
-std::string_view decision_word(PermissionRule::Decision decision) {
-    constexpr std::string_view words[]{"allow", "ask", "deny"};
-    return words[size_t(decision)];
-}
-
 bool is_of_kind(std::string_view tool, RuleChange::Kind kind) {
     switch (kind) {
         case RuleChange::Kind::all: return true;
@@ -330,7 +325,7 @@ Result<void> apply(json::Editor& file, const RuleChange& change, AppliedChange& 
     if (change.action == Action::remember) {
         auto rules = rules_of(change.tool);
         auto same = std::ranges::find(rules, change.pattern, &std::pair<std::string, std::string>::first);
-        std::string decision = quoted(decision_word(change.decision));
+        std::string decision = quoted(kDecisionWords[change.decision]);
         if (same != rules.end())
             same->second = decision;
         else

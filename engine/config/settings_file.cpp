@@ -13,14 +13,19 @@
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/sync/deadline.h"
+#include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 
 namespace zelk::config {
 
 namespace {
 
-constexpr std::string_view kPrefixes[]{"settings.json.backup.", "settings.json.corrupt."};
-constexpr size_t kKept[]{5, 3};
+struct CopyRule {
+    std::string_view prefix;
+    size_t kept;
+};
+constexpr auto kCopies = enum_table<CopyKind, CopyRule>(
+    {{CopyKind::backup, {"settings.json.backup.", 5}}, {CopyKind::corrupt, {"settings.json.corrupt.", 3}}});
 
 // A copy is named settings.json.KIND.TIME-SEQUENCE-RANDOM, so that names alone give the order.
 struct Copy {
@@ -38,7 +43,7 @@ std::optional<uint64_t> number(std::string_view digits, int base) {
 
 std::optional<Copy> read_name(std::string name) {
     for (CopyKind kind : {CopyKind::backup, CopyKind::corrupt}) {
-        std::string_view rest = name, prefix = kPrefixes[size_t(kind)];
+        std::string_view rest = name, prefix = kCopies[kind].prefix;
         if (!rest.starts_with(prefix)) continue;
         rest.remove_prefix(prefix.size());
         size_t dash = std::min(rest.find('-'), rest.size());
@@ -119,14 +124,14 @@ Result<void> keep_settings_copy(const Folder& state_folder, CopyKind kind, std::
     char digits[17];
     for (int i = 0; i < 16; ++i) digits[i] = "0123456789abcdef"[sequence >> (60 - 4 * i) & 15];
     digits[16] = '-';
-    std::string name = std::string(kPrefixes[size_t(kind)]) + std::to_string(wall_ms()) + "-" +
+    std::string name = std::string(kCopies[kind].prefix) + std::to_string(wall_ms()) + "-" +
                        std::string(digits, sizeof digits) + random_hex(16);
     TRY(replace_file(backups, name, text));
 
     size_t kept = 1;
     bool removed = false;
     for (const Copy& copy : copies) {
-        if (copy.kind != kind || !copy.time || ++kept <= kKept[size_t(kind)]) continue;
+        if (copy.kind != kind || !copy.time || ++kept <= kCopies[kind].kept) continue;
         if (!is_own_file(backups, copy.name)) continue;
         auto gone = backups.remove_file(copy.name);
         removed |= gone.has_value();

@@ -7,6 +7,7 @@
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 #include "engine/config/connection_checks.h"
+#include "engine/conversation/words.h"
 
 namespace zelk::config {
 
@@ -21,27 +22,29 @@ bool means_one_of(std::string_view text, std::initializer_list<std::string_view>
     return std::ranges::any_of(words, [&](std::string_view word) { return equal_ignoring_case(text, word); });
 }
 
-constexpr std::array<std::string_view, 4> kProviders{"gateway", "codex", "grok", "google"};
-constexpr std::array<std::string_view, 10> kCredentialSources{
-    "brantel_oidc_token", "sorvane_api_key", "zelk_login",          "stored_key",   "chatgpt_subscription",
-    "grok_subscription",  "gemini_api_key",  "google_subscription", "host_managed", "configured"};
+constexpr auto kModes = enum_words<PermissionMode>({{PermissionMode::ask, "ask"},
+                                                    {PermissionMode::auto_, "auto"},
+                                                    {PermissionMode::full_access, "full-access"}});
+constexpr auto kCredentialSources =
+    enum_words<CredentialSource>({{CredentialSource::brantel_oidc_token, "brantel_oidc_token"},
+                                  {CredentialSource::sorvane_api_key, "sorvane_api_key"},
+                                  {CredentialSource::zelk_login, "zelk_login"},
+                                  {CredentialSource::stored_key, "stored_key"},
+                                  {CredentialSource::chatgpt_subscription, "chatgpt_subscription"},
+                                  {CredentialSource::grok_subscription, "grok_subscription"},
+                                  {CredentialSource::gemini_api_key, "gemini_api_key"},
+                                  {CredentialSource::google_subscription, "google_subscription"},
+                                  {CredentialSource::host_managed, "host_managed"},
+                                  {CredentialSource::configured, "configured"}});
+
 }  // namespace
 
 std::optional<PermissionMode> parse_permission_mode(std::string_view text) {
-    if (equal_ignoring_case(text, "ask")) return PermissionMode::ask;
-    if (equal_ignoring_case(text, "auto")) return PermissionMode::auto_;
-    if (means_one_of(text, {"full-access", "full access", "yolo"})) return PermissionMode::full_access;
-    return std::nullopt;
+    if (means_one_of(text, {"full access", "yolo"})) return PermissionMode::full_access;
+    return kModes.find(text, equal_ignoring_case);
 }
 
-std::string_view permission_mode_word(PermissionMode mode) {
-    switch (mode) {
-        case PermissionMode::ask: return "ask";
-        case PermissionMode::auto_: return "auto";
-        case PermissionMode::full_access: break;
-    }
-    return "full-access";
-}
+std::string_view permission_mode_word(PermissionMode mode) { return kModes[mode]; }
 
 std::optional<Effort> parse_effort(std::string_view text) {
     if (means_one_of(text, {"auto", "adaptive", "default"})) return "auto";
@@ -50,15 +53,14 @@ std::optional<Effort> parse_effort(std::string_view text) {
 }
 
 std::optional<ProviderRef> parse_provider(std::string_view text) {
-    for (size_t i = 0; i < kProviders.size(); ++i)
-        if (equal_ignoring_case(text, kProviders[i])) return ProviderRef{ProviderKind(i), {}, {}};
+    if (auto kind = kProviderWords.find(text, equal_ignoring_case)) return ProviderRef{*kind, {}, {}};
     if (!check_connection_name(text)) return std::nullopt;
     return ProviderRef{ProviderKind::connection, std::string(text), {}};
 }
 
 std::string provider_word(const ProviderRef& provider) {
     if (provider.kind == ProviderKind::connection) return provider.connection;
-    return std::string(kProviders[size_t(provider.kind)]);
+    return std::string(kProviderWords[provider.kind]);
 }
 
 bool is_provider_order(const std::vector<std::string_view>& slugs) {
@@ -79,21 +81,16 @@ std::optional<std::vector<std::string>> parse_provider_order(std::string_view te
 }
 
 std::optional<CredentialSource> parse_credential_source(std::string_view text) {
-    auto found = std::ranges::find(kCredentialSources, text);
-    auto source = CredentialSource(found - kCredentialSources.begin());
+    auto source = kCredentialSources.find(text);
     if (source >= CredentialSource::host_managed)
         return std::nullopt;  // a host or a connection decides those
     return source;
 }
 
-std::string_view credential_source_word(CredentialSource source) {
-    return kCredentialSources[size_t(source)];
-}
+std::string_view credential_source_word(CredentialSource source) { return kCredentialSources[source]; }
 
 std::optional<Settings::Channel> parse_update_channel(std::string_view text) {
-    if (equal_ignoring_case(text, "stable")) return Settings::Channel::stable;
-    if (equal_ignoring_case(text, "dev")) return Settings::Channel::dev;
-    return std::nullopt;
+    return kChannelWords.find(text, equal_ignoring_case);
 }
 
 std::optional<bool> parse_switch(std::string_view text) {

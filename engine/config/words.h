@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/error.h"
+#include "base/text/enum_words.h"
 #include "engine/config/settings.h"
 
 // The words of settings, one reader for each, whether they come from a flag, the environment, a file or a
@@ -30,6 +31,13 @@ std::optional<CredentialSource> parse_credential_source(std::string_view text); 
 std::string_view credential_source_word(CredentialSource source);
 
 std::optional<Settings::Channel> parse_update_channel(std::string_view text);
+inline constexpr auto kChannelWords =
+    enum_words<Settings::Channel>({{Settings::Channel::stable, "stable"}, {Settings::Channel::dev, "dev"}});
+inline constexpr auto kDecisionWords =
+    enum_words<PermissionRule::Decision>({{PermissionRule::Decision::allow, "allow"},
+                                          {PermissionRule::Decision::ask, "ask"},
+                                          {PermissionRule::Decision::deny, "deny"}});
+
 std::optional<bool> parse_switch(std::string_view text);               // 1 on yes true, 0 no off false
 std::optional<uint64_t> parse_count(std::string_view text);            // digits, "_" between them
 std::optional<int> parse_auto_compact_percent(std::string_view text);  // 10 to 80
