@@ -4,13 +4,18 @@
 
 #include "base/json/values.h"
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
 
 namespace zelk::conversation {
 namespace {
 
 using Kind = CallEffect::Kind;
 
-constexpr std::string_view kKinds[]{"nothing", "command", "read", "write", "other"};
+constexpr auto kKinds = enum_words<Kind>({{Kind::nothing, "nothing"},
+                                          {Kind::command, "command"},
+                                          {Kind::read, "read"},
+                                          {Kind::write, "write"},
+                                          {Kind::other, "other"}});
 constexpr size_t kMostEffects = 128;
 
 bool fits(const CallEffect& effect, json::Value call) {
@@ -62,7 +67,7 @@ Result<std::vector<CallEffect>> read_call_effects(json::Value declared) {
     if (!declared.is(json::Kind::array) || declared.size() > kMostEffects) return fail("InvalidHostTool");
     std::vector<CallEffect> effects;
     for (json::Value item : declared.items()) {
-        auto kind = std::ranges::find(kKinds, item["kind"].text());
+        auto kind = kKinds.find(item["kind"].text());
         auto has = [&](std::string_view member, json::Kind type) {
             return !item[member] || item[member].is(type);
         };
@@ -71,12 +76,11 @@ Result<std::vector<CallEffect>> read_call_effects(json::Value declared) {
                    std::ranges::all_of(read_texts(item[member]), [](auto& text) { return !text.empty(); });
         };
         // An effect that was half understood would allow too much.
-        if (kind == std::end(kKinds) || !has("subject", json::Kind::string) ||
-            !has("folder", json::Kind::string) || !has("permission", json::Kind::string) ||
-            !has_texts("when") || !has_texts("bound"))
+        if (!kind || !has("subject", json::Kind::string) || !has("folder", json::Kind::string) ||
+            !has("permission", json::Kind::string) || !has_texts("when") || !has_texts("bound"))
             return fail("InvalidHostTool");
         effects.push_back({.when = read_texts(item["when"]),
-                           .kind = static_cast<Kind>(kind - std::begin(kKinds)),
+                           .kind = *kind,
                            .subject = std::string(item["subject"].text()),
                            .folder = std::string(item["folder"].text()),
                            .permission = std::string(item["permission"].text()),
@@ -99,7 +103,7 @@ void write_call_effects(json::Writer& out, const std::vector<CallEffect>& effect
     for (const CallEffect& effect : effects) {
         out.begin_object();
         texts("when", effect.when);
-        out.member("kind", kKinds[static_cast<size_t>(effect.kind)]);
+        out.member("kind", kKinds[effect.kind]);
         text("subject", effect.subject);
         text("folder", effect.folder);
         text("permission", effect.permission);

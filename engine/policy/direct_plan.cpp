@@ -9,6 +9,7 @@
 #include "base/files/resolve_path.h"
 #include "base/git/run.h"
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/policy/action.h"
 #include "engine/policy/shell_tokens.h"
@@ -310,20 +311,21 @@ std::expected<DirectPlan, RiskClass> plan_pipeline(std::string_view command, Con
 }  // namespace
 
 std::string_view risk_class_word(RiskClass risk) {
-    static constexpr std::string_view kWords[]{"filesystem_write",
-                                               "network_access",
-                                               "process_or_system",
-                                               "background_process",
-                                               "dynamic_shell",
-                                               "unsupported_shell",
-                                               "unsupported_platform",
-                                               "unsupported_input_redirect",
-                                               "unsupported_argument",
-                                               "command_owned_input",
-                                               "unknown_command",
-                                               "planning_failure",
-                                               "unsafe_git"};
-    return kWords[static_cast<int>(risk)];
+    static constexpr auto kWords =
+        enum_words<RiskClass>({{RiskClass::filesystem_write, "filesystem_write"},
+                               {RiskClass::network_access, "network_access"},
+                               {RiskClass::process_or_system, "process_or_system"},
+                               {RiskClass::background_process, "background_process"},
+                               {RiskClass::dynamic_shell, "dynamic_shell"},
+                               {RiskClass::unsupported_shell, "unsupported_shell"},
+                               {RiskClass::unsupported_platform, "unsupported_platform"},
+                               {RiskClass::unsupported_input_redirect, "unsupported_input_redirect"},
+                               {RiskClass::unsupported_argument, "unsupported_argument"},
+                               {RiskClass::command_owned_input, "command_owned_input"},
+                               {RiskClass::unknown_command, "unknown_command"},
+                               {RiskClass::planning_failure, "planning_failure"},
+                               {RiskClass::unsafe_git, "unsafe_git"}});
+    return kWords[risk];
 }
 
 std::expected<DirectPlan, RiskClass> plan_direct_command(std::string_view command, const std::string& folder,

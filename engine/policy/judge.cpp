@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/files/resolve_path.h"
+#include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/policy/action.h"
 #include "engine/policy/approval.h"
@@ -195,10 +196,18 @@ void keep(const Action& action, Permissions& permissions) {
 }  // namespace
 
 std::string_view source_word(PermissionSource source) {
-    static constexpr std::string_view kWords[]{
-        "configured_rule", "session_state",   "session_grant", "interactive_once", "interactive_always",
-        "auto_mode",       "auto_classifier", "yolo",          "js_host",          "hook"};
-    return kWords[static_cast<int>(source)];
+    static constexpr auto kWords =
+        enum_words<PermissionSource>({{PermissionSource::configured_rule, "configured_rule"},
+                                      {PermissionSource::session_state, "session_state"},
+                                      {PermissionSource::session_grant, "session_grant"},
+                                      {PermissionSource::interactive_once, "interactive_once"},
+                                      {PermissionSource::interactive_always, "interactive_always"},
+                                      {PermissionSource::auto_mode, "auto_mode"},
+                                      {PermissionSource::auto_classifier, "auto_classifier"},
+                                      {PermissionSource::yolo, "yolo"},
+                                      {PermissionSource::js_host, "js_host"},
+                                      {PermissionSource::hook, "hook"}});
+    return kWords[source];
 }
 
 Result<Verdict> judge(const Action& action, const Permissions& permissions, PermissionMode mode,

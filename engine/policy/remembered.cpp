@@ -6,6 +6,7 @@
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/text/base64.h"
+#include "base/text/enum_words.h"
 #include "base/text/utf8.h"
 #include "engine/policy/target.h"
 
@@ -16,7 +17,9 @@ using Kind = RememberedDecisions::Kind;
 using Entry = RememberedDecisions::Entry;
 
 constexpr size_t kLongest = 4096, kMostEntries = 1024, kMostBytes = 1 << 20;
-constexpr std::string_view kKinds[]{"command", "file_mutation", "structured_tool"};
+constexpr auto kKinds = enum_words<Kind>({{Kind::command, "command"},
+                                          {Kind::file_mutation, "file_mutation"},
+                                          {Kind::structured_tool, "structured_tool"}});
 constexpr std::string_view kFirstState = "zelk-permission-state-v1", kState = "zelk-permission-state-v2",
                            kFileState = "zelk-permission-state-file-v1";
 
@@ -127,18 +130,13 @@ std::optional<std::string> read_bytes(json::Value value) {
 
 Result<Entry> read_entry(json::Value value) {
     auto id = value["id"].unsigned_(), generation = value["generation"].unsigned_();
-    auto kind = std::ranges::find(kKinds, value["kind"].text());
+    auto kind = kKinds.find(value["kind"].text());
     auto canonical = read_bytes(value["canonical"]), label = read_bytes(value["display_identity"]);
     std::string_view decision = value["decision"].text();
-    if (!value.is(json::Kind::object) || value.size() != 6 || !id || !generation ||
-        kind == std::end(kKinds) || !canonical || !label || (decision != "allow" && decision != "deny"))
+    if (!value.is(json::Kind::object) || value.size() != 6 || !id || !generation || !kind || !canonical ||
+        !label || (decision != "allow" && decision != "deny"))
         return fail("InvalidSessionFormat");
-    return Entry{*id,
-                 *generation,
-                 Kind(kind - std::begin(kKinds)),
-                 *std::move(canonical),
-                 *std::move(label),
-                 decision == "deny"};
+    return Entry{*id, *generation, *kind, *std::move(canonical), *std::move(label), decision == "deny"};
 }
 
 bool is_same_action(const Entry& a, const Entry& b) { return a.kind == b.kind && a.canonical == b.canonical; }
@@ -267,7 +265,7 @@ std::string RememberedDecisions::json() const {
         .key("rules")
         .begin_array();
     for (const Entry& entry : entries_) {
-        out.begin_object().member("id", entry.id).member("kind", kKinds[static_cast<size_t>(entry.kind)]);
+        out.begin_object().member("id", entry.id).member("kind", kKinds[entry.kind]);
         bytes("canonical", entry.canonical);
         bytes("display_identity", entry.label);
         out.member("decision", entry.refused ? "deny" : "allow").member("generation", entry.generation);

@@ -4,6 +4,7 @@
 
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
 #include "base/text/utf8.h"
 #include "engine/config/words.h"
 #include "engine/providers/errors.h"
@@ -21,9 +22,14 @@ std::string storable(std::string_view text) {
 }  // namespace
 
 std::string_view stop_word(ModelReply::Stop stop) {
-    static constexpr std::string_view kWords[] = {"stop",       "length",         "content_filter",
-                                                  "tool_calls", "provider_error", "other"};
-    return kWords[static_cast<size_t>(stop)];
+    using Stop = ModelReply::Stop;
+    static constexpr auto kWords = enum_words<Stop>({{Stop::stop, "stop"},
+                                                     {Stop::length, "length"},
+                                                     {Stop::content_filter, "content_filter"},
+                                                     {Stop::tool_calls, "tool_calls"},
+                                                     {Stop::provider_error, "provider_error"},
+                                                     {Stop::other, "other"}});
+    return kWords[stop];
 }
 
 std::string_view completion_problem(const ModelReply& reply) {

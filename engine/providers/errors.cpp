@@ -1,7 +1,6 @@
 #include "engine/providers/errors.h"
 
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <limits>
 
@@ -9,6 +8,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 
 namespace zelk::providers {
 
@@ -18,26 +18,23 @@ struct ClassRow {
     std::string_view word;
     int status;
 };
-constexpr std::array<ClassRow, 11> kClasses{{{"invalid_request", 400},
-                                             {"unauthorized", 401},
-                                             {"forbidden", 403},
-                                             {"request_too_large", 413},
-                                             {"rate_limited", 429},
-                                             {"quota_exhausted", 429},
-                                             {"server_error", 500},
-                                             {"bad_gateway", 502},
-                                             {"unavailable", 503},
-                                             {"gateway_timeout", 504},
-                                             {"provider_error", 520}}};
-
-const ClassRow& row(ProviderErrorClass error_class) {
-    return kClasses[std::min(static_cast<size_t>(error_class), kClasses.size() - 1)];
-}
+constexpr auto kClasses = enum_table<ProviderErrorClass, ClassRow>(
+    {{ProviderErrorClass::invalid_request, {"invalid_request", 400}},
+     {ProviderErrorClass::unauthorized, {"unauthorized", 401}},
+     {ProviderErrorClass::forbidden, {"forbidden", 403}},
+     {ProviderErrorClass::request_too_large, {"request_too_large", 413}},
+     {ProviderErrorClass::rate_limited, {"rate_limited", 429}},
+     {ProviderErrorClass::quota_exhausted, {"quota_exhausted", 429}},
+     {ProviderErrorClass::server_error, {"server_error", 500}},
+     {ProviderErrorClass::bad_gateway, {"bad_gateway", 502}},
+     {ProviderErrorClass::unavailable, {"unavailable", 503}},
+     {ProviderErrorClass::gateway_timeout, {"gateway_timeout", 504}},
+     {ProviderErrorClass::provider_error, {"provider_error", 520}}});
 
 }  // namespace
 
-std::string_view class_word(ProviderErrorClass error_class) { return row(error_class).word; }
-int class_status(ProviderErrorClass error_class) { return row(error_class).status; }
+std::string_view class_word(ProviderErrorClass error_class) { return kClasses[error_class].word; }
+int class_status(ProviderErrorClass error_class) { return kClasses[error_class].status; }
 
 std::optional<ProviderErrorClass> classify_status(int http_status) {
     switch (http_status) {

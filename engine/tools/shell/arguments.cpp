@@ -14,6 +14,7 @@
 #include "base/json/values.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/tools/shell/invocation.h"
@@ -30,16 +31,11 @@ constexpr size_t kMaxCommand = 65'536, kMaxChars = 65'536;
 constexpr uint32_t kLongestWait = 300'000;
 constexpr size_t kMaxRepaired = 16'384, kMaxMembers = 32, kMaxDepth = 64;
 constexpr std::string_view kWhite = " \t\n\v\f\r";
-constexpr std::string_view kActions[] = {"run", "interact", "stop"};
+constexpr auto kActions =
+    enum_words<Action>({{Action::run, "run"}, {Action::interact, "interact"}, {Action::stop, "stop"}});
 constexpr std::string_view kFields[] = {"command",    "cwd",           "profile",    "shell",
                                         "tty",        "yield_time_ms", "timeout_ms", "reload",
                                         "session_id", "chars",         "force"};
-
-std::optional<Action> action_named(std::string_view name) {
-    auto found = std::ranges::find(kActions, name);
-    if (found == std::end(kActions)) return std::nullopt;
-    return static_cast<Action>(found - std::begin(kActions));
-}
 
 bool accepts(Action action, std::string_view field) {
     switch (action) {
@@ -139,7 +135,7 @@ bool rewrite_alias(Editor& arguments) {
             }
         }
     }
-    const bool known = action.is(Kind::string) && action_named(action.text());
+    const bool known = action.is(Kind::string) && kActions.find(action.text());
     if (known || is_set(root["session_id"]) || is_set(root["chars"]) || is_set(root["force"])) return false;
     std::string_view word = trim(action.text(), kWhite);
     const bool is_word = word.find_first_not_of(
@@ -196,7 +192,7 @@ FieldProblems field_problems(Value root, Action action) {
 
 // The request, when every field has its type.
 std::optional<Request> decode(Value root) {
-    auto action = action_named(root["action"].text());
+    auto action = kActions.find(root["action"].text());
     if (!action) return std::nullopt;
     Request request{.action = *action};
     for (std::string_view field : {"command", "cwd", "session_id", "chars"})
@@ -250,7 +246,7 @@ std::optional<Request> read_strictly(const std::string& text) {
     auto arguments = Editor::open(text);
     if (!arguments || !arguments->root().is(Kind::object)) return std::nullopt;
     for (int i = 0; i < 4 && rewrite_alias(*arguments); ++i) {}
-    auto action = action_named(arguments->root()["action"].text());
+    auto action = kActions.find(arguments->root()["action"].text());
     if (!action) return std::nullopt;
     drop_nulls(*arguments);
     drop_what_means_nothing(*arguments, *action);
@@ -324,7 +320,7 @@ private:
     std::optional<Action> find_action(Editor& arguments) {
         Value root = arguments.root();
         if (root["action"]) {
-            auto action = action_named(root["action"].text());
+            auto action = kActions.find(root["action"].text());
             if (!action)
                 problems_.emplace_back(
                     "action must be run, interact, or stop; put the shell command in command.");
@@ -339,7 +335,7 @@ private:
 
     void note_fields(Editor& arguments, Action action) {
         auto found = field_problems(arguments.root(), action);
-        std::string_view name = kActions[static_cast<int>(action)];
+        std::string_view name = kActions[action];
         for (const std::string& field : found.unknown) {
             problems_.push_back(fmt::format("{} is not accepted for {}.", utf8_prefix(field, 64), name));
             if (!arguments.root()[field].is(Kind::null)) lossless_ = false;

@@ -7,6 +7,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 #include "base/text/utf8.h"
 
 namespace zelk::tools::shell {
@@ -102,14 +103,17 @@ std::string quiet_notice(const CommandOutcome::Quiet& quiet) {
 bool is_text(std::string_view output) { return is_utf8(output) && !output.contains('\0'); }
 
 std::string render(const CommandOutcome& outcome, std::string_view output, bool truncated) {
-    static constexpr std::string_view kStates[] = {"running", "completed", "stopped", "lost"};
+    static constexpr auto kStates = enum_words<State>({{State::running, "running"},
+                                                       {State::completed, "completed"},
+                                                       {State::stopped, "stopped"},
+                                                       {State::lost, "lost"}});
     const bool safe = !is_text(output);
     std::string text;
     json::Writer json(text);
     json.begin_object();
     const bool has_session = !outcome.session_id.empty();
     if (has_session) json.member("session_id", outcome.session_id);
-    json.member("state", kStates[static_cast<int>(outcome.state)]);
+    json.member("state", kStates[outcome.state]);
     if (has_session) json.member("backend", "captured").member("persistence", "process");
     if (truncated) json.member("output_truncated", true);
     if (outcome.incomplete) json.member("output_incomplete", true);
