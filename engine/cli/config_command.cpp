@@ -10,6 +10,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 #include "engine/cli/console.h"
 #include "engine/cli/dispatch.h"
 #include "engine/cli/flags.h"
@@ -54,11 +55,15 @@ Result<Request> read_request(const Invocation& invocation) {
     if (reader.problem()) return refuse(problem_text(*reader.problem()));
     if (words.size() > 3)
         return refuse("takes at most a command, a key, and a value; quote a value with spaces");
-    constexpr std::string_view kVerbs[] = {"list", "get", "set", "unset", "schema"};
-    const auto* verb = words.empty() ? kVerbs : std::ranges::find(kVerbs, words[0]);
-    if (verb == std::end(kVerbs)) return refuse("the first word is list, get, set, unset, or schema");
     using Verb = Request::Verb;
-    request.verb = static_cast<Verb>(verb - kVerbs);
+    constexpr auto kVerbs = enum_words<Verb>({{Verb::list, "list"},
+                                              {Verb::get, "get"},
+                                              {Verb::set, "set"},
+                                              {Verb::unset, "unset"},
+                                              {Verb::schema, "schema"}});
+    const auto verb = words.empty() ? Verb::list : kVerbs.find(words[0]);
+    if (!verb) return refuse("the first word is list, get, set, unset, or schema");
+    request.verb = *verb;
     if (request.project && request.verb != Verb::schema)
         return refuse("--project goes with zelk config schema");
     const size_t given = words.empty() ? 0 : words.size() - 1;
@@ -111,8 +116,12 @@ std::string origin_of(const SettingEntry& entry, const std::string& workspace) {
     return "env:" + std::string(entry.variable);
 }
 std::string_view origin_word(Source source) {
-    constexpr std::string_view kWords[] = {"default", "project", "global", "workspace", "env"};
-    return kWords[static_cast<int>(source)];
+    constexpr auto kWords = enum_words<Source>({{Source::default_, "default"},
+                                                {Source::project, "project"},
+                                                {Source::user, "global"},
+                                                {Source::workspace, "workspace"},
+                                                {Source::environment, "env"}});
+    return kWords[source];
 }
 
 std::string shown_value(const std::string& json) {

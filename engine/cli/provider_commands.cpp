@@ -7,6 +7,7 @@
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 #include "engine/cli/console.h"
 #include "engine/cli/status_report.h"
 #include "engine/cli/usage_error.h"
@@ -24,9 +25,12 @@ namespace {
 using providers::ModelInfo;
 
 std::string_view provider_label(const ProviderRef& provider) {
-    constexpr std::string_view kLabels[] = {"Gateway", "Codex", "Grok", "Google"};
-    return provider.kind == ProviderKind::connection ? "Configured"
-                                                     : kLabels[static_cast<int>(provider.kind)];
+    constexpr auto kLabels = enum_words<ProviderKind>({{ProviderKind::gateway, "Gateway"},
+                                                       {ProviderKind::codex, "Codex"},
+                                                       {ProviderKind::grok, "Grok"},
+                                                       {ProviderKind::google, "Google"},
+                                                       {ProviderKind::connection, "Configured"}});
+    return kLabels[provider.kind];
 }
 
 Result<std::vector<ModelInfo>> load_catalogue(const ProviderRef& ref,

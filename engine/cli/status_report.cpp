@@ -35,11 +35,6 @@ std::string_view mode_words(PermissionMode mode) {
     return mode == PermissionMode::full_access ? "full access" : config::permission_mode_word(mode);
 }
 
-std::string_view action_word(config::PermissionRule::Decision decision) {
-    constexpr std::string_view kWords[] = {"allow", "ask", "deny"};
-    return kWords[static_cast<int>(decision)];
-}
-
 }  // namespace
 
 Result<config::LoadedSettings> load_reported_settings(const std::string& workspace) {
@@ -85,7 +80,7 @@ Result<int> run_status(const Invocation& invocation) {
     if (provider.kind != ProviderKind::gateway) add("model_source", config::provider_word(provider));
     if (const auto* connection = config::find_connection(settings.connections, provider.connection))
         add("provider_endpoint", connection->base_url);
-    add("update_channel", settings.update_channel == config::Settings::Channel::dev ? "dev" : "stable");
+    add("update_channel", config::kChannelWords[settings.update_channel]);
     add("build_channel", "stable");
     add("auth", label);
     add("auth_refreshable", refreshable ? "true" : "false");
@@ -118,7 +113,7 @@ Result<int> run_permissions(const Invocation& invocation) {
             out.begin_object()
                 .member("permission", rule.tool)
                 .member("pattern", rule.pattern)
-                .member("action", action_word(rule.decision))
+                .member("action", config::kDecisionWords[rule.decision])
                 .end_object();
         out.end_array().key("grants").begin_array().end_array().end_object();
         TRY(write_out(text + "\n"));
@@ -128,7 +123,7 @@ Result<int> run_permissions(const Invocation& invocation) {
         fmt::format("[permissions] mode={}\n[permissions] configured rules:{}\n",
                     mode_words(settings.permission_mode), settings.permission_rules.empty() ? " (none)" : "");
     for (const config::PermissionRule& rule : settings.permission_rules)
-        text += fmt::format(" - {} {} -> {}\n", action_word(rule.decision), printable(rule.tool),
+        text += fmt::format(" - {} {} -> {}\n", config::kDecisionWords[rule.decision], printable(rule.tool),
                             printable(rule.pattern));
     TRY(write_out(text + "[permissions] session grants: (none)\n"));
     return 0;

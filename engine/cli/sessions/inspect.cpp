@@ -18,6 +18,7 @@
 #include "engine/cli/sessions/recover.h"
 #include "engine/cli/usage_error.h"
 #include "engine/config/words.h"
+#include "engine/conversation/words.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/rebuild.h"
 #include "engine/sessions/log/summary.h"
@@ -152,11 +153,9 @@ private:
                 block(result.output);
             }
         }
-        constexpr std::string_view kActions[] = {"read", "write",  "edit", "delete", "rename",
-                                                 "copy", "search", "list", "unknown"};
         for (const TurnFileEntry& file : record.files)
-            out_ += fmt::format("file: {} {} {}\n", kActions[static_cast<int>(file.action)],
-                                outcome(file.failed), printable(file.path));
+            out_ += fmt::format("file: {} {} {}\n", kFileActionWords[file.action], outcome(file.failed),
+                                printable(file.path));
     }
 
     std::string& out_;

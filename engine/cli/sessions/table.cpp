@@ -10,6 +10,7 @@
 #include "base/sync/date.h"
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 #include "base/text/width.h"
 #include "engine/cli/console.h"
 #include "engine/cli/help.h"
@@ -62,9 +63,13 @@ ListingTerminal listing_terminal() {
 }
 
 std::string styled(const ListingTerminal& terminal, TextStyle style, std::string_view text) {
-    constexpr std::string_view kStarts[] = {"", "\x1b[1m", "\x1b[2m", "\x1b[32m", "\x1b[33m"};
+    constexpr auto kStarts = enum_table<TextStyle, std::string_view>({{TextStyle::none, ""},
+                                                                      {TextStyle::bold, "\x1b[1m"},
+                                                                      {TextStyle::dim, "\x1b[2m"},
+                                                                      {TextStyle::green, "\x1b[32m"},
+                                                                      {TextStyle::yellow, "\x1b[33m"}});
     if (!terminal.colour || style == TextStyle::none || text.empty()) return std::string(text);
-    return fmt::format("{}{}\x1b[0m", kStarts[static_cast<size_t>(style)], text);
+    return fmt::format("{}{}\x1b[0m", kStarts[style], text);
 }
 
 std::string table(const ListingTerminal& terminal, const std::vector<TableColumn>& columns,
