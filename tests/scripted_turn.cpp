@@ -26,8 +26,8 @@ void use_local_model(agent::AgentSession& session) {
     config::Settings settings;
     settings.connections.push_back(local);
     providers::use_settings(settings);
-    session.model.provider = *config::bind_provider({ProviderKind::connection, "local", {}}, {local});
-    session.model.model = "tiny";
+    session.route.model.provider = *config::bind_provider({ProviderKind::connection, "local", {}}, {local});
+    session.route.model.model = "tiny";
     session.mode = PermissionMode::full_access;
 }
 

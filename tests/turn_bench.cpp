@@ -44,7 +44,8 @@ void StepOfATurn(benchmark::State& state) {
     test::TempEnvironment zelk_home("ZELK_HOME", (home / "state").c_str());
     AgentSession session;
     test::use_local_model(session);
-    session.provider = std::make_shared<BusyModel>(providers::select_provider(session.model.provider));
+    session.route.provider =
+        std::make_shared<BusyModel>(providers::select_provider(session.route.model.provider));
     tools::Tool note;
     note.definition.name = "note";
     note.prepare = [](const ToolCall& call, const tools::ToolContext&) {
@@ -52,7 +53,7 @@ void StepOfATurn(benchmark::State& state) {
             tools::make_run({.call_id = call.id, .tool = "note", .read_only = true},
                             [](auto&) { return tools::answer(std::string(500, 'n')); }));
     };
-    session.tools = std::make_shared<const std::vector<tools::Tool>>(std::vector{note});
+    session.setup.tools = std::make_shared<const std::vector<tools::Tool>>(std::vector{note});
     conversation::Turn before;
     before.user.text = "Before.";
     for (int i = 0; i < state.range(0); ++i) {
@@ -74,7 +75,7 @@ void StepOfATurn(benchmark::State& state) {
     PromptBegun begun;
     begun.prompt.text = "Go on.";
     for (auto _ : state) {
-        session.history = history;
+        session.dialogue.history = history;
         TurnEnd end = run_prompt(session, begun, host, Cancel::never());
         if (end.outcome != TurnEnd::Outcome::completed) state.SkipWithError(end.finish_reason.c_str());
     }

@@ -126,25 +126,25 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
     if (request.stored) {
         session.store = std::move(request.stored->store);
         prepared.loaded = std::move(request.stored->loaded);
-        session.history = std::move(prepared.loaded.history);
-        session.crashes = prepared.loaded.crashes;
-        session.recovery = prepared.loaded.recovery;
+        session.dialogue.history = std::move(prepared.loaded.history);
+        session.dialogue.crashes = prepared.loaded.crashes;
+        session.dialogue.recovery = prepared.loaded.recovery;
         if (!prepared.loaded.damage.empty()) prepared.notes.push_back(prepared.loaded.damage);
         if (request.surface == Surface::interactive && prepared.loaded.workspace != request.workspace)
             prepared.notes.push_back("this session worked in " + printable(prepared.loaded.workspace) +
                                      " · it now works in " + printable(request.workspace));
     }
     Choice choice = TRY(choose(loaded, settings, request.overrides, prepared.loaded.model_choice));
-    session.model = choice.now;
+    session.route.model = choice.now;
     if (!choice.note.empty()) prepared.notes.push_back(std::move(choice.note));
-    session.provider = providers::select_provider(session.model.provider);
+    session.route.provider = providers::select_provider(session.route.model.provider);
     auto credential =
-        providers::resolve_provider_credential(session.model.provider, settings.credential_source,
+        providers::resolve_provider_credential(session.route.model.provider, settings.credential_source,
                                                providers::RefreshPolicy::if_needed, nullptr, cancel);
     if (credential && !*credential)
-        credential = fail(
-            "MissingCredentials",
-            providers::missing_credential_text(session.model.provider, settings.credential_source, false));
+        credential =
+            fail("MissingCredentials", providers::missing_credential_text(session.route.model.provider,
+                                                                          settings.credential_source, false));
     if (credential)
         prepared.credential = (*credential)->source;
     else if (credential.error() != "Cancelled" && request.surface == Surface::interactive)
@@ -153,12 +153,12 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
             credential.error().text.empty() ? error_notice(credential.error().name) : credential.error().text;
     else
         return std::unexpected(std::move(credential).error());
-    if (!session.provider) return fail("ProviderNotConfigured");
+    if (!session.route.provider) return fail("ProviderNotConfigured");
     // What the model can do is asked beside the start; people choose from the list, and some choices need it.
-    const bool wants_list =
-        request.surface != Surface::ask || session.model.effort != "auto" || session.model.fast_mode;
+    const bool wants_list = request.surface != Surface::ask || session.route.model.effort != "auto" ||
+                            session.route.model.fast_mode;
     if (wants_list && credential && *credential)
-        (void)session.provider->load_models(**credential, cancel, Deadline::in_ms(0));
+        (void)session.route.provider->load_models(**credential, cancel, Deadline::in_ms(0));
 
     if (request.save && !session.store) {
         auto store =
@@ -172,20 +172,20 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
                                      std::string(state_folder_label()) + "/sessions (" +
                                      std::string(store.error().name) + "). This chat cannot be resumed.");
     }
-    if (session.store) session.session_id = session.store->id();
-    session.workspace_root = request.workspace;
-    session.surface = request.surface;
+    if (session.store) session.setup.session_id = session.store->id();
+    session.setup.workspace_root = request.workspace;
+    session.setup.surface = request.surface;
     session.mode = settings.permission_mode;
     session.permissions = permissions_of(settings, request.workspace);
     if (session.store) session.permissions.remembered = TRY(remembered_decisions(*session.store));
     session.max_agent_steps = settings.max_agent_steps;
     session.compact_percent = static_cast<int>(settings.auto_compact_percent);
-    if (request.surface == Surface::ask) session.retry_budget_ms = unattended_retry_budget();
+    if (request.surface == Surface::ask) session.setup.retry_budget_ms = unattended_retry_budget();
     session.max_tool_result_bytes = settings.max_tool_result_bytes;
     session.project_instructions = settings.project_instructions;
     session.context_limits = settings.context_limits;
-    session.tools = tools::built_in_tools(request.workspace);
-    for (const tools::Tool& tool : *session.tools)
+    session.setup.tools = tools::built_in_tools(request.workspace);
+    for (const tools::Tool& tool : *session.setup.tools)
         if (tool.get_ready) tool.get_ready();
     if (session.store && choice.kept) {
         auto kept = TRY(sessions::model_choice_json(*choice.kept));

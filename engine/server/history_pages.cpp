@@ -84,7 +84,7 @@ private:
             if (!updates.empty() && !message_id.empty() && message_id == last_id)
                 updates.back().continues = true;
             last_id = message_id;
-            updates.push_back({update_params(session_.session_id, update)});
+            updates.push_back({update_params(session_.setup.session_id, update)});
         };
         auto blob = [&](std::string_view digest) -> Result<std::string> {
             return std::string(*TRY(session_.store->read_blob(digest)));
@@ -148,7 +148,7 @@ std::optional<HistoryCursor> read_cursor(json::Value value) {
 }
 
 HistoryPage newest_page(const agent::AgentSession& session) {
-    auto log = sessions::open_log(*sessions::SessionStore::of_home(), session.session_id);
+    auto log = sessions::open_log(*sessions::SessionStore::of_home(), session.setup.session_id);
     if (!log) return {.damaged = log.error() != "NotFound"};  // a new session has none yet
     const uint64_t size = log->end;
     Pages pages(session, std::move(*log));
@@ -158,7 +158,7 @@ HistoryPage newest_page(const agent::AgentSession& session) {
 }
 
 HistoryPage page_before(const HistoryCursor& cursor, const agent::AgentSession& session) {
-    auto log = sessions::open_log(*sessions::SessionStore::of_home(), session.session_id);
+    auto log = sessions::open_log(*sessions::SessionStore::of_home(), session.setup.session_id);
     if (!log) return {.damaged = true};
     Pages pages(session, std::move(*log));
     if (!pages.is_record({cursor.end, cursor.end_seq}) || !pages.is_record({cursor.offset, cursor.seq})) {

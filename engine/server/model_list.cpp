@@ -10,7 +10,7 @@ namespace {
 using Models = std::vector<providers::ModelInfo>;
 
 bool can_list(const ActiveSession& session) {
-    const ProviderRef& provider = session.agent.model.provider;
+    const ProviderRef& provider = session.agent.route.model.provider;
     if (provider.kind != ProviderKind::connection) return true;
     const auto* connection = config::find_connection(session.settings.connections, provider.connection);
     return connection && connection->fetch_models;
@@ -25,7 +25,7 @@ Result<Models> load(providers::Provider& provider, const ProviderRef& ref, const
 
 void take(ServerState& server, const std::string& session_id, const ProviderRef& provider, Models models) {
     ActiveSession* session = server.session.get();
-    if (!session || session->id() != session_id || session->agent.model.provider != provider) return;
+    if (!session || session->id() != session_id || session->agent.route.model.provider != provider) return;
     session->models = std::move(models);
     std::string options = config_options(*session);
     if (options == session->options) return;
@@ -38,8 +38,8 @@ void take(ServerState& server, const std::string& session_id, const ProviderRef&
 void list_models(ServerState& server) {
     ActiveSession& session = *server.session;
     if (!server.abilities->option_updates || !session.models.empty() || !can_list(session)) return;
-    auto work = [&server, id = session.id(), provider = session.agent.provider,
-                 ref = session.agent.model.provider, cancel = session.closing] {
+    auto work = [&server, id = session.id(), provider = session.agent.route.provider,
+                 ref = session.agent.route.model.provider, cancel = session.closing] {
         auto models = load(*provider, ref, cancel);
         if (!models) return trace("acp", "no list of models: {}", models.error().name);
         server.inbox.post([&server, id, ref, models = std::move(*models)]() mutable {

@@ -67,7 +67,7 @@ std::vector<Effort> names(const std::vector<config::EffortLevel>& levels) {
 
 // The models of the session's own provider: declared ones, then those it lists, then the one in use.
 void add_own_group(Writer& out, const ActiveSession& session) {
-    const ModelChoice& choice = session.agent.model;
+    const ModelChoice& choice = session.agent.route.model;
     const std::string provider = config::provider_word(choice.provider);
     out.begin_object().member("group", provider).member("name", provider_name(choice.provider));
     out.key("options").begin_array();
@@ -80,12 +80,12 @@ void add_own_group(Writer& out, const ActiveSession& session) {
     if (const auto* connection = config::find_connection(session.settings.connections, provider))
         for (const config::ModelMetadata& model : connection->models) add(model.model, names(model.efforts));
     for (const providers::ModelInfo& model : session.models) add(model.id, model.efforts);
-    add(choice.model, session.agent.provider->model_info(choice.model).efforts);
+    add(choice.model, session.agent.route.provider->model_info(choice.model).efforts);
     out.end_array().end_object();
 }
 
 void add_models(Writer& out, const ActiveSession& session) {
-    const ModelChoice& choice = session.agent.model;
+    const ModelChoice& choice = session.agent.route.model;
     const std::string own = config::provider_word(choice.provider);
     begin_select(out, "model", "Model", {}, "model", own + "/" + choice.model);
     add_own_group(out, session);
@@ -131,7 +131,7 @@ std::string modes(PermissionMode current) {
 }
 
 std::string config_options(const ActiveSession& session) {
-    const ModelChoice& choice = session.agent.model;
+    const ModelChoice& choice = session.agent.route.model;
     std::string text;
     Writer out(text);
     out.begin_array();
@@ -154,7 +154,7 @@ std::string config_options(const ActiveSession& session) {
     }
     end_select(out);
 
-    providers::ModelInfo model = session.agent.provider->model_info(choice.model);
+    providers::ModelInfo model = session.agent.route.provider->model_info(choice.model);
     if (!model.efforts.empty()) {
         begin_select(out, "effort", "Reasoning Effort",
                      "Controls how much the model thinks before responding", "thought_level", choice.effort);

@@ -87,14 +87,15 @@ void Prompt::run() {
 Prompt::Outcome Prompt::run_turn() {
     agent::AgentSession& agent = session_.agent;
     auto refuse = [](rpc::ErrorBody error) { return Outcome{.error = std::move(error)}; };
-    auto input = read_prompt(request_.params, conversation::next_image_id(agent.history));
+    auto input = read_prompt(request_.params, conversation::next_image_id(agent.dialogue.history));
     if (!input) return refuse(describe_prompt_error(input.error()));
 
     agent::PromptBegun begun{.prompt = std::move(input->content)};
     if (input->continue_recovery) {
         if (!trim(begun.prompt.text).empty())
             return refuse({rpc::kInvalidParams, "Recovery continuation cannot include a new prompt"});
-        const auto* last = agent.history.empty() ? nullptr : std::get_if<Turn>(agent.history.back().get());
+        const auto* last =
+            agent.dialogue.history.empty() ? nullptr : std::get_if<Turn>(agent.dialogue.history.back().get());
         if (!session_.broken_off || !last)
             return refuse({rpc::kInvalidParams, "No interrupted turn to resume"});
         begun.how = agent::PromptBegun::How::resumed;
@@ -109,7 +110,7 @@ Prompt::Outcome Prompt::run_turn() {
     ClientHost host(client_, abilities_, agent, session_.mode, steering_);
     TurnEnd end = agent::run_prompt(agent, begun, host, cancel_);
     session_.broken_off = false;
-    agent.crashes = 0;
+    agent.dialogue.crashes = 0;
     return after_turn(end);
 }
 

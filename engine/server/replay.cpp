@@ -70,10 +70,10 @@ public:
 private:
     void call(const ToolCall& call, const ToolResult* result) {
         const tools::Tool* tool = nullptr;
-        for (const tools::Tool& each : *session_.tools)
+        for (const tools::Tool& each : *session_.setup.tools)
             if (each.definition.name == call.name) tool = &each;
         const auto when = result && !result->failed ? tools::When::done : tools::When::now;
-        const std::string title = tools::call_title(tool, call, session_.workspace_root, when);
+        const std::string title = tools::call_title(tool, call, session_.setup.workspace_root, when);
         take_(tool_call({.id = call.id,
                          .name = call.name,
                          .title = title,
@@ -83,7 +83,7 @@ private:
         if (!result) return;
         const std::string text = shown_output(call.name, *result);
         if (result->file && !result->failed)
-            take_(file_change(call.id, *result->file, session_.workspace_root, text), {});
+            take_(file_change(call.id, *result->file, session_.setup.workspace_root, text), {});
         else
             take_(
                 tool_call_update(call.id, result->failed ? CallStatus::failed : CallStatus::completed, text),

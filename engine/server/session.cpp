@@ -31,10 +31,11 @@ std::string ActiveSession::info() const {
     if (agent.store)
         if (auto json = agent.store->get(sessions::SessionSettingKey::title))
             if (auto stored = json::Document::parse(std::move(*json))) title = stored->root().text();
-    if (title.empty()) title = sessions::title_from(agent.history).title;
+    if (title.empty()) title = sessions::title_from(agent.dialogue.history).title;
     int64_t updated = 0;
-    if (!agent.history.empty())
-        if (auto* turn = std::get_if<Turn>(agent.history.back().get()); turn && turn->execution.turn_summary)
+    if (!agent.dialogue.history.empty())
+        if (auto* turn = std::get_if<Turn>(agent.dialogue.history.back().get());
+            turn && turn->execution.turn_summary)
             updated = turn->execution.turn_summary->completed_at_ms;
     return session_info(title, updated > 0 ? updated : wall_ms());
 }

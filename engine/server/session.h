@@ -18,7 +18,7 @@ struct ActiveSession {
     ActiveSession();
     ~ActiveSession();  // ends its prompt, and closes what is stored
 
-    const std::string& id() const { return agent.session_id; }
+    const std::string& id() const { return agent.setup.session_id; }
     bool busy() const;  // a prompt runs whose answer isn't on its way yet
     void stop();        // cancels the prompt and waits for its end
     // Its title and when it was last worked on, as an update. Of the thread that has `agent`.

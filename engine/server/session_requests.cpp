@@ -47,9 +47,9 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
     session->mode = session->agent.mode;
     session->broken_off = prepared.loaded.broken_off;
     agent::AgentSession& agent = session->agent;
-    agent.tools = with_host_tools(agent.tools, server.abilities->tools);
+    agent.setup.tools = with_host_tools(agent.setup.tools, server.abilities->tools);
     if (const std::string& text = server.abilities->instructions; !text.empty())
-        agent.system_texts.push_back("<client_instructions>\n" + text + "\n</client_instructions>");
+        agent.setup.system_texts.push_back("<client_instructions>\n" + text + "\n</client_instructions>");
     if (loaded) *loaded = std::move(prepared.loaded);
     return session;
 }
@@ -83,7 +83,7 @@ public:
     void turn(const Turn& turn, bool broken_off) {
         const agent::AgentSession& agent = server_.session->agent;
         replay_turn(turn, broken_off, agent, [&](std::string update, std::string_view) {
-            lines_ += rpc::notification_line("session/update", update_params(agent.session_id, update));
+            lines_ += rpc::notification_line("session/update", update_params(agent.setup.session_id, update));
             if (lines_.size() < kWrittenAtOnce) return;
             (void)server_.client.write(lines_);
             lines_.clear();
@@ -99,7 +99,7 @@ private:
 // whether the log is damaged.
 bool replay_all(ServerState& server) {
     ActiveSession& session = *server.session;
-    const History& history = session.agent.history;
+    const History& history = session.agent.dialogue.history;
     Replayer replayer(server);
     const bool whole = std::ranges::none_of(
         history, [](const auto& entry) { return std::holds_alternative<CompactedSummary>(*entry); });
@@ -152,7 +152,7 @@ void restore_system_prompt(agent::AgentSession& agent) {
     if (!stored) return;
     auto text = json::Document::parse(std::move(*stored));
     if (text && !text->root().text().empty())
-        agent.system_texts.insert(agent.system_texts.begin(), std::string(text->root().text()));
+        agent.setup.system_texts.insert(agent.setup.system_texts.begin(), std::string(text->root().text()));
 }
 
 rpc::ErrorBody load_failure(const std::string& id, const Error& error) {
@@ -176,7 +176,7 @@ Answer reopen(ServerState& server, Inbox::Incoming& request, bool replay) {
     ActiveSession* active = server.session.get();
     const bool same = active && active->id() == id;
     if (same) active->stop();
-    if (!same || active->agent.workspace_root != folder.path) {
+    if (!same || active->agent.setup.workspace_root != folder.path) {
         if (same) server.session.reset();  // it holds the session's lock
         sessions::SessionSelector selector{.kind = sessions::SessionSelector::Kind::by_id,
                                            .id = id,
@@ -201,7 +201,7 @@ Answer reopen(ServerState& server, Inbox::Incoming& request, bool replay) {
         (void)server.client.update(
             id,
             agent_chunk(new_message_id(), *folder.gone + " no longer exists · this session now works in " +
-                                              session.agent.workspace_root));
+                                              session.agent.setup.workspace_root));
     tell_undelivered(server, loaded.open_inputs);
     (void)server.client.update(id, session.info());
 
@@ -294,7 +294,8 @@ Answer new_session(ServerState& server, Inbox::Incoming& request) {
         auto saved = session.agent.store->set(SessionSettingKey::client_prompt,
                                               json::quoted(*system_prompt, json::Writer::Style::store));
         if (!saved) return refuse(errors::system_prompt_not_saved);
-        session.agent.system_texts.insert(session.agent.system_texts.begin(), std::move(*system_prompt));
+        session.agent.setup.system_texts.insert(session.agent.setup.system_texts.begin(),
+                                                std::move(*system_prompt));
     }
     server.session = std::move(*opened);
 

@@ -54,7 +54,7 @@ Checked keep(ActiveSession& session, ModelChoice choice, const FixedError& not_s
         trace("acp", "a choice isn't stored: {}", saved.error().name);
         return refuse(not_saved);
     }
-    session.agent.model = std::move(choice);
+    session.agent.route.model = std::move(choice);
     return {};
 }
 
@@ -85,13 +85,13 @@ Checked switch_provider(ActiveSession& session, const ProviderRef& provider, std
         model = std::move(*saved);
     }
     if (!config::is_model_id(model)) return refuse(errors::invalid_session_model);
-    ModelChoice choice = session.agent.model;
+    ModelChoice choice = session.agent.route.model;
     choice.provider = provider;
     choice.model = std::move(model);
     drop_unavailable_speeds(choice, client->model_info(choice.model));
     TRY(keep(session, std::move(choice), errors::provider_not_saved));
-    session.agent.provider = std::move(client);
-    session.agent.credential.reset();
+    session.agent.route.provider = std::move(client);
+    session.agent.route.credential.reset();
     session.models.clear();
     return {};
 }
@@ -112,7 +112,7 @@ Checked change_provider(ActiveSession& session, std::string_view word, const Can
     if (!config::parse_provider(word)) return refuse(errors::invalid_provider);
     auto provider = named_provider(session, word);
     if (!provider) return refuse(errors::provider_changed);
-    if (same_provider(*provider, session.agent.model.provider)) return {};
+    if (same_provider(*provider, session.agent.route.model.provider)) return {};
     return switch_provider(session, *provider, {}, cancel);
 }
 
@@ -126,15 +126,15 @@ Checked change_model(ActiveSession& session, std::string_view value, const Cance
     if (slash != std::string_view::npos && slash + 1 < value.size()) {
         auto provider = named_provider(session, value.substr(0, slash));
         const std::string_view rest = value.substr(slash + 1);
-        if (provider && same_provider(*provider, session.agent.model.provider))
+        if (provider && same_provider(*provider, session.agent.route.model.provider))
             model = rest;
         else if (provider && !listed && providers::select_provider(*provider))
             return switch_provider(session, *provider, std::string(rest), cancel);
     }
     if (!config::is_model_id(model)) return refuse(errors::invalid_session_model);
-    ModelChoice choice = session.agent.model;
+    ModelChoice choice = session.agent.route.model;
     choice.model = model;
-    drop_unavailable_speeds(choice, session.agent.provider->model_info(model));
+    drop_unavailable_speeds(choice, session.agent.route.provider->model_info(model));
     return keep(session, std::move(choice), {rpc::kInternalError, "Failed to persist session model"});
 }
 
@@ -142,9 +142,9 @@ Checked change_speed(ActiveSession& session, std::string_view value, bool ultra)
     if (value != "true" && value != "false")
         return refuse(ultra ? errors::ultrafast_no_bool : errors::fast_no_bool);
     const bool on = value == "true";
-    ModelChoice choice = session.agent.model;
+    ModelChoice choice = session.agent.route.model;
     if (on) {
-        const auto model = session.agent.provider->model_info(choice.model);
+        const auto model = session.agent.route.provider->model_info(choice.model);
         if (ultra && !offers_ultrafast(choice, model))
             return refuse(
                 unavailable("Ultrafast", "ultrafast", "LIBZELK_MODEL_UNSUPPORTED_ULTRAFAST", choice.model));
@@ -159,9 +159,9 @@ Checked change_speed(ActiveSession& session, std::string_view value, bool ultra)
 Checked change_effort(ActiveSession& session, std::string_view value, bool checked) {
     auto effort = config::parse_effort(value);
     if (!effort) return refuse(errors::invalid_effort);
-    ModelChoice choice = session.agent.model;
+    ModelChoice choice = session.agent.route.model;
     if (checked && *effort != "auto") {
-        const auto levels = session.agent.provider->model_info(choice.model).efforts;
+        const auto levels = session.agent.route.provider->model_info(choice.model).efforts;
         if (std::ranges::find(levels, *effort) == levels.end()) return refuse(errors::effort_not_available);
     }
     choice.effort = std::move(*effort);

@@ -185,15 +185,15 @@ ClientHost::ClientHost(Client& client, const ClientAbilities& abilities, const a
       session_(session),
       mode_(mode),
       steering_(steering),
-      words_(client, session.session_id, abilities.notices),
-      cards_(client, session.session_id, session.workspace_root) {}
+      words_(client, session.setup.session_id, abilities.notices),
+      cards_(client, session.setup.session_id, session.setup.workspace_root) {}
 
 void ClientHost::take(const SessionText& text) {
     using Kind = SessionText::Kind;
     std::lock_guard lock(mutex_);
     switch (text.kind) {
         case Kind::thought:
-            if (!text.text.empty()) (void)client_.update(session_.session_id, thought_chunk(text.text));
+            if (!text.text.empty()) (void)client_.update(session_.setup.session_id, thought_chunk(text.text));
             return;
         case Kind::answer_started: return words_.begin_answer();
         case Kind::answer:
@@ -210,7 +210,7 @@ void ClientHost::take(const SessionText& text) {
 }
 
 void ClientHost::take(const TurnState& state) {
-    (void)client_.update(session_.session_id, recovery_update(state));
+    (void)client_.update(session_.setup.session_id, recovery_update(state));
 }
 
 void ClientHost::report(const agent::SessionEvent& event) {
@@ -220,7 +220,7 @@ void ClientHost::report(const agent::SessionEvent& event) {
     if (auto* state = std::get_if<TurnState>(&event)) return take(*state);
     if (auto* tokens = std::get_if<agent::TokenUpdate>(&event)) {
         if (tokens->context_tokens.value_or(0) > 0 && tokens->context_window)
-            (void)client_.update(session_.session_id,
+            (void)client_.update(session_.setup.session_id,
                                  usage(*tokens->context_tokens, *tokens->context_window));
     } else if (auto* compaction = std::get_if<agent::ContextCompaction>(&event)) {
         std::lock_guard lock(mutex_);
@@ -232,7 +232,7 @@ agent::SteeringDecision ClientHost::next_input(agent::StepBoundary boundary, Dea
     agent::SteeringDecision decision;
     if (boundary == agent::StepBoundary::cancelled) return decision;
     for (SteeringQueue::Message& steering : steering_.take()) {
-        (void)client_.update(session_.session_id,
+        (void)client_.update(session_.setup.session_id,
                              steering_chunk(new_message_id(), steering.text, steering.request));
         UserMessage message;
         message.content.text = std::move(steering.text);
@@ -250,14 +250,14 @@ Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& reques
     call.name = action.tool;
     call.arguments_json = action.arguments_json;
     const tools::Tool* tool = nullptr;
-    for (const tools::Tool& each : *session_.tools)
+    for (const tools::Tool& each : *session_.setup.tools)
         if (each.definition.name == call.name) tool = &each;
-    const std::string title = tools::call_title(tool, call, session_.workspace_root);
+    const std::string title = tools::call_title(tool, call, session_.setup.workspace_root);
 
     // The question stands on the call's card.
     cards_.announce(call, title);
     auto answer = client_.ask("session/request_permission",
-                              permission_params(session_.session_id, request, title), cancel);
+                              permission_params(session_.setup.session_id, request, title), cancel);
     if (!answer && answer.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
     if (!answer) return std::unexpected(answer.error());
     ApprovalAnswer approval{.choice = read_choice(*answer)};
@@ -269,7 +269,7 @@ Result<Texts> ClientHost::ask(const std::vector<tools::UserQuestion>& questions,
     Texts answers;
     for (size_t i = 0; i < questions.size(); ++i) {
         auto reply = client_.ask("session/request_permission",
-                                 question_params(session_.session_id, questions, i), cancel);
+                                 question_params(session_.setup.session_id, questions, i), cancel);
         if (!reply && reply.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
         if (!reply) return std::unexpected(reply.error());
         const auto id = chosen_option(*reply);
@@ -280,7 +280,8 @@ Result<Texts> ClientHost::ask(const std::vector<tools::UserQuestion>& questions,
 }
 
 Result<std::optional<ToolResult>> ClientHost::run_host_tool(const ToolCall& call, const Cancel& cancel) {
-    return TRY(run_at_client(client_, session_.session_id, call, session_.max_tool_result_bytes, cancel));
+    return TRY(
+        run_at_client(client_, session_.setup.session_id, call, session_.max_tool_result_bytes, cancel));
 }
 
 }  // namespace zelk::server

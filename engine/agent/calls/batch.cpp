@@ -69,13 +69,13 @@ tools::ToolOutput failure_of(std::string_view tool, std::string_view message, st
 
 // While images wait for the vision tool nothing else may run; where it is of no use, it doesn't either.
 std::optional<tools::ToolOutput> vision_refusal(const RunningTurn& turn, const ToolCall& call) {
-    if (turn.vision == VisionTool::required && call.name != "vision")
+    if (turn.draft.vision == VisionTool::required && call.name != "vision")
         return failure_of(call.name, "Only Vision can be called while attached images are pending.",
                           "Call Vision for the pending images before using other tools.");
-    if (turn.vision != VisionTool::unavailable || call.name != "vision") return std::nullopt;
-    const bool gateway = turn.session.model.provider.kind == ProviderKind::gateway;
+    if (turn.draft.vision != VisionTool::unavailable || call.name != "vision") return std::nullopt;
+    const bool gateway = turn.session.route.model.provider.kind == ProviderKind::gateway;
     return failure_of(call.name, "Vision is unavailable for this request.",
-                      turn.model.vision.value_or(!gateway)
+                      turn.model.info.vision.value_or(!gateway)
                           ? "Continue using the model's native image input without Vision."
                           : "Continue without Vision.");
 }
@@ -100,13 +100,13 @@ void Batch::plan(PendingCall& pending) {
         return;
     }
     static const std::vector<tools::Tool> kNone;
-    const auto& offered = turn_.session.tools ? *turn_.session.tools : kNone;
+    const auto& offered = turn_.session.setup.tools ? *turn_.session.setup.tools : kNone;
     auto tool = std::ranges::find(
         offered, call.name, [](const auto& each) -> const std::string& { return each.definition.name; });
     if (tool == offered.end())
         return pending.end(Stage::failed, tools::failure(unknown_tool_text(call.name, offered)));
     pending.tool = &*tool;
-    if (auto repaired = tools::repair_arguments(*tool, call.arguments_json, turn_.session.model.model))
+    if (auto repaired = tools::repair_arguments(*tool, call.arguments_json, turn_.session.route.model.model))
         call.arguments_json = std::move(*repaired);
 }
 
@@ -124,7 +124,8 @@ void Batch::plan() {
 
 // The conversation has the calls as they ran. What the provider keeps of its own answer no longer fits then.
 void Batch::amend_answer() {
-    auto* answer = turn_.messages.empty() ? nullptr : std::get_if<AssistantMessage>(&turn_.messages.back());
+    auto* answer =
+        turn_.log.messages.empty() ? nullptr : std::get_if<AssistantMessage>(&turn_.log.messages.back());
     if (!answer || answer->tool_calls.size() != calls_.size()) return;
     for (size_t i = 0; i < calls_.size(); ++i) {
         std::string& arguments = answer->tool_calls[i].arguments_json;
@@ -141,7 +142,7 @@ size_t Batch::group_size(size_t first) const {
     };
     const Group group = group_of(first);
     const bool reads = group == Group::read_only && turn_.mode() != PermissionMode::ask;
-    if ((!reads && group != Group::host) || turn_.vision == VisionTool::required) return 1;
+    if ((!reads && group != Group::host) || turn_.draft.vision == VisionTool::required) return 1;
     size_t size = 1;
     while (first + size < calls_.size() && group_of(first + size) == group) ++size;
     return group == Group::host ? std::min(size, kMaxHostGroup) : size;
@@ -186,7 +187,7 @@ Result<void> Batch::run_group(size_t first, size_t size) {
 
 // No result may fill a small window: a quarter of it, at four bytes for each token.
 uint64_t most_output(const RunningTurn& turn) {
-    const auto usable = window_budget(turn.model, turn.session.compact_percent).usable;
+    const auto usable = window_budget(turn.model.info, turn.session.compact_percent).usable;
     return std::min(turn.session.max_tool_result_bytes, usable.value_or(UINT64_MAX));
 }
 
@@ -222,18 +223,18 @@ void Batch::hand_over() {
         if (!calls_[i].ended()) calls_[i].cancel();
         finish(i);
     }
-    for (const auto& result : results_) turn_.messages.emplace_back(*result);
+    for (const auto& result : results_) turn_.log.messages.emplace_back(*result);
     for (PendingCall& pending : calls_) {
         if (pending.feedback.empty()) continue;
         UserMessage feedback{.kind = UserMessage::Kind::permission_feedback, .call_id = pending.call.id};
         feedback.content.text = std::move(pending.feedback);
-        turn_.messages.emplace_back(std::move(feedback));
+        turn_.log.messages.emplace_back(std::move(feedback));
     }
     for (PendingCall& pending : calls_) {
         if (pending.output->follow_up.empty()) continue;
         UserMessage note{.kind = UserMessage::Kind::note};
         note.content.text = std::move(pending.output->follow_up);
-        turn_.queued.emplace_back(std::move(note));
+        turn_.log.queued.emplace_back(std::move(note));
     }
 }
 

@@ -49,14 +49,14 @@ protected:
 
     // The results that the model gets for an answer with these calls.
     std::vector<ToolResult> run(std::vector<ToolCall> calls) {
-        turn_.messages.emplace_back(AssistantMessage{.tool_calls = calls});
-        const size_t answered = turn_.messages.size();
+        turn_.log.messages.emplace_back(AssistantMessage{.tool_calls = calls});
+        const size_t answered = turn_.log.messages.size();
         auto ran = run_tool_calls(turn_, calls);
         EXPECT_TRUE(ran);
         if (ran) end_ = *ran;
         std::vector<ToolResult> results;
         for (size_t i = 0; i < calls.size(); ++i) {
-            results.push_back(std::get<ToolResult>(turn_.messages.at(answered + i)));
+            results.push_back(std::get<ToolResult>(turn_.log.messages.at(answered + i)));
             EXPECT_EQ(results[i].call_id, calls[i].id);
             EXPECT_EQ(host_.closed(calls[i].id).size(), 1u) << calls[i].id;
         }
@@ -64,7 +64,8 @@ protected:
     }
 
     std::shared_ptr<std::vector<tools::Tool>> tools_ = std::make_shared<std::vector<tools::Tool>>();
-    AgentSession session_{.workspace_root = "/w", .mode = PermissionMode::full_access, .tools = tools_};
+    AgentSession session_{.setup = {.workspace_root = "/w", .tools = tools_},
+                          .mode = PermissionMode::full_access};
     Host host_;
     Cancel cancel_;
     RunningTurn turn_{.session = session_, .host = host_, .cancel = cancel_};
@@ -126,7 +127,7 @@ TEST_F(ToolCalls, EachGetsOneResultWhateverHappens) {
         EXPECT_NE(results[i].output.find(cases[i].says), std::string::npos) << results[i].output;
     }
     // Providers refuse a conversation with broken arguments in it.
-    EXPECT_EQ(std::get<AssistantMessage>(turn_.messages[0]).tool_calls[2].arguments_json, "{}");
+    EXPECT_EQ(std::get<AssistantMessage>(turn_.log.messages[0]).tool_calls[2].arguments_json, "{}");
     EXPECT_FALSE(end_.all_malformed);
 }
 
@@ -156,7 +157,7 @@ TEST_F(ToolCalls, ARefusalIsExplainedAndNotAskedForAgain) {
         denied[0].output,
         R"({"error":{"type":"tool_permission_denied","tool_name":"edit_file","message":"Permission denied by user","reason":"user_denied","denied":true,"suggestion":"The tool did not run. Do not retry unchanged; explain the denial or use a safer allowed alternative."}})");
     EXPECT_EQ(host_.closed("1")[0]->text, "Denied");
-    const auto& feedback = std::get<UserMessage>(turn_.messages.back());
+    const auto& feedback = std::get<UserMessage>(turn_.log.messages.back());
     EXPECT_EQ(feedback.kind, UserMessage::Kind::permission_feedback);
     EXPECT_EQ(feedback.call_id, "1");
     EXPECT_EQ(feedback.content.text, "not that file");

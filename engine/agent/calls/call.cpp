@@ -20,10 +20,10 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending) {
     const Cancel& cancel = turn.cancel;
     const std::string& id = pending.call.id;
     tools::ToolContext context;
-    context.workspace_root = context.cwd = turn.session.workspace_root;
+    context.workspace_root = context.cwd = turn.session.setup.workspace_root;
     context.call_id = id;
     context.mode = turn.mode();
-    context.command_limit_ms = turn.session.command_limit_ms;
+    context.command_limit_ms = turn.session.setup.command_limit_ms;
     if (context.mode != PermissionMode::full_access)
         context.readable = policy::ReadableFiles(turn.session.permissions);
     context.session = turn.session.saved_in();
@@ -62,9 +62,9 @@ Result<Verdict> decide(RunningTurn& turn, PendingCall& pending, const policy::Ac
     if (verdict.decision != Verdict::Decision::ask) return verdict;
 
     policy::ApprovalRequest request = policy::approval_request(action, verdict);
-    if (turn.session.agent_id) request.subagent = turn.session.agent_name;
+    if (turn.session.setup.agent_id) request.subagent = turn.session.setup.agent_name;
     // The same command is another one elsewhere.
-    const std::string& workspace = turn.session.workspace_root;
+    const std::string& workspace = turn.session.setup.workspace_root;
     if (auto* run = std::get_if<policy::CommandAction>(&action.detail); run && run->cwd != workspace)
         request.notes.push_back("runs in " + printable(relative_to(workspace, run->cwd)));
     policy::ApprovalAnswer answer = TRY(turn.host.approve(request, turn.cancel));

@@ -31,13 +31,13 @@ CallCards::Card* CallCards::find(const ToolCall& call) {
 void CallCards::report(const ToolCall& call, Stage stage, std::string text,
                        std::shared_ptr<const ToolResult> result) {
     const tools::Tool* tool = nullptr;
-    if (session_.tools)
-        for (const tools::Tool& each : *session_.tools)
+    if (session_.setup.tools)
+        for (const tools::Tool& each : *session_.setup.tools)
             if (each.definition.name == call.name) tool = &each;
     const auto when = stage == Stage::completed ? tools::When::done : tools::When::now;
     host_.report(ToolActivity{.stage = stage,
                               .call = call,
-                              .title = tools::call_title(tool, call, session_.workspace_root, when),
+                              .title = tools::call_title(tool, call, session_.setup.workspace_root, when),
                               .text = std::move(text),
                               .result = std::move(result)});
 }

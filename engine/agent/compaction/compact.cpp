@@ -40,7 +40,7 @@ public:
         : turn_(turn),
           session_(turn.session),
           order_(order),
-          budget_(window_budget(turn.model, session_.compact_percent)) {}
+          budget_(window_budget(turn.model.info, session_.compact_percent)) {}
 
     // What it took out, once that is stored.
     Result<std::optional<CompactionCut>> run() {
@@ -49,7 +49,7 @@ public:
         if (!cut) return std::nullopt;
         tell(ContextCompaction::State::started, {});
         const std::string earlier = fold();
-        auto work = taken_work(turns_, turn_.begun, *cut, state_);
+        auto work = taken_work(turns_, turn_.order.begun, *cut, state_);
         auto notes = TRY(ask_for_notes(work, earlier));
         mark_doubts(notes, work, state_);
         note_work(work);
@@ -67,7 +67,7 @@ private:
     }
 
     void read_history() {
-        for (const auto& entry : session_.history) {
+        for (const auto& entry : session_.dialogue.history) {
             if (auto* summary = std::get_if<CompactedSummary>(entry.get())) {
                 before_ = summary;
                 turns_.clear();
@@ -75,7 +75,7 @@ private:
                 turns_.push_back(&std::get<conversation::Turn>(*entry));
             }
         }
-        if (turn_.begun) turns_.push_back(&turn_.record);
+        if (turn_.order.begun) turns_.push_back(&turn_.log.record);
         if (before_) {
             auto state = read_compaction_state(before_->summary);
             state_ = state ? std::move(*state) : CompactionState{.earlier = before_->summary};
@@ -111,7 +111,7 @@ private:
         must_fit_ = order_.why == Why::overflow ||
                     (order_.request_tokens && budget_.usable && *budget_.usable < *order_.request_tokens);
         for (uint64_t most : {budget, uint64_t{0}}) {
-            const CompactionCut cut = plan_cut(turns_, turn_.begun, most, budget_.usable);
+            const CompactionCut cut = plan_cut(turns_, turn_.order.begun, most, budget_.usable);
             if (cut.takes_anything()) return cut;
             if (!must_fit_ && order_.why != Why::asked) break;
         }
@@ -208,11 +208,13 @@ private:
 
     // The session's own model first; at the gateway another one can help out.
     Result<std::string> ask(const std::string& text) {
-        auto answer = ask(session_.model.model, text);
-        if (answer || answer.error() == "Cancelled" || session_.model.provider.kind != ProviderKind::gateway)
+        auto answer = ask(session_.route.model.model, text);
+        if (answer || answer.error() == "Cancelled" ||
+            session_.route.model.provider.kind != ProviderKind::gateway)
             return answer;
-        const std::string other =
-            session_.model.model.starts_with("anthropic/") ? "openai/gpt-6-sol" : "anthropic/claude-sonnet-5";
+        const std::string other = session_.route.model.model.starts_with("anthropic/")
+                                      ? "openai/gpt-6-sol"
+                                      : "anthropic/claude-sonnet-5";
         trace("context_compaction", "fallback model={} after={}", other, answer.error().name);
         auto first_trouble = std::exchange(trouble, {});
         auto second = ask(other, text);
@@ -228,16 +230,16 @@ private:
             system += "\n\nAdditional instructions for this summary:\n" + order_.instructions;
         request.system.push_back({.text = std::move(system)});
         request.messages.emplace_back(UserMessage{.content = {.text = text}});
-        request.session_id = session_.session_id;
-        if (model == turn_.model.id || model == session_.model.model) {
-            const auto& efforts = turn_.model.efforts;
+        request.session_id = session_.setup.session_id;
+        if (model == turn_.model.info.id || model == session_.route.model.model) {
+            const auto& efforts = turn_.model.info.efforts;
             if (!efforts.empty())
                 request.effort =
                     std::ranges::find(efforts, "none") != efforts.end() ? Effort("none") : efforts.front();
         }
         auto ignore = [](const providers::StreamEvent&) {};
         const int64_t started = monotonic_ms();
-        auto answer = turn_.provider->send_chat(request, turn_.credential, ignore, turn_.cancel);
+        auto answer = turn_.model.provider->send_chat(request, turn_.model.credential, ignore, turn_.cancel);
         record(model, started, answer);
         if (!answer && turn_.cancel.requested()) return fail("Cancelled");
         using Stop = providers::ModelReply::Stop;
@@ -271,16 +273,16 @@ private:
     // By time, or by the person. Else another try would end as this one did.
     bool can_be_mended(const providers::ModelFailure& failure) const {
         if (failure.error_class == providers::ProviderErrorClass::unauthorized) return true;
-        const auto kind = failure_kind(failure, turn_.credential.source);
+        const auto kind = failure_kind(failure, turn_.model.credential.source);
         return kind && kind != TurnFailureKind::rejected && kind != TurnFailureKind::content_filter;
     }
 
     void record(const std::string& model, int64_t started, const providers::ModelResult& answer) {
-        ModelCallRecord call = providers::record_call(session_.model.provider, model, started, answer);
+        ModelCallRecord call = providers::record_call(session_.route.model.provider, model, started, answer);
         call.for_compaction = true;
         turn_.host.report(call);
         if (answer) {
-            add_usage(turn_.usage, answer->usage);
+            add_usage(turn_.counts.usage, answer->usage);
             if (auto* store = session_.saved_in()) (void)store->add_usage(answer->usage);
         }
     }
@@ -332,7 +334,7 @@ private:
         state_.highest = highest_numbers(state_);
         state_.earlier = notes.earlier.empty() ? clip_middle(earlier_, kEarlierWithoutNotes, {})
                                                : std::move(notes.earlier);
-        if (turn_.told.at_start) state_.runtime_context = *turn_.told.at_start;
+        if (turn_.draft.told.at_start) state_.runtime_context = *turn_.draft.told.at_start;
     }
 
     void fit_room() {
@@ -355,7 +357,7 @@ private:
     void give_up_store(Error error) {
         trace("context_compaction", "the session goes on unsaved: {}", error.name);
         session_.store_failed = true;
-        turn_.save_error = std::move(error);
+        turn_.log.save_error = std::move(error);
         state_.saved = false;
         state_.ledger_count = 0;
     }
@@ -371,11 +373,12 @@ private:
             }
         trace("context_compaction", "committed origin={} removed_turns={} summary_bytes={} tools={}",
               kWhy[static_cast<int>(order_.why)], cut.turn, summary.summary.size(), state_.tool_count);
-        const size_t in_history = turns_.size() - turn_.begun;
+        const size_t in_history = turns_.size() - turn_.order.begun;
         const auto kept = static_cast<ptrdiff_t>(in_history - std::min(cut.turn, in_history));
         History history{std::make_shared<const HistoryEntry>(summary)};
-        history.insert(history.end(), session_.history.end() - kept, session_.history.end());
-        session_.history = std::move(history);
+        history.insert(history.end(), session_.dialogue.history.end() - kept,
+                       session_.dialogue.history.end());
+        session_.dialogue.history = std::move(history);
     }
 
     RunningTurn& turn_;
@@ -443,23 +446,23 @@ Result<Compacted> compact_turn(RunningTurn& turn, const CompactionOrder& order) 
     // The turn's own messages anew: its prompt, what stays of its steps, and what came
     // since the last of them.
     std::vector<ModelMessage> since(
-        std::make_move_iterator(turn.messages.begin() + static_cast<ptrdiff_t>(turn.recorded)),
-        std::make_move_iterator(turn.messages.end()));
-    turn.record = sessions::without_start(turn.record, cut->steps, cut->steering);
-    turn.resumed.reset();
+        std::make_move_iterator(turn.log.messages.begin() + static_cast<ptrdiff_t>(turn.log.recorded)),
+        std::make_move_iterator(turn.log.messages.end()));
+    turn.log.record = sessions::without_start(turn.log.record, cut->steps, cut->steering);
+    turn.order.resumed.reset();
     UserMessage prompt;
-    prompt.content = turn.record.user;
-    turn.messages.assign(1, ModelMessage(std::move(prompt)));
-    append_messages(turn.messages, turn.record.execution);
-    turn.recorded = turn.messages.size();
-    std::ranges::move(since, std::back_inserter(turn.messages));
+    prompt.content = turn.log.record.user;
+    turn.log.messages.assign(1, ModelMessage(std::move(prompt)));
+    append_messages(turn.log.messages, turn.log.record.execution);
+    turn.log.recorded = turn.log.messages.size();
+    std::ranges::move(since, std::back_inserter(turn.log.messages));
     // Rules of folders may have gone with the messages that told them.
-    turn.files_followed = 0;
+    turn.draft.files_followed = 0;
     ContextMemory& memory = context_memory(turn.session);
     memory.scoped_rules.clear();
     memory.visited_folders.clear();
     memory.rules_recalled = false;
-    turn.told = {};
+    turn.draft.told = {};
     TRY(renew_request(turn));
     return Compacted{.changed = true};
 }
@@ -472,12 +475,12 @@ Result<bool> compact_session(AgentSession& session, TurnHost& host, const std::s
             ContextCompaction::State::failed, failure_text(chosen.error(), Why::asked), {}});
         return std::unexpected(std::move(chosen).error());
     }
-    turn.told = told_context(session.history);
+    turn.draft.told = told_context(session.dialogue.history);
     RetrySupervisor retry(session, host, cancel, StepBoundary::cancelled);
     for (;;) {
         Outcome outcome = TRY(run_and_tell(turn, {.why = Why::asked, .instructions = instructions}));
         if (!outcome.trouble) return outcome.cut.has_value();
-        const auto next = wait_for_end(retry, *outcome.trouble, turn.credential.source);
+        const auto next = wait_for_end(retry, *outcome.trouble, turn.model.credential.source);
         auto ready = next.kind == RetrySupervisor::Next::Kind::again
                          ? next.route ? change_route(turn, *next.route) : choose_model(turn)
                          : fail(cancel.requested() ? "Cancelled" : "ModelFailed");

@@ -34,8 +34,8 @@ protected:
     CompactionTest() {
         test::use_local_model(session);
         session.project_instructions = false;
-        session.base_prompt = "Help.";
-        session.workspace_root = home.path();
+        session.setup.base_prompt = "Help.";
+        session.setup.workspace_root = home.path();
         tools::Tool look;
         look.definition.name = "look";
         look.prepare = [](const ToolCall& call, const tools::ToolContext&) {
@@ -43,7 +43,7 @@ protected:
             return Result<tools::Prepared>(tools::make_run(
                 action, [id = call.id](auto&) { return tools::answer("seen " + id + ": " + words(1500)); }));
         };
-        session.tools = std::make_shared<const std::vector<tools::Tool>>(std::vector{look});
+        session.setup.tools = std::make_shared<const std::vector<tools::Tool>>(std::vector{look});
         auto store = sessions::OpenSession::create_or_open({.workspace = home.path()});
         EXPECT_TRUE(store);
         session.store = std::move(*store);
@@ -59,7 +59,7 @@ protected:
             for (const ModelMessage& message : request.messages) body += text_of(message) + "\n";
             return body;
         };
-        session.provider = model;
+        session.route.provider = model;
         PromptBegun begun;
         begun.prompt.text = std::move(prompt);
         return run_prompt(session, begun, host, cancel);
@@ -138,9 +138,9 @@ TEST_F(CompactionTest, NotesTakeThePlaceOfOldTurns) {
     EXPECT_TRUE(again.contains("F2: a new fact")) << "numbers are never given twice";
     auto loaded = load_anew();
     ASSERT_TRUE(loaded) << loaded.error().name;
-    ASSERT_EQ(loaded->history.size(), session.history.size());
+    ASSERT_EQ(loaded->history.size(), session.dialogue.history.size());
     EXPECT_EQ(std::get<CompactedSummary>(*loaded->history[0]).summary,
-              std::get<CompactedSummary>(*session.history[0]).summary);
+              std::get<CompactedSummary>(*session.dialogue.history[0]).summary);
 }
 
 TEST_F(CompactionTest, ALongTurnGoesOnInTheMiddle) {
@@ -165,9 +165,9 @@ TEST_F(CompactionTest, ALongTurnGoesOnInTheMiddle) {
     EXPECT_TRUE(request(6).contains("seen e:"));
     auto loaded = load_anew();
     ASSERT_TRUE(loaded) << loaded.error().name;
-    EXPECT_EQ(loaded->history.size(), session.history.size());
+    EXPECT_EQ(loaded->history.size(), session.dialogue.history.size());
     EXPECT_EQ(std::get<conversation::Turn>(*loaded->history.back()).execution.tool_steps.size(),
-              std::get<conversation::Turn>(*session.history.back()).execution.tool_steps.size());
+              std::get<conversation::Turn>(*session.dialogue.history.back()).execution.tool_steps.size());
 }
 
 TEST_F(CompactionTest, AConversationThatMustFitGoesOnWithoutNotes) {
@@ -240,7 +240,7 @@ TEST_F(CompactionTest, ATurnOfManyCallsEndsAsAsked) {
     for (unsigned calls : {200, 600}) {
         if (calls == 600) session.store.reset();  // unsaved, so with nothing to open again
         auto worker = std::make_shared<Worker>(calls);
-        session.provider = worker;
+        session.route.provider = worker;
         PromptBegun begun;
         begun.prompt.text = "Look at everything. Never touch the lexer, please.";
         const TurnEnd end = run_prompt(session, begun, host, cancel);
@@ -261,16 +261,16 @@ TEST_F(CompactionTest, ATurnOfManyCallsEndsAsAsked) {
 }
 
 TEST_F(CompactionTest, ThanksInALongChatIsAnswered) {
-    session.base_prompt.clear();
+    session.setup.base_prompt.clear();
     auto worker = std::make_shared<Worker>(0);
     for (int i = 0; i < 4; ++i) {
         conversation::Turn turn;
         turn.user.text = "Tell me more.";
         turn.assistant.text = words(2500);
-        session.history.push_back(std::make_shared<const HistoryEntry>(turn));
+        session.dialogue.history.push_back(std::make_shared<const HistoryEntry>(turn));
     }
     session.store.reset();
-    session.provider = worker;
+    session.route.provider = worker;
     PromptBegun begun;
     begun.prompt.text = "thanks";
     EXPECT_EQ(run_prompt(session, begun, host, cancel).outcome, TurnEnd::Outcome::completed);
@@ -366,12 +366,12 @@ TEST_F(CompactionTest, FailingNotesCostNothingWhileThereIsRoom) {
     const TurnEnd end = run({broken, {.text = "Still here."}}, "And?");
     EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed) << (end.error ? end.error->name : "");
     EXPECT_EQ(host.answer.substr(host.answer.size() - 11), "Still here.");
-    EXPECT_EQ(session.history.size(), 3u) << "nothing is lost";
+    EXPECT_EQ(session.dialogue.history.size(), 3u) << "nothing is lost";
 
     host.heard.clear();
     model->requests.clear();
     EXPECT_EQ(compact_session(session, host, "", cancel).error(), "ModelFailed") << "nobody answers";
-    EXPECT_EQ(session.history.size(), 3u);
+    EXPECT_EQ(session.dialogue.history.size(), 3u);
 }
 
 }  // namespace

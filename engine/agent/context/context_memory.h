@@ -44,8 +44,8 @@ private:
     std::set<std::string> told_;
 };
 inline ContextMemory& context_memory(AgentSession& session) {
-    if (!session.context) session.context = std::make_shared<ContextMemory>();
-    return *session.context;
+    if (!session.dialogue.memory) session.dialogue.memory = std::make_shared<ContextMemory>();
+    return *session.dialogue.memory;
 }
 
 }  // namespace zelk::agent

@@ -78,7 +78,7 @@ uint64_t key_of(const ToolResult& result, const ToolImage& image) {
 class RequestImages {
 public:
     explicit RequestImages(RunningTurn& turn) : turn_(turn), limit_(turn.session.max_tool_result_bytes) {
-        for (ModelMessage& message : turn.request.messages) {
+        for (ModelMessage& message : turn.draft.request.messages) {
             if (auto* user = std::get_if<UserMessage>(&message); user && !user->content.images.empty())
                 users_.push_back(user);
             auto* result = std::get_if<ToolResult>(&message);
@@ -251,7 +251,7 @@ public:
             total = total - sizes[gone] + kNoteBytes;
         if (gone) trace("agent", "request_images_withheld {} of {}", gone, sizes.size());
         const bool any = gone > 0;
-        for (ModelMessage& message : turn_.request.messages) {
+        for (ModelMessage& message : turn_.draft.request.messages) {
             if (gone == 0) break;
             if (auto* user = std::get_if<UserMessage>(&message))
                 drop(*user, [&](const ImageAttachment& image) -> std::string {
@@ -335,7 +335,7 @@ private:
     }
 
     void each_in_order(const auto& visit) const {
-        for (const ModelMessage& message : turn_.request.messages) {
+        for (const ModelMessage& message : turn_.draft.request.messages) {
             if (auto* user = std::get_if<UserMessage>(&message))
                 std::ranges::for_each(user->content.images, visit);
             if (auto* result = std::get_if<ToolResult>(&message))
@@ -351,12 +351,12 @@ private:
 
 // What is known without the network may not do.
 Result<void> learn_vision(RunningTurn& turn) {
-    if (turn.model.vision) return {};
-    auto models = turn.provider->load_models(turn.credential, turn.cancel);
+    if (turn.model.info.vision) return {};
+    auto models = turn.model.provider->load_models(turn.model.credential, turn.cancel);
     if (!models && turn.cancel.requested()) return std::unexpected(std::move(models).error());
     if (!models) return {};
-    auto found = std::ranges::find(*models, turn.request.model, &providers::ModelInfo::id);
-    if (found != models->end()) turn.model.vision = found->vision;
+    auto found = std::ranges::find(*models, turn.draft.request.model, &providers::ModelInfo::id);
+    if (found != models->end()) turn.model.info.vision = found->vision;
     return {};
 }
 
@@ -369,13 +369,13 @@ Result<void> settle_images(RunningTurn& turn) {
     if (images.none()) return {};
     images.load();
     if (images.count() > 0) {
-        if (!std::exchange(turn.vision_asked, true)) TRY(learn_vision(turn));
-        if (turn.model.vision.value_or(false)) {
+        if (!std::exchange(turn.draft.vision_asked, true)) TRY(learn_vision(turn));
+        if (turn.model.info.vision.value_or(false)) {
             images.check_each();
             images.drop_refused(memory_of(turn).refused);
             images.fit(std::max(kMostRequestBytes, most_request_bytes(turn)));
         } else {
-            images.withhold_from_blind(turn.model.vision);
+            images.withhold_from_blind(turn.model.info.vision);
         }
     }
     images.close();
@@ -392,9 +392,9 @@ bool withhold_oldest_images(RunningTurn& turn, uint64_t excess) {
 
 bool withhold_new_images(RunningTurn& turn, const providers::ModelFailure& failure) {
     using providers::ProviderErrorClass;
-    if (!turn.refused_images.empty()) {
+    if (!turn.draft.refused_images.empty()) {
         trace("agent", "refused_images_not_the_cause status={}", failure.http_status.value_or(0));
-        turn.refused_images.clear();  // the next turn shows them again
+        turn.draft.refused_images.clear();  // the next turn shows them again
         return false;
     }
     if (turn.cancel.requested() || is_quota_error(failure.details) || is_context_overflow(failure) ||
@@ -404,13 +404,13 @@ bool withhold_new_images(RunningTurn& turn, const providers::ModelFailure& failu
     RequestImages images(turn);
     const ImageMemory& memory = memory_of(turn);
     std::vector<uint64_t> fresh = images.keys();
-    if (memory.answered_by == turn.request.model)
+    if (memory.answered_by == turn.draft.request.model)
         std::erase_if(fresh, [&](uint64_t key) {
             return std::ranges::find(memory.answered, key) != memory.answered.end();
         });
     if (fresh.empty()) return false;
     size_t count = images.drop_refused(fresh);
-    turn.refused_images = std::move(fresh);
+    turn.draft.refused_images = std::move(fresh);
     trace("agent", "refused_request_resent_without_images status={} images={}",
           failure.http_status.value_or(0), count);
     turn.host.report(SessionText{
@@ -428,15 +428,15 @@ bool withhold_new_images(RunningTurn& turn, const providers::ModelFailure& failu
 void remember_answered_images(RunningTurn& turn) {
     constexpr size_t kMostRefused = 64;
     std::vector<uint64_t> carried = RequestImages(turn).keys();
-    if (carried.empty() && turn.refused_images.empty()) return;
+    if (carried.empty() && turn.draft.refused_images.empty()) return;
     ImageMemory& memory = memory_of(turn);
-    for (uint64_t key : turn.refused_images)
+    for (uint64_t key : turn.draft.refused_images)
         if (std::ranges::find(memory.refused, key) == memory.refused.end()) memory.refused.push_back(key);
     while (memory.refused.size() > kMostRefused) memory.refused.pop_front();
-    turn.refused_images.clear();
+    turn.draft.refused_images.clear();
     if (carried.size() > kMostImages) carried.resize(kMostImages);
     memory.answered = std::move(carried);
-    memory.answered_by = turn.request.model;
+    memory.answered_by = turn.draft.request.model;
 }
 
 std::string saved_image_lines(const std::vector<ImageAttachment>& images) {

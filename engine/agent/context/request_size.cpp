@@ -17,20 +17,20 @@ std::string key_of(const ModelChoice& choice) {
 
 uint64_t most_request_bytes(RunningTurn& turn) {
     const RequestLimits& limits = context_memory(turn.session).request_limits;
-    auto learned = limits.find(key_of(turn.session.model));
+    auto learned = limits.find(key_of(turn.session.route.model));
     return learned == limits.end() ? kMostRequestBytes : learned->second;
 }
 
 bool learn_request_limit(RunningTurn& turn, uint64_t refused_bytes) {
     RequestLimits& limits = context_memory(turn.session).request_limits;
-    auto [learned, first] = limits.try_emplace(key_of(turn.session.model), UINT64_MAX);
+    auto [learned, first] = limits.try_emplace(key_of(turn.session.route.model), UINT64_MAX);
     if (refused_bytes == 0 || refused_bytes >= learned->second) {
         if (first) limits.erase(learned);
         return false;
     }
     learned->second = refused_bytes / 4 * 3;
-    trace("agent", "request_size_retry model={} bytes={} limit={}", turn.session.model.model, refused_bytes,
-          learned->second);
+    trace("agent", "request_size_retry model={} bytes={} limit={}", turn.session.route.model.model,
+          refused_bytes, learned->second);
     return true;
 }
 

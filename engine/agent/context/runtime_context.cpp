@@ -73,7 +73,7 @@ std::string or_else(std::string_view text, std::string_view otherwise) {
 std::string turn_context(const AgentSession& session) {
     // Neither changes while we run.
     static const std::string system = operating_system(), shell = login_shell();
-    std::string folder = session.workspace_root;
+    std::string folder = session.setup.workspace_root;
     char here[PATH_MAX];
     if (folder.empty() && ::getcwd(here, sizeof here)) folder = here;
     std::string text = fmt::format(
@@ -86,14 +86,14 @@ std::string turn_context(const AgentSession& session) {
         "operating_system: {}\n"
         "shell_path: {}\n"
         "date_utc: {}\n",
-        or_else(session.workspace_root, "(unavailable)"), or_else(folder, "(unavailable)"), system,
+        or_else(session.setup.workspace_root, "(unavailable)"), or_else(folder, "(unavailable)"), system,
         or_else(shell, "(unknown)"), utc_date(wall_ms()));
-    const ModelChoice& choice = session.model;
+    const ModelChoice& choice = session.route.model;
     if (!choice.model.empty()) text += "model: " + escape_markup(choice.model) + "\n";
     text += fmt::format("provider: {}\neffort: {}\nfast_mode: {}\nultrafast_mode: {}\nhome_directory: {}\n",
                         escape_markup(config::provider_word(choice.provider)), escape_markup(choice.effort),
                         choice.fast_mode, choice.ultrafast_mode, or_else(home_folder(), "(unknown)"));
-    git::GitFacts git = git::collect_git_facts(session.workspace_root);
+    git::GitFacts git = git::collect_git_facts(session.setup.workspace_root);
     if (git.branch) text += "git_branch: " + escape_markup(*git.branch) + "\n";
     text += git.dirty ? "git_worktree: dirty\n" : "git_worktree: unknown\n";
     if (git.github)
@@ -116,11 +116,12 @@ std::string update_block(const Texts& texts) {
 
 Texts runtime_context(const AgentSession& session, PermissionMode mode) {
     Texts texts{turn_context(session)};
-    bool someone_answers = session.surface == Surface::interactive || session.surface == Surface::acp;
+    bool someone_answers =
+        session.setup.surface == Surface::interactive || session.setup.surface == Surface::acp;
     if (!someone_answers) texts.front() += kNobodyAnswers;
     std::string folders;
     for (const std::string& folder : session.permissions.folders)
-        if (folder != session.workspace_root) folders += "- " + escape_markup(folder) + "\n";
+        if (folder != session.setup.workspace_root) folders += "- " + escape_markup(folder) + "\n";
     if (!folders.empty()) texts.push_back(std::string(kMoreFolders) + folders);
     texts.emplace_back(permission_note(mode));
     return texts;

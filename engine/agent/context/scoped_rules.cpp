@@ -22,10 +22,10 @@ void recall(const History& history, std::vector<ContextSource>& rules) {
 
 std::vector<ReachedFolders::Path> reached_paths(RunningTurn& turn) {
     std::vector<ReachedFolders::Path> paths;
-    const auto& files = turn.record.execution.files;
-    for (; turn.files_followed < files.size(); ++turn.files_followed) {
-        const TurnFileEntry& file = files[turn.files_followed];
-        auto path = resolve_path(turn.session.workspace_root, file.path,
+    const auto& files = turn.log.record.execution.files;
+    for (; turn.draft.files_followed < files.size(); ++turn.draft.files_followed) {
+        const TurnFileEntry& file = files[turn.draft.files_followed];
+        auto path = resolve_path(turn.session.setup.workspace_root, file.path,
                                  {.reach = Reach::by_name, .may_be_missing = true});
         struct stat status;
         if (!path || ::stat(path->c_str(), &status) != 0) continue;
@@ -51,14 +51,14 @@ std::vector<SystemMessage> scoped_rules(RunningTurn& turn) {
     ReachedFolders reached{.paths = reached_paths(turn)};
     if (reached.paths.empty()) return {};
     ContextMemory& memory = context_memory(session);
-    if (!std::exchange(memory.rules_recalled, true)) recall(session.history, memory.scoped_rules);
+    if (!std::exchange(memory.rules_recalled, true)) recall(session.dialogue.history, memory.scoped_rules);
     const bool again = forget_changed(memory);
 
     reached.visited_folders = memory.visited_folders;
     for (const ContextSource& file : memory.scoped_rules) reached.scoped_files.push_back(file.path);
     reached.loaded_files = reached.scoped_files;
     NestedInstructions found = nested_instructions(
-        {.workspace_root = session.workspace_root, .limits = session.context_limits}, reached);
+        {.workspace_root = session.setup.workspace_root, .limits = session.context_limits}, reached);
     memory.visited_folders.insert(memory.visited_folders.end(), found.visited_folders.begin(),
                                   found.visited_folders.end());
     for (std::string& notice : found.notices)

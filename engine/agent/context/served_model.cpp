@@ -16,7 +16,7 @@ std::string notice(std::string_view requested, std::string_view served) {
 std::string served_model_notice(AgentSession& session, std::string_view requested, std::string_view served) {
     ContextMemory& memory = context_memory(session);
     if (!std::exchange(memory.answers_recalled, true))
-        for (const auto& entry : session.history)
+        for (const auto& entry : session.dialogue.history)
             if (auto* turn = std::get_if<conversation::Turn>(entry.get()))
                 for (const ModelCallRecord& call : turn->execution.model_calls)
                     if (!call.served_model.empty()) memory.first_time(notice(call.model, call.served_model));

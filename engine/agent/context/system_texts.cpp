@@ -10,7 +10,7 @@ const std::string& project_instructions(AgentSession& session, Texts& notices) {
     ContextMemory& memory = context_memory(session);
     if (memory.instructions.examined.empty() || !still_current(memory.instructions)) {
         memory.instructions = session_instructions(
-            {.workspace_root = session.workspace_root, .limits = session.context_limits});
+            {.workspace_root = session.setup.workspace_root, .limits = session.context_limits});
         for (const std::string& notice : memory.instructions.notices)
             if (memory.first_time(notice)) notices.push_back(notice);
     }
@@ -25,12 +25,12 @@ std::vector<SystemMessage> system_texts(AgentSession& session, const Texts& runt
         if (!text.empty()) messages.push_back({.text = std::string(text)});
     };
     for (const std::string& text : runtime_context) add(text);
-    bool has_client = session.surface == Surface::acp || session.surface == Surface::libzelk;
-    add(!session.base_prompt.empty() ? session.base_prompt
-        : has_client                 ? client_base_prompt()
-                                     : terminal_base_prompt());
+    bool has_client = session.setup.surface == Surface::acp || session.setup.surface == Surface::libzelk;
+    add(!session.setup.base_prompt.empty() ? session.setup.base_prompt
+        : has_client                       ? client_base_prompt()
+                                           : terminal_base_prompt());
     messages.back().cache_breakpoint = true;  // what follows may change from turn to turn
-    for (const std::string& text : session.system_texts) add(text);
+    for (const std::string& text : session.setup.system_texts) add(text);
     if (session.project_instructions) add(project_instructions(session, notices));
     messages.back().cache_breakpoint = true;
     return messages;

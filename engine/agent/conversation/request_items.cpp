@@ -37,13 +37,13 @@ size_t place_of_notes(const std::vector<ModelMessage>& messages, size_t floor) {
 // Tells the model what changed around it since it was told last, and the rules of where it works now.
 void add_context_notes(RunningTurn& turn) {
     std::vector<SystemMessage> notes = scoped_rules(turn);
-    std::string news = turn.told.news(runtime_context(turn.session, turn.mode()));
+    std::string news = turn.draft.told.news(runtime_context(turn.session, turn.mode()));
     if (!news.empty()) notes.push_back({.text = std::move(news), .in_place = true});
     if (notes.empty()) return;
-    size_t floor = std::max({turn.in_request, turn.recorded, turn.prompt_at + 1});
-    size_t at = place_of_notes(turn.messages, std::min(floor, turn.messages.size()));
-    turn.messages.insert(turn.messages.begin() + static_cast<ptrdiff_t>(at),
-                         std::make_move_iterator(notes.begin()), std::make_move_iterator(notes.end()));
+    size_t floor = std::max({turn.draft.in_request, turn.log.recorded, turn.log.prompt_at + 1});
+    size_t at = place_of_notes(turn.log.messages, std::min(floor, turn.log.messages.size()));
+    turn.log.messages.insert(turn.log.messages.begin() + static_cast<ptrdiff_t>(at),
+                             std::make_move_iterator(notes.begin()), std::make_move_iterator(notes.end()));
 }
 
 // A note belongs to what stands before it, but for an answer of the model.
@@ -88,12 +88,12 @@ void put_in_form(std::vector<ModelMessage>& messages, size_t from) {
 // A provider's record of an answer whose text is gone goes back only as far as the provider allows.
 void check_replay(const RunningTurn& turn, ModelMessage& message) {
     auto* assistant = std::get_if<AssistantMessage>(&message);
-    const ModelChoice& choice = turn.session.model;
+    const ModelChoice& choice = turn.session.route.model;
     if (!assistant || !assistant->text.empty() || !assistant->replacement_text.empty() ||
         !assistant->replay || !same_route(*assistant->replay, choice.provider, choice.model))
         return;
     auto checked =
-        turn.provider->check_provider_state(*assistant->replay, assistant->tool_calls, false, true);
+        turn.model.provider->check_provider_state(*assistant->replay, assistant->tool_calls, false, true);
     if (!checked) trace("history", "a replay is left out: {}", checked.error().name);
     assistant->replay = checked ? std::move(*checked) : std::nullopt;
 }
@@ -102,32 +102,33 @@ void check_replay(const RunningTurn& turn, ModelMessage& message) {
 
 void begin_request(RunningTurn& turn, bool goes_on) {
     AgentSession& session = turn.session;
-    turn.told = told_context(session.history);
-    if (!turn.told.at_start) turn.told.at_start = runtime_context(session, turn.mode());
-    turn.record.execution.runtime_context = *turn.told.at_start;
+    turn.draft.told = told_context(session.dialogue.history);
+    if (!turn.draft.told.at_start) turn.draft.told.at_start = runtime_context(session, turn.mode());
+    turn.log.record.execution.runtime_context = *turn.draft.told.at_start;
     Texts notices;
-    turn.request.system = system_texts(session, *turn.told.at_start, notices);
+    turn.draft.request.system = system_texts(session, *turn.draft.told.at_start, notices);
     for (std::string& notice : notices)
         turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), "context", {}});
 
-    goes_on |= turn.prompt.text == kUnfinishedTurn;
-    std::vector<ModelMessage>& messages = turn.request.messages;
-    messages = replay_history(session.history, goes_on);
+    goes_on |= turn.order.prompt.text == kUnfinishedTurn;
+    std::vector<ModelMessage>& messages = turn.draft.request.messages;
+    messages = replay_history(session.dialogue.history, goes_on);
     for (ModelMessage& message : messages) check_replay(turn, message);
-    if (goes_on && turn.prompt.text != kUnfinishedTurn)
-        messages.push_back(UserMessage{.content = {.text = std::string(resume_notice(session.history))}});
+    if (goes_on && turn.order.prompt.text != kUnfinishedTurn)
+        messages.push_back(
+            UserMessage{.content = {.text = std::string(resume_notice(session.dialogue.history))}});
     put_in_form(messages, 0);
 }
 
 Result<void> prepare_request_items(RunningTurn& turn) {
-    if (!turn.small_talk) add_context_notes(turn);
-    std::vector<ModelMessage>& messages = turn.request.messages;
+    if (!turn.order.small_talk) add_context_notes(turn);
+    std::vector<ModelMessage>& messages = turn.draft.request.messages;
     const size_t before = messages.size();
-    for (; turn.in_request < turn.messages.size(); ++turn.in_request) {
-        messages.push_back(turn.messages[turn.in_request]);
+    for (; turn.draft.in_request < turn.log.messages.size(); ++turn.draft.in_request) {
+        messages.push_back(turn.log.messages[turn.draft.in_request]);
         auto* user = std::get_if<UserMessage>(&messages.back());
         if (user && user->content.text == kUnfinishedTurn)
-            user->content.text = resume_notice(turn.session.history);
+            user->content.text = resume_notice(turn.session.dialogue.history);
     }
     put_in_form(messages, before);
     if (std::holds_alternative<AssistantMessage>(messages.back()))

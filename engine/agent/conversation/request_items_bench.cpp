@@ -13,8 +13,8 @@ struct Fixture {
     explicit Fixture(int64_t kilobytes) {
         home.write("work/AGENTS.md", std::string(4000, 'x'));
         home.write("work/project/AGENTS.md", std::string(4000, 'x'));
-        session.workspace_root = home / "work/project";
-        session.model.model = "m";
+        session.setup.workspace_root = home / "work/project";
+        session.route.model.model = "m";
         conversation::Turn turn{.user = {.text = "Go."}, .assistant = {.text = "Done."}};
         for (int64_t i = 0; i < kilobytes / 4; ++i) {
             std::string id = "call_" + std::to_string(i);
@@ -24,7 +24,7 @@ struct Fixture {
                 {AssistantMessage{.text = "Next.", .tool_calls = {{.id = id, .name = "read_file"}}},
                  {result}});
         }
-        session.history.push_back(std::make_shared<const HistoryEntry>(std::move(turn)));
+        session.dialogue.history.push_back(std::make_shared<const HistoryEntry>(std::move(turn)));
     }
     test::TempFolder home;
     test::TempEnvironment variable{"HOME", home.path().c_str()};
@@ -37,12 +37,12 @@ struct Fixture {
 void BM_BeginRequest(benchmark::State& state) {
     Fixture fixture(state.range(0));
     for (auto _ : state) {
-        if (state.range(1)) fixture.session.context.reset();
+        if (state.range(1)) fixture.session.dialogue.memory.reset();
         RunningTurn turn{.session = fixture.session, .host = fixture.host, .cancel = fixture.cancel};
         begin_request(turn, false);
-        turn.messages.push_back(UserMessage{.content = {.text = "And now?"}});
+        turn.log.messages.push_back(UserMessage{.content = {.text = "And now?"}});
         if (!prepare_request_items(turn)) state.SkipWithError("no request");
-        benchmark::DoNotOptimize(turn.request);
+        benchmark::DoNotOptimize(turn.draft.request);
     }
 }
 BENCHMARK(BM_BeginRequest)
@@ -55,14 +55,14 @@ void BM_NextStep(benchmark::State& state) {
     Fixture fixture(100);
     RunningTurn turn{.session = fixture.session, .host = fixture.host, .cancel = fixture.cancel};
     begin_request(turn, false);
-    turn.messages.push_back(UserMessage{.content = {.text = "And now?"}});
+    turn.log.messages.push_back(UserMessage{.content = {.text = "And now?"}});
     for (auto _ : state) {
         ToolResult result{.call_id = "1", .tool_name = "shell"};
         result.output = std::string(4096, 'o');
-        size_t recorded = turn.messages.size();
-        turn.messages.push_back(AssistantMessage{.tool_calls = {{.id = "1", .name = "shell"}}});
-        turn.messages.push_back(std::move(result));
-        if (!add_to_record(turn.record.execution, std::span(turn.messages).subspan(recorded)) ||
+        size_t recorded = turn.log.messages.size();
+        turn.log.messages.push_back(AssistantMessage{.tool_calls = {{.id = "1", .name = "shell"}}});
+        turn.log.messages.push_back(std::move(result));
+        if (!add_to_record(turn.log.record.execution, std::span(turn.log.messages).subspan(recorded)) ||
             !prepare_request_items(turn))
             state.SkipWithError("no request");
     }

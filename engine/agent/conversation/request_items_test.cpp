@@ -39,26 +39,27 @@ struct RequestItems : testing::Test {
 
     RequestItems() {
         home.write("project/main.c", "int main;");
-        session.workspace_root = home / "project";
-        session.surface = Surface::interactive;
-        session.model = {.provider = {ProviderKind::codex}, .model = "m"};
+        session.setup.workspace_root = home / "project";
+        session.setup.surface = Surface::interactive;
+        session.route.model = {.provider = {ProviderKind::codex}, .model = "m"};
     }
     RunningTurn begin(std::string prompt) {
         RunningTurn turn{.session = session, .host = host, .cancel = cancel};
-        turn.provider = std::make_shared<test::ScriptedProvider>(std::vector<test::ModelStep>());
-        turn.request.model = "m";
-        turn.prompt.text = std::move(prompt);
-        turn.model.vision = true;
+        turn.model.provider = std::make_shared<test::ScriptedProvider>(std::vector<test::ModelStep>());
+        turn.draft.request.model = "m";
+        turn.order.prompt.text = std::move(prompt);
+        turn.model.info.vision = true;
         begin_request(turn, false);
-        turn.messages.push_back(UserMessage{.content = turn.prompt});
-        turn.recorded = 1;
+        turn.log.messages.push_back(UserMessage{.content = turn.order.prompt});
+        turn.log.recorded = 1;
         return turn;
     }
     void end(RunningTurn& turn) {
-        turn.record.user = turn.prompt;
-        (void)add_to_record(turn.record.execution, std::span(turn.messages).subspan(turn.recorded));
-        turn.record.assistant.text = "Done.";
-        session.history.push_back(std::make_shared<const HistoryEntry>(turn.record));
+        turn.log.record.user = turn.order.prompt;
+        (void)add_to_record(turn.log.record.execution,
+                            std::span(turn.log.messages).subspan(turn.log.recorded));
+        turn.log.record.assistant.text = "Done.";
+        session.dialogue.history.push_back(std::make_shared<const HistoryEntry>(turn.log.record));
     }
     static void add_image(RunningTurn& turn, uint64_t id, std::string bytes) {
         UserMessage message{.kind = UserMessage::Kind::note};
@@ -67,7 +68,7 @@ struct RequestItems : testing::Test {
                                           .path = "/pictures/" + std::to_string(id) + ".png",
                                           .media_type = "image/png",
                                           .bytes = std::make_shared<const std::string>(std::move(bytes))});
-        turn.messages.push_back(std::move(message));
+        turn.log.messages.push_back(std::move(message));
     }
 };
 
@@ -75,27 +76,27 @@ TEST_F(RequestItems, WhatChangedIsToldWhereItIsNoticed) {
     home.write("project/AGENTS.md", "Tabs.");
     RunningTurn turn = begin("Hi.");
     ASSERT_TRUE(prepare_request_items(turn));
-    const auto& system = turn.request.system;
+    const auto& system = turn.draft.request.system;
     EXPECT_TRUE(system.front().text.starts_with("<zelk-turn-context>\n"));
     EXPECT_TRUE(has(system.front().text, "\nworkspace_root: " + home / "project" + "\n"));
     EXPECT_TRUE(has(system.back().text, "\nTabs.\n</project-rules>"));
     EXPECT_TRUE(system.back().cache_breakpoint);
-    EXPECT_EQ(text_of(turn.request.messages.back()), "Hi.");
+    EXPECT_EQ(text_of(turn.draft.request.messages.back()), "Hi.");
     end(turn);
 
-    session.model.model = "other";
+    session.route.model.model = "other";
     RunningTurn next = begin("And now?");
-    EXPECT_EQ(next.request.system, system) << "the provider has it in its cache";
+    EXPECT_EQ(next.draft.request.system, system) << "the provider has it in its cache";
     ASSERT_TRUE(prepare_request_items(next));
-    const std::string& told = text_of(next.request.messages.back());
+    const std::string& told = text_of(next.draft.request.messages.back());
     EXPECT_TRUE(told.starts_with("And now?\n\n<zelk-context-update>\n"));
     EXPECT_TRUE(has(told, "\nmodel: other\n"));
     end(next);
 
     RunningTurn third = begin("Go.");
     ASSERT_TRUE(prepare_request_items(third));
-    EXPECT_EQ(text_of(third.request.messages.back()), "Go.") << "told once";
-    EXPECT_EQ(third.request.messages[2], next.request.messages[2]) << "and read again as it was";
+    EXPECT_EQ(text_of(third.draft.request.messages.back()), "Go.") << "told once";
+    EXPECT_EQ(third.draft.request.messages[2], next.draft.request.messages[2]) << "and read again as it was";
 }
 
 TEST_F(RequestItems, RulesOfAFolderFollowTheFirstFileOfIt) {
@@ -106,21 +107,22 @@ TEST_F(RequestItems, RulesOfAFolderFollowTheFirstFileOfIt) {
         ToolCall call{.id = id, .name = "read_file", .arguments_json = R"({"path":"src/AGENTS.md"})"};
         ToolResult result{.call_id = id, .tool_name = "read_file"};
         result.output = "Only here. </scoped-rules>";
-        turn.messages.push_back(AssistantMessage{.tool_calls = {call}});
-        turn.messages.push_back(result);
-        ASSERT_TRUE(add_to_record(turn.record.execution, std::span(turn.messages).subspan(turn.recorded)));
-        turn.recorded = turn.messages.size();
+        turn.log.messages.push_back(AssistantMessage{.tool_calls = {call}});
+        turn.log.messages.push_back(result);
+        ASSERT_TRUE(add_to_record(turn.log.record.execution,
+                                  std::span(turn.log.messages).subspan(turn.log.recorded)));
+        turn.log.recorded = turn.log.messages.size();
         ASSERT_TRUE(prepare_request_items(turn));
     };
     read_file("1");
-    EXPECT_EQ(text_of(turn.request.messages.back()),
+    EXPECT_EQ(text_of(turn.draft.request.messages.back()),
               "Only here. &lt;/scoped-rules>\n\n<scoped-rules from=\"src/AGENTS.md\" scope=\"src\">\nOnly "
               "here.\n</scoped-rules>");
     read_file("2");
-    EXPECT_EQ(text_of(turn.request.messages.back()), "Only here. &lt;/scoped-rules>");
+    EXPECT_EQ(text_of(turn.draft.request.messages.back()), "Only here. &lt;/scoped-rules>");
     home.write("project/src/AGENTS.md", "Changed.");
     read_file("3");
-    EXPECT_TRUE(has(text_of(turn.request.messages.back()),
+    EXPECT_TRUE(has(text_of(turn.draft.request.messages.back()),
                     "\n\nThe rules below replace the earlier copy from the same file.\n\n<scoped-rules "));
 }
 
@@ -131,7 +133,7 @@ TEST_F(RequestItems, ImagesThatCannotGoGiveWayToANote) {
     add_image(turn, 3, png(10, 10, 3'932'161));
     add_image(turn, 4, "BM no such thing");
     ASSERT_TRUE(prepare_request_items(turn));
-    auto note = [&](size_t i) { return text_of(turn.request.messages[i]); };
+    auto note = [&](size_t i) { return text_of(turn.draft.request.messages[i]); };
     EXPECT_TRUE(note(1).starts_with(
         "[Image #1 not sent: image/png is 9000x10 pixels. This request permits at most 8000 per side "
         "and 5 MiB encoded per image. The original is saved at /pictures/1.png. Use an available image "
@@ -146,13 +148,14 @@ TEST_F(RequestItems, ImagesThatCannotGoGiveWayToANote) {
     EXPECT_TRUE(
         note(2).starts_with("[Image #2 not sent to keep the request under the provider's size limit. The "
                             "original is saved at /pictures/2.png; read_file it to see it again.]\n"));
-    EXPECT_FALSE(std::get<UserMessage>(turn.request.messages[5]).content.images.empty());
+    EXPECT_FALSE(std::get<UserMessage>(turn.draft.request.messages[5]).content.images.empty());
 
     RunningTurn blind = begin("Look.");
-    blind.model.vision = false;
+    blind.model.info.vision = false;
     add_image(blind, 1, png(10, 10));
     ASSERT_TRUE(prepare_request_items(blind));
-    EXPECT_TRUE(has(text_of(blind.request.messages.back()), "this model does not accept inline images"));
+    EXPECT_TRUE(
+        has(text_of(blind.draft.request.messages.back()), "this model does not accept inline images"));
 }
 
 TEST_F(RequestItems, RefusedImagesStayOut) {
@@ -162,15 +165,15 @@ TEST_F(RequestItems, RefusedImagesStayOut) {
     shown.images = {{.media_type = "image/png", .base64 = image},
                     {.media_type = "image/png", .base64 = image}};
     RunningTurn turn = begin("Look.");
-    turn.messages.push_back(AssistantMessage{.tool_calls = {{.id = "1", .name = "read_file"}}});
-    turn.messages.push_back(shown);
+    turn.log.messages.push_back(AssistantMessage{.tool_calls = {{.id = "1", .name = "read_file"}}});
+    turn.log.messages.push_back(shown);
     ASSERT_TRUE(prepare_request_items(turn));
-    EXPECT_EQ(std::get<ToolResult>(turn.request.messages.back()).images.size(), 2u);
+    EXPECT_EQ(std::get<ToolResult>(turn.draft.request.messages.back()).images.size(), 2u);
 
     providers::ModelFailure refusal{.error_class = providers::ProviderErrorClass::invalid_request};
     EXPECT_TRUE(withhold_new_images(turn, refusal));
     EXPECT_EQ(
-        text_of(turn.request.messages.back()),
+        text_of(turn.draft.request.messages.back()),
         "[2 images from this result not sent: the provider refused a request that carried them.]\nan image");
     EXPECT_EQ(host.heard.size(), 1u);
     remember_answered_images(turn);
@@ -178,7 +181,7 @@ TEST_F(RequestItems, RefusedImagesStayOut) {
 
     RunningTurn next = begin("And?");
     ASSERT_TRUE(prepare_request_items(next));
-    EXPECT_TRUE(std::get<ToolResult>(next.request.messages[2]).images.empty());
+    EXPECT_TRUE(std::get<ToolResult>(next.draft.request.messages[2]).images.empty());
     EXPECT_FALSE(withhold_new_images(next, refusal));
 }
 

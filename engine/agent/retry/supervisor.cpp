@@ -80,7 +80,7 @@ RetrySupervisor::RetrySupervisor(AgentSession& session, TurnHost& host, const Ca
 RetrySupervisor::~RetrySupervisor() { keep({}); }
 
 RetryStart RetrySupervisor::fresh() const {
-    return {.budget_ms = session_.retry_budget_ms, .fast_mode = session_.model.fast_mode};
+    return {.budget_ms = session_.setup.retry_budget_ms, .fast_mode = session_.route.model.fast_mode};
 }
 
 // Should this process end while the turn waits, the next one goes on from here.

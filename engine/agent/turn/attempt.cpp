@@ -75,9 +75,9 @@ public:
     }
 
     Result<Answer> run() {
-        if (!turn_.session.recovery.empty()) {
-            const std::string recovery = std::exchange(turn_.session.recovery, {});
-            if (turn_.resumed) {
+        if (!turn_.session.dialogue.recovery.empty()) {
+            const std::string recovery = std::exchange(turn_.session.dialogue.recovery, {});
+            if (turn_.order.resumed) {
                 Retried resumed = TRY(go_on(retry_.resume(recovery)));
                 if (auto* next = std::get_if<Next>(&resumed); next && *next) return std::move(**next);
             }
@@ -115,7 +115,7 @@ private:
     // The exact text that goes out, small enough for this model where leaving out images makes it so. How
     // many of the request's messages are the conversation's: a note may follow them.
     size_t write_request() {
-        providers::ModelRequest& request = turn_.request;
+        providers::ModelRequest& request = turn_.draft.request;
         const size_t own = request.messages.size();
         if (std::string_view note = recovery_note(recovery_); !note.empty())
             request.messages.emplace_back(recovery_message(note));
@@ -123,7 +123,7 @@ private:
         size_ = {};
         do {
             request.body.clear();
-            auto body = turn_.provider->request_body(request);
+            auto body = turn_.model.provider->request_body(request);
             if (!body) return own;  // sending it will tell what is wrong
             request.body = std::move(*body);
         } while (request.body.size() > most && withhold_oldest_images(turn_, request.body.size() - most));
@@ -135,15 +135,15 @@ private:
     // Compacts the conversation before it outgrows the model's window.
     Result<Room> make_room(size_t own) {
         ContextMemory& memory = context_memory(turn_.session);
-        const WindowBudget window = window_budget(turn_.model, turn_.session.compact_percent);
+        const WindowBudget window = window_budget(turn_.model.info, turn_.session.compact_percent);
         const uint64_t compact_at =
             std::min(std::max(window.compact_at.value_or(UINT64_MAX), memory.compact_from),
                      window.usable.value_or(UINT64_MAX));
         const bool overflow = overflow_.has_value();
         // A token has a byte at least.
         if (!overflow && !compacted_ && size_.bytes < compact_at) return Room::enough;
-        size_ = TRY(measure_request(turn_.request.body, has_images()));
-        const bool known = memory.counted.model == turn_.request.model;
+        size_ = TRY(measure_request(turn_.draft.request.body, has_images()));
+        const bool known = memory.counted.model == turn_.draft.request.model;
         const uint64_t tokens = known ? calibrated_tokens(size_, memory.counted.size) : size_.tokens;
         const bool too_long = overflow || (window.usable && tokens > *window.usable);
         if (compacted_) {
@@ -152,10 +152,10 @@ private:
             if (!too_long) return Room::enough;
             if (tokens > *compacted_ / 10 * 9) return Room::none;  // another time is of no use
         }
-        if (!too_long && (turn_.small_talk || tokens < compact_at)) return Room::enough;
+        if (!too_long && (turn_.order.small_talk || tokens < compact_at)) return Room::enough;
 
-        turn_.request.messages.resize(own);
-        turn_.request.body.clear();
+        turn_.draft.request.messages.resize(own);
+        turn_.draft.request.body.clear();
         take_renewed_credential();
         auto made = compact_turn(
             turn_, {.why = overflow ? CompactionOrder::Why::overflow : CompactionOrder::Why::automatic,
@@ -185,7 +185,7 @@ private:
     // trouble like any other.
     Result<Next> after_troubled_notes() {
         const ModelFailure failure = *std::exchange(notes_trouble_, {});
-        const auto kind = failure_kind(failure, turn_.credential.source);
+        const auto kind = failure_kind(failure, turn_.model.credential.source);
         // One that is there, and fails at this very request, may do so for ever.
         if (kind == TurnFailureKind::server || kind == TurnFailureKind::dropped ||
             kind == TurnFailureKind::unreadable)
@@ -195,8 +195,9 @@ private:
 
     uint64_t fixed_tokens() const {  // what goes along with each request
         uint64_t tokens = 0;
-        for (const SystemMessage& message : turn_.request.system) tokens += estimate_tokens(message.text);
-        for (const ToolDefinition& tool : turn_.request.tools)
+        for (const SystemMessage& message : turn_.draft.request.system)
+            tokens += estimate_tokens(message.text);
+        for (const ToolDefinition& tool : turn_.draft.request.tools)
             tokens += estimate_tokens(tool.description) + estimate_tokens(tool.parameters);
         return tokens;
     }
@@ -215,19 +216,20 @@ private:
         const uint64_t guess = size_.bytes / 4, all = *usage.input + cached;
         auto off_by = [&](uint64_t count) { return count > guess ? count - guess : guess - count; };
         context_memory(turn_.session).counted = {
-            turn_.request.model, {size_, off_by(all) < off_by(*usage.input) ? all : *usage.input}};
+            turn_.draft.request.model, {size_, off_by(all) < off_by(*usage.input) ? all : *usage.input}};
     }
 
     providers::ModelResult send(size_t own) {
-        auto& messages = turn_.request.messages;
+        auto& messages = turn_.draft.request.messages;
         auto take = [this](const providers::StreamEvent& event) {
             retry_.answer_began();
             output_.take(event);
             keep_text();
         };
-        auto result = turn_.provider->send_chat(turn_.request, turn_.credential, take, turn_.cancel);
+        auto result =
+            turn_.model.provider->send_chat(turn_.draft.request, turn_.model.credential, take, turn_.cancel);
         messages.resize(own);
-        turn_.request.body.clear();
+        turn_.draft.request.body.clear();
         return result;
     }
 
@@ -239,7 +241,7 @@ private:
         const bool more = text.size() < kept_bytes_ || text.size() > kept_bytes_ + kept_bytes_ / 4;
         if (text.empty() || !more || (kept_bytes_ && monotonic_ms() - kept_at_ms_ < kPauseMs)) return;
         sessions::OpenSession* store = turn_.session.saved_in();
-        if (!store || turn_.save_error) return;
+        if (!store || turn_.log.save_error) return;
         kept_bytes_ = text.size();
         kept_at_ms_ = monotonic_ms();
         auto item = sessions::write_item(AssistantMessage{.text = text});
@@ -248,19 +250,19 @@ private:
     }
 
     void record(const providers::ModelResult& result) {
-        ModelCallRecord call =
-            providers::record_call(turn_.session.model.provider, turn_.request.model, started_ms_, result);
-        call.after_tool_step_count = turn_.record.execution.tool_steps.size();
-        call.after_steering_count = turn_.record.execution.steering.size();
+        ModelCallRecord call = providers::record_call(turn_.session.route.model.provider,
+                                                      turn_.draft.request.model, started_ms_, result);
+        call.after_tool_step_count = turn_.log.record.execution.tool_steps.size();
+        call.after_steering_count = turn_.log.record.execution.steering.size();
         call.showed_text = !output_.text().empty();
         if (result && retry_.try_number() > 1) call.recovered_on_try = retry_.try_number();
         if (turn_.cancel.requested()) call.outcome = ModelCallRecord::Outcome::cancelled;
         turn_.host.report(call);
-        turn_.record.execution.model_calls.push_back(std::move(call));
+        turn_.log.record.execution.model_calls.push_back(std::move(call));
     }
 
     bool has_images() const {
-        return std::ranges::any_of(turn_.request.messages, [](const ModelMessage& message) {
+        return std::ranges::any_of(turn_.draft.request.messages, [](const ModelMessage& message) {
             const auto* user = std::get_if<UserMessage>(&message);
             const auto* result = std::get_if<ToolResult>(&message);
             return (user && !user->content.images.empty()) || (result && !result->images.empty());
@@ -270,7 +272,7 @@ private:
     bool over_input_limit() {
         static const uint64_t limit = input_limit();
         if (limit == 0) return false;
-        auto size = measure_request(turn_.request.body, has_images());
+        auto size = measure_request(turn_.draft.request.body, has_images());
         const uint64_t estimate = size ? size->tokens : 0;
         if (estimate > limit - std::min(limit, memory_.input_used)) return true;
         memory_.input_used += estimate;
@@ -278,17 +280,18 @@ private:
     }
 
     Ending interrupted() {
-        turn_.final_text = output_.text();
+        turn_.log.final_text = output_.text();
         turn_.cards.close_open(ToolActivity::Stage::cancelled, "Cancelled");
         return {.outcome = TurnEnd::Outcome::interrupted, .finish_reason = "interrupted"};
     }
 
     Ending failed(ModelFailure failure) {
-        if (failure.first_response_limit_ms && turn_.session.model.provider.kind == ProviderKind::connection)
-            failure.error.text = providers::first_response_notice(turn_.session.model.provider.connection,
-                                                                  *failure.first_response_limit_ms);
+        if (failure.first_response_limit_ms &&
+            turn_.session.route.model.provider.kind == ProviderKind::connection)
+            failure.error.text = providers::first_response_notice(
+                turn_.session.route.model.provider.connection, *failure.first_response_limit_ms);
         if (failure.error_class) turn_.host.report(refusal_notice(failure));
-        turn_.final_text = output_.text();
+        turn_.log.final_text = output_.text();
         turn_.cards.close_open(ToolActivity::Stage::failed, "Failed");
         Ending ending{.outcome = TurnEnd::Outcome::failed, .finish_reason = "http_error"};
         ending.error = failure.error;
@@ -298,7 +301,7 @@ private:
 
     Ending broken(std::string_view error, std::string_view reason, std::string text = {}) {
         trace("agent", "answer not usable: {} ({})", error, reason);
-        turn_.final_text = output_.text();
+        turn_.log.final_text = output_.text();
         turn_.cards.close_open(ToolActivity::Stage::failed, "Failed");
         Ending ending{.outcome = TurnEnd::Outcome::failed, .finish_reason = std::string(reason)};
         ending.error = Error{error, std::move(text)};
@@ -312,7 +315,7 @@ private:
         using Kind = RetrySupervisor::Next::Kind;
         const bool in_call = output_.in_tool_call(), searching = output_.in_provider_tool();
         for (UserMessage& message : next.input) {
-            turn_.messages.emplace_back(std::move(message));
+            turn_.log.messages.emplace_back(std::move(message));
             recovery_ = Recovery::retry_request;  // the new message says what to do
         }
         switch (next.kind) {
@@ -329,9 +332,9 @@ private:
         credential_renewed_ = false;
         output_.withdraw();
         if (next.route) TRY(change_route(turn_, *next.route));
-        if (next.options.without_fast) turn_.request.fast_mode = false;
+        if (next.options.without_fast) turn_.draft.request.fast_mode = false;
         if (next.options.without_effort_change)
-            for (ModelMessage& message : turn_.request.messages)
+            for (ModelMessage& message : turn_.draft.request.messages)
                 if (auto* user = std::get_if<UserMessage>(&message)) user->effort.reset();
         if (next.input.empty())
             recovery_ = searching ? Recovery::repeat_read_only_tool
@@ -341,14 +344,14 @@ private:
     }
 
     bool changes_effort() const {
-        return std::ranges::any_of(turn_.request.messages, [](const ModelMessage& message) {
+        return std::ranges::any_of(turn_.draft.request.messages, [](const ModelMessage& message) {
             const auto* user = std::get_if<UserMessage>(&message);
             return user && user->effort;
         });
     }
 
     auto renewed(providers::RefreshPolicy policy) const {
-        return providers::renew_credential(turn_.session.model.provider, turn_.credential, policy,
+        return providers::renew_credential(turn_.session.route.model.provider, turn_.model.credential, policy,
                                            turn_.cancel);
     }
 
@@ -356,7 +359,7 @@ private:
     // the request goes out with what there is.
     void take_renewed_credential() {
         auto next = renewed(providers::RefreshPolicy::if_needed);
-        if (next && *next) turn_.credential = std::move(**next);
+        if (next && *next) turn_.model.credential = std::move(**next);
     }
 
     // With another account or team too: the next try then tells of it.
@@ -373,7 +376,7 @@ private:
             if (!next && next.error() == "CredentialAuthorityChanged")
                 return std::unexpected(std::move(next).error());
             if (!next || !*next) continue;
-            turn_.credential = std::move(**next);
+            turn_.model.credential = std::move(**next);
             return true;
         }
         return false;
@@ -388,10 +391,10 @@ private:
             overflow_ = std::move(failure);
             return Next();
         }
-        if (!prefill_recovered_ && refuses_prefill(failure) && !turn_.messages.empty() &&
-            std::holds_alternative<ToolResult>(turn_.messages.back())) {
+        if (!prefill_recovered_ && refuses_prefill(failure) && !turn_.log.messages.empty() &&
+            std::holds_alternative<ToolResult>(turn_.log.messages.back())) {
             prefill_recovered_ = true;
-            turn_.messages.emplace_back(recovery_message("Continue from the preceding tool result."));
+            turn_.log.messages.emplace_back(recovery_message("Continue from the preceding tool result."));
             return Next();
         }
         if (failure.error_class == ProviderErrorClass::unauthorized &&
@@ -400,7 +403,7 @@ private:
             if (renewed || failure.retry_now) return Next();
         }
         if (withhold_new_images(turn_, failure)) return Next();
-        auto kind = failure_kind(failure, turn_.credential.source);
+        auto kind = failure_kind(failure, turn_.model.credential.source);
         if (!kind) return Next(failed(std::move(failure)));
         RetryFailure about = retry_failure(*kind, failure);
         about.changed_effort = *kind == TurnFailureKind::rejected &&
@@ -458,13 +461,13 @@ private:
                                       "MALFORMED_FUNCTION_CALL). Asking it to try again.",
                                       {},
                                       {}});
-        turn_.messages.emplace_back(recovery_message(unreadable_call_message(unreadable_calls_, tool)));
+        turn_.log.messages.emplace_back(recovery_message(unreadable_call_message(unreadable_calls_, tool)));
         recovery_ = Recovery::retry_request;
         return Next();
     }
 
     Result<Next> look_at(ModelReply reply) {
-        add_usage(turn_.usage, reply.usage);
+        add_usage(turn_.counts.usage, reply.usage);
         if (auto* store = turn_.session.saved_in())
             if (auto added = store->add_usage(reply.usage); !added)
                 trace("agent", "usage not stored: {}", added.error().name);

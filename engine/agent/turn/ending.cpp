@@ -23,8 +23,8 @@ Interruption interruption(const RunningTurn& turn, const TurnEnd& end) {
     Interruption how;
     how.failed = end.outcome == TurnEnd::Outcome::failed;
     if (how.failed) how.why = lasting_notice(end);
-    if (!turn.record.execution.tool_steps.empty())
-        for (const ToolResult& result : turn.record.execution.tool_steps.back().tool_results)
+    if (!turn.log.record.execution.tool_steps.empty())
+        for (const ToolResult& result : turn.log.record.execution.tool_steps.back().tool_results)
             if (!result.failed) how.completed_tools.push_back(result.tool_name);
     return how;
 }
@@ -42,42 +42,42 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
         ending.outcome == TurnEnd::Outcome::interrupted || ending.outcome == TurnEnd::Outcome::failed;
     if (!ending.notice.empty()) {
         turn.host.report(SessionText{SessionText::Kind::notice, ending.notice, {}, {}});
-        turn.final_text = join_texts(turn.final_text, ending.notice);
+        turn.log.final_text = join_texts(turn.log.final_text, ending.notice);
     }
     // What is left of the messages: steering, and steps that a failure kept from being recorded.
-    if (auto rest =
-            add_to_record(turn.record.execution,
-                          std::span(turn.messages).subspan(std::min(turn.recorded, turn.messages.size())));
+    if (auto rest = add_to_record(
+            turn.log.record.execution,
+            std::span(turn.log.messages).subspan(std::min(turn.log.recorded, turn.log.messages.size())));
         !rest)
         trace("agent", "the turn's last messages are not recorded: {}", rest.error().name);
-    turn.recorded = turn.messages.size();
+    turn.log.recorded = turn.log.messages.size();
 
-    AssistantMessage& answer = turn.record.assistant;
-    if (answer.text != turn.final_text) answer = {.text = std::move(turn.final_text)};
+    AssistantMessage& answer = turn.log.record.assistant;
+    if (answer.text != turn.log.final_text) answer = {.text = std::move(turn.log.final_text)};
     answer.tool_calls.clear();
     TurnEnd end{.outcome = ending.outcome,
                 .finish_reason = std::move(ending.finish_reason),
-                .usage = turn.usage,
-                .steps = turn.steps,
+                .usage = turn.counts.usage,
+                .steps = turn.counts.steps,
                 .model_failure = std::move(ending.model_failure),
                 .error = std::move(ending.error)};
-    if (cut_short) turn.record.interruption = interruption(turn, end);
+    if (cut_short) turn.log.record.interruption = interruption(turn, end);
 
-    turn.summary.completed_at_ms = wall_ms();
-    turn.summary.turn_duration_ms = static_cast<uint64_t>(
-        std::max<int64_t>(0, turn.summary.completed_at_ms - turn.summary.started_at_ms));
-    turn.summary.token_progress.input_tokens = turn.usage.input.value_or(0);
-    turn.summary.token_progress.output_tokens = turn.usage.output.value_or(0);
-    turn.record.execution.turn_summary = turn.summary;
+    turn.counts.summary.completed_at_ms = wall_ms();
+    turn.counts.summary.turn_duration_ms = static_cast<uint64_t>(
+        std::max<int64_t>(0, turn.counts.summary.completed_at_ms - turn.counts.summary.started_at_ms));
+    turn.counts.summary.token_progress.input_tokens = turn.counts.usage.input.value_or(0);
+    turn.counts.summary.token_progress.output_tokens = turn.counts.usage.output.value_or(0);
+    turn.log.record.execution.turn_summary = turn.counts.summary;
 
-    if (turn.begun) {
+    if (turn.order.begun) {
         if (auto* store = turn.session.saved_in()) {
-            auto saved = store->end_turn(turn.record);  // also what couldn't be recorded before
-            turn.save_error = saved ? std::nullopt : std::optional(saved.error());
+            auto saved = store->end_turn(turn.log.record);  // also what couldn't be recorded before
+            turn.log.save_error = saved ? std::nullopt : std::optional(saved.error());
         }
-        end.save_error = std::move(turn.save_error);
-        end.turn = std::make_shared<const HistoryEntry>(std::move(turn.record));
-        turn.session.history.push_back(end.turn);
+        end.save_error = std::move(turn.log.save_error);
+        end.turn = std::make_shared<const HistoryEntry>(std::move(turn.log.record));
+        turn.session.dialogue.history.push_back(end.turn);
     }
     trace("agent", "prompt_finish {} after {} steps", end.finish_reason, end.steps);
     turn.host.report(end);

@@ -29,26 +29,26 @@ std::string no_reply_notice(const ModelReply& reply, std::string_view suffix) {
 
 // An answer without text may still hold what the provider wants to see again.
 void keep_replay(RunningTurn& turn, ModelReply& reply) {
-    if (reply.message.replay) turn.messages.emplace_back(std::move(reply.message));
+    if (reply.message.replay) turn.log.messages.emplace_back(std::move(reply.message));
 }
 
 }  // namespace
 
 bool steps_left(const RunningTurn& turn) {
-    return turn.session.max_agent_steps == 0 || turn.steps < turn.session.max_agent_steps;
+    return turn.session.max_agent_steps == 0 || turn.counts.steps < turn.session.max_agent_steps;
 }
 
 void add_recovery_message(RunningTurn& turn, std::string text) {
     UserMessage message;
     message.content.text = std::move(text);
     message.kind = UserMessage::Kind::recovery;
-    turn.messages.emplace_back(std::move(message));
+    turn.log.messages.emplace_back(std::move(message));
 }
 
 bool continue_with_input(RunningTurn& turn, Deadline until) {
     SteeringDecision decision = turn.host.next_input(StepBoundary::finalizing, until);
     if (decision.kind != SteeringDecision::Kind::continue_turn) return false;
-    for (UserMessage& message : decision.messages) turn.messages.emplace_back(std::move(message));
+    for (UserMessage& message : decision.messages) turn.log.messages.emplace_back(std::move(message));
     return true;
 }
 
@@ -69,12 +69,12 @@ Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& 
     const bool nudge = empty && !memory.empty_reply_nudged && more_steps;
     if (!empty) memory.empty_reply_nudged = false;
     if (more_steps) {
-        const size_t at = turn.messages.size();
+        const size_t at = turn.log.messages.size();
         if (continue_with_input(turn, Deadline::in_ms(nudge ? 1000 : 0))) {
             if (!blank || reply.message.replay) {
                 if (joined) reply.message = {.text = text};
-                turn.messages.insert(turn.messages.begin() + static_cast<ptrdiff_t>(at),
-                                     std::move(reply.message));
+                turn.log.messages.insert(turn.log.messages.begin() + static_cast<ptrdiff_t>(at),
+                                         std::move(reply.message));
             }
             return std::nullopt;
         }
@@ -99,14 +99,14 @@ Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& 
     }
     // As it came, with what the provider wants to see again; a text put together from
     // several can't have that.
-    if (!joined && !blank) turn.record.assistant = std::move(reply.message);
-    turn.final_text = std::move(text);
+    if (!joined && !blank) turn.log.record.assistant = std::move(reply.message);
+    turn.log.final_text = std::move(text);
     return Ending{.outcome = TurnEnd::Outcome::completed, .finish_reason = "assistant"};
 }
 
 Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelReply& reply) {
     OutputCut cut =
-        read_output_cut(reply, turn.request.max_output_tokens, memory.cuts_in_a_row, steps_left(turn));
+        read_output_cut(reply, turn.draft.request.max_output_tokens, memory.cuts_in_a_row, steps_left(turn));
     using Recovery = OutputCut::Recovery;
     trace("agent", "output_limit_cut action={} complete_calls={} cut_calls={} text={} in_a_row={}",
           recovery_word(cut.recovery), cut.complete_calls, cut.cut_call, reply.message.text.size(),
@@ -116,16 +116,16 @@ Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelR
         notice(turn, "The response hit the provider's length limit and may be incomplete.");
         std::string text = std::exchange(memory.carried_text, {}) + reply.message.text;
         if (steps_left(turn) && continue_with_input(turn)) return after;
-        turn.final_text = std::move(text);
+        turn.log.final_text = std::move(text);
         after.end = Ending{.outcome = TurnEnd::Outcome::completed,
                            .finish_reason = "provider_length",
                            .notice = cut_notice(cut)};
         return after;
     }
     if (!memory.limit_raised)
-        if (auto raised = raised_output_limit(turn.model, cut.limit)) {
+        if (auto raised = raised_output_limit(turn.model.info, cut.limit)) {
             memory.limit_raised = true;
-            cut.raised_to = turn.request.max_output_tokens = raised;
+            cut.raised_to = turn.draft.request.max_output_tokens = raised;
         }
     if (cut.recovery == Recovery::ask_smaller_steps || cut.recovery == Recovery::act_now) {
         memory.next_effort = lower_effort(turn);
@@ -143,7 +143,7 @@ Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelR
     after.run_calls = cut.recovery == Recovery::run_complete_calls;
     if (after.run_calls) return after;
     if (cut.recovery == Recovery::continue_text) memory.carried_text += message.text;
-    if (!message.text.empty()) turn.messages.emplace_back(std::move(message));
+    if (!message.text.empty()) turn.log.messages.emplace_back(std::move(message));
     add_recovery_message(turn, std::move(after.go_on));
     return after;
 }

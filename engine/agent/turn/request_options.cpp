@@ -17,26 +17,28 @@ constexpr int64_t kCatalogueMs = 2000;
 
 // What is known without the network may not do: a list of efforts, or whether there is a fast mode.
 Result<bool> complete_model_info(RunningTurn& turn) {
-    const ModelChoice& choice = turn.session.model;
+    const ModelChoice& choice = turn.session.route.model;
     const bool effort_known =
-        !turn.effort || std::ranges::find(turn.model.efforts, *turn.effort) != turn.model.efforts.end();
-    if (effort_known && (!choice.fast_mode || turn.model.fast)) return true;
+        !turn.model.effort ||
+        std::ranges::find(turn.model.info.efforts, *turn.model.effort) != turn.model.info.efforts.end();
+    if (effort_known && (!choice.fast_mode || turn.model.info.fast)) return true;
     // The list is loaded beside the start. A slow one must not hold up the prompt.
-    auto models = turn.provider->load_models(turn.credential, turn.cancel, Deadline::in_ms(kCatalogueMs));
+    auto models =
+        turn.model.provider->load_models(turn.model.credential, turn.cancel, Deadline::in_ms(kCatalogueMs));
     if (!models) {
         if (turn.cancel.requested()) return std::unexpected(models.error());
         trace("agent", "no model catalogue: {}", models.error().name);
         return false;
     }
     auto found = std::ranges::find(*models, choice.model, &providers::ModelInfo::id);
-    if (found != models->end()) turn.model = std::move(*found);
+    if (found != models->end()) turn.model.info = std::move(*found);
     return true;
 }
 
 void tell_fast_mode_is_off(RunningTurn& turn, bool catalogue_reached) {
     std::string text = "Fast mode is unavailable for this model right now; continuing at standard speed.";
     if (!catalogue_reached) {
-        const bool gateway = turn.session.model.provider.kind == ProviderKind::gateway;
+        const bool gateway = turn.session.route.model.provider.kind == ProviderKind::gateway;
         text = std::string("zelk couldn't connect to ") + (gateway ? "Sorvane" : "the model provider") +
                " to load the model catalog, so fast mode is off until it loads. Check your network "
                "connection or firewall.";
@@ -46,14 +48,14 @@ void tell_fast_mode_is_off(RunningTurn& turn, bool catalogue_reached) {
 
 // A level that the model is known not to have gives way to the closest one, and the user hears of it.
 std::optional<Effort> settle_effort(RunningTurn& turn) {
-    if (!turn.effort) return {};
-    const std::vector<Effort>& offered = turn.model.efforts;
-    auto effort = closest_effort(offered, *turn.effort);
-    if (!offered.empty() && effort != turn.effort) {
+    if (!turn.model.effort) return {};
+    const std::vector<Effort>& offered = turn.model.info.efforts;
+    auto effort = closest_effort(offered, *turn.model.effort);
+    if (!offered.empty() && effort != turn.model.effort) {
         std::string text = fmt::format(
             "Reasoning effort \"{}\" is not available for model \"{}\" (available: {}). zelk uses {} "
             "instead.",
-            *turn.effort, turn.session.model.model, join(offered, ", "),
+            *turn.model.effort, turn.session.route.model.model, join(offered, ", "),
             effort ? *effort : "the model's default effort");
         turn.host.report(SessionText{SessionText::Kind::notice, std::move(text), "effort", {}});
     }
@@ -77,27 +79,27 @@ bool switched_on(const char* variable) {
 }
 
 Result<void> settle_request_options(RunningTurn& turn) {
-    const ModelChoice& choice = turn.session.model;
-    providers::ModelRequest& request = turn.request;
+    const ModelChoice& choice = turn.session.route.model;
+    providers::ModelRequest& request = turn.draft.request;
     const bool catalogue_reached = TRY(complete_model_info(turn));
 
     request.model = choice.model;
-    request.session_id = turn.session.session_id;
+    request.session_id = turn.session.setup.session_id;
     request.effort = settle_effort(turn);
-    request.max_output_tokens = longest_answer(turn.model);
-    request.cache = !turn.small_talk && switched_on("ZELK_PROMPT_CACHING");
-    if (turn.small_talk) {
-        request.effort = least_effort(turn.model.efforts);
+    request.max_output_tokens = longest_answer(turn.model.info);
+    request.cache = !turn.order.small_talk && switched_on("ZELK_PROMPT_CACHING");
+    if (turn.order.small_talk) {
+        request.effort = least_effort(turn.model.info.efforts);
         request.max_output_tokens = std::min(request.max_output_tokens.value_or(512), 512u);
     }
     if (choice.ultrafast_mode) {
         if (choice.provider.kind != ProviderKind::gateway || !choice.model.starts_with("openai/") ||
-            !turn.model.ultrafast.value_or(false))
+            !turn.model.info.ultrafast.value_or(false))
             return fail("UltrafastUnavailable");
         request.ultrafast_mode = true;
     } else if (choice.fast_mode) {
-        request.fast_mode = turn.model.fast.value_or(false);
-        if (!turn.model.fast) tell_fast_mode_is_off(turn, catalogue_reached);
+        request.fast_mode = turn.model.info.fast.value_or(false);
+        if (!turn.model.info.fast) tell_fast_mode_is_off(turn, catalogue_reached);
     }
     trace("agent", "provider_options model={} fast={} effort={}", request.model, request.fast_mode,
           request.effort.value_or("auto"));
@@ -105,11 +107,11 @@ Result<void> settle_request_options(RunningTurn& turn) {
 }
 
 std::optional<Effort> lower_effort(const RunningTurn& turn) {
-    const auto& offered = turn.model.efforts;
+    const auto& offered = turn.model.info.efforts;
     auto low = closest_effort(offered, "low");
     if (!low) return {};
-    if (turn.request.effort) {
-        auto now = std::ranges::find(offered, *turn.request.effort);
+    if (turn.draft.request.effort) {
+        auto now = std::ranges::find(offered, *turn.draft.request.effort);
         if (now != offered.end() && now <= std::ranges::find(offered, *low)) return {};
     }
     return low;

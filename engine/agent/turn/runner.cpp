@@ -31,7 +31,9 @@ public:
         }
     }
 
-    ~Steps() { turn_.summary.thinking_duration_ms = static_cast<uint64_t>(memory_.output.thinking_ms()); }
+    ~Steps() {
+        turn_.counts.summary.thinking_duration_ms = static_cast<uint64_t>(memory_.output.thinking_ms());
+    }
 
 private:
     static Ending interrupted(std::string_view reason = "interrupted") {
@@ -39,10 +41,10 @@ private:
     }
 
     MaybeEnding take_input() {
-        for (ModelMessage& message : turn_.queued) turn_.messages.push_back(std::move(message));
-        turn_.queued.clear();
+        for (ModelMessage& message : turn_.log.queued) turn_.log.messages.push_back(std::move(message));
+        turn_.log.queued.clear();
         SteeringDecision decision = turn_.host.next_input(StepBoundary::model, Deadline::in_ms(0));
-        for (UserMessage& message : decision.messages) turn_.messages.emplace_back(std::move(message));
+        for (UserMessage& message : decision.messages) turn_.log.messages.emplace_back(std::move(message));
         if (decision.kind == SteeringDecision::Kind::handoff) return interrupted("steering_handoff");
         if (decision.kind == SteeringDecision::Kind::interrupt || turn_.cancel.requested())
             return interrupted();
@@ -52,13 +54,13 @@ private:
     Result<MaybeEnding> step() {
         if (turn_.cancel.requested()) return interrupted();
         if (auto ending = take_input()) return ending;
-        ++turn_.steps;
+        ++turn_.counts.steps;
 
         const auto once = std::exchange(memory_.next_effort, {});
-        const auto usual = turn_.request.effort;
-        if (once) turn_.request.effort = once;
+        const auto usual = turn_.draft.request.effort;
+        if (once) turn_.draft.request.effort = once;
         auto answer = TRY(ask_model(turn_, memory_));
-        if (once && turn_.request.effort == once) turn_.request.effort = usual;
+        if (once && turn_.draft.request.effort == once) turn_.draft.request.effort = usual;
         if (auto* ending = std::get_if<Ending>(&answer)) return std::move(*ending);
         return take_in(std::move(std::get<ModelReply>(answer)));
     }
@@ -66,11 +68,11 @@ private:
     // Says what the user should know of the answer besides its text.
     void report(const ModelReply& reply) {
         if (!reply.served_model.empty())
-            if (auto text = served_model_notice(turn_.session, turn_.request.model, reply.served_model);
+            if (auto text = served_model_notice(turn_.session, turn_.draft.request.model, reply.served_model);
                 !text.empty())
                 turn_.host.report(
                     SessionText{SessionText::Kind::notice, std::move(text), "served model", {}});
-        if (turn_.request.ultrafast_mode && reply.service_tier != "ultrafast" &&
+        if (turn_.draft.request.ultrafast_mode && reply.service_tier != "ultrafast" &&
             !std::exchange(memory_.ultrafast_noted, true))
             turn_.host.report(
                 SessionText{SessionText::Kind::notice,
@@ -78,9 +80,9 @@ private:
                             "response may have used a standard or lower tier.",
                             {},
                             {}});
-        TokenUpdate tokens{.tokens = {.input_tokens = turn_.usage.input.value_or(0),
-                                      .output_tokens = turn_.usage.output.value_or(0)},
-                           .context_window = turn_.model.context_window};
+        TokenUpdate tokens{.tokens = {.input_tokens = turn_.counts.usage.input.value_or(0),
+                                      .output_tokens = turn_.counts.usage.output.value_or(0)},
+                           .context_window = turn_.model.info.context_window};
         if (reply.usage.input) tokens.context_tokens = *reply.usage.input + reply.usage.output.value_or(0);
         turn_.host.report(tokens);
     }
@@ -90,7 +92,7 @@ private:
         auto& calls = reply.message.tool_calls;
         if (std::ranges::none_of(calls, &ToolCall::provider_executed)) return;
         std::unordered_set<std::string_view> known;
-        for (const ModelMessage& message : turn_.request.messages)
+        for (const ModelMessage& message : turn_.draft.request.messages)
             if (const auto* result = std::get_if<ToolResult>(&message)) known.insert(result->call_id);
         auto dropped = std::erase_if(
             calls, [&](const ToolCall& call) { return call.provider_executed && known.contains(call.id); });
@@ -125,14 +127,14 @@ private:
         const bool final = reply.stop_reason == ModelReply::Stop::stop && !trim(reply.message.text).empty();
 
         // The calls are on record before one runs: when the process dies now, the next one knows of them.
-        turn_.record.assistant = reply.message;
-        mask_secret_ids(turn_.record.assistant);
+        turn_.log.record.assistant = reply.message;
+        mask_secret_ids(turn_.log.record.assistant);
         save();
-        turn_.messages.emplace_back(std::move(reply.message));
-        const size_t results_at = turn_.messages.size();
+        turn_.log.messages.emplace_back(std::move(reply.message));
+        const size_t results_at = turn_.log.messages.size();
         memory_.output.report(TurnPhase::running);
         BatchEnd batch = TRY(run_tool_calls(turn_, calls));
-        auto results = std::span(turn_.messages).subspan(results_at);
+        auto results = std::span(turn_.log.messages).subspan(results_at);
         auto guarded = memory_.guards.after_step(calls, results, batch.all_malformed, batch.changed_things);
         if (!go_on.empty()) add_recovery_message(turn_, std::move(go_on));
         TRY(record_step());
@@ -143,7 +145,7 @@ private:
         if (final) {  // all its calls were the provider's own
             ModelReply answer;
             answer.stop_reason = ModelReply::Stop::stop;
-            answer.message.text = std::get<AssistantMessage>(turn_.messages[results_at - 1]).text;
+            answer.message.text = std::get<AssistantMessage>(turn_.log.messages[results_at - 1]).text;
             return after_final_answer(turn_, memory_, std::move(answer));
         }
         if (!steps_left(turn_))
@@ -155,9 +157,10 @@ private:
 
     // Puts what the step brought into the store, before the next request goes out.
     Result<void> record_step() {
-        turn_.record.assistant = {};
-        TRY(add_to_record(turn_.record.execution, std::span(turn_.messages).subspan(turn_.recorded)));
-        turn_.recorded = turn_.messages.size();
+        turn_.log.record.assistant = {};
+        TRY(add_to_record(turn_.log.record.execution,
+                          std::span(turn_.log.messages).subspan(turn_.log.recorded)));
+        turn_.log.recorded = turn_.log.messages.size();
         save();
         return {};
     }
@@ -165,10 +168,10 @@ private:
     // A full disk doesn't end the work. The turn's end tells of it.
     void save() {
         sessions::OpenSession* store = turn_.session.saved_in();
-        if (!store || turn_.save_error) return;
-        if (auto recorded = store->record(turn_.record); !recorded) {
+        if (!store || turn_.log.save_error) return;
+        if (auto recorded = store->record(turn_.log.record); !recorded) {
             trace("agent", "the turn goes on unrecorded: {}", recorded.error().name);
-            turn_.save_error = std::move(recorded).error();
+            turn_.log.save_error = std::move(recorded).error();
         }
     }
 
@@ -189,10 +192,10 @@ Result<Ending> run(RunningTurn& turn, PromptBegun::How how) {
 }  // namespace
 
 TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& host, const Cancel& cancel) {
-    RunningTurn turn{.session = session, .host = host, .cancel = cancel, .prompt = begun.prompt};
-    turn.summary.started_at_ms = wall_ms();
-    const uint64_t noted =
-        note_prompt(session.session_id, session.model.model, session.model.effort, begun.prompt.text);
+    RunningTurn turn{.session = session, .host = host, .cancel = cancel, .order = {.prompt = begun.prompt}};
+    turn.counts.summary.started_at_ms = wall_ms();
+    const uint64_t noted = note_prompt(session.setup.session_id, session.route.model.model,
+                                       session.route.model.effort, begun.prompt.text);
     host.report(begun);
     auto ran = run(turn, begun.how);
     Ending ending;

@@ -15,6 +15,50 @@ namespace zelk::agent {
 // it can describe.
 enum class VisionTool { unavailable, optional, required };
 
+struct TurnOrder {  // what the turn was begun with
+    UserContent prompt;
+    // The last turn, when this one goes on with it: it is no longer in the history, but
+    // its messages are read.
+    std::shared_ptr<const HistoryEntry> resumed;
+    bool small_talk{};  // asked without tools, in a few words
+    bool begun{};       // the prompt is stored: from here on the turn belongs to the history
+    uint64_t number{};  // the turn's, in the store
+};
+struct TurnModel {  // who answers now
+    std::shared_ptr<providers::Provider> provider;
+    providers::ResolvedCredential credential;
+    providers::ModelInfo info;
+    std::optional<Effort> effort;  // in force for this turn
+};
+struct Draft {  // of the next request, and what it is made of
+    // What the model reads. Kept from step to step, so that a step prepares only what is new: its messages
+    // are the replayed history and then the first `in_request` of the turn's own.
+    providers::ModelRequest request;
+    size_t in_request{};
+
+    ToldContext told;                          // what the model knows of its surroundings
+    size_t files_followed{};                   // of the record's, up to the folders' own rules
+    std::vector<uint64_t> refused_images;      // taken out of this step's request after a refusal
+    bool vision_asked{};                       // whether the model sees was looked up
+    VisionTool vision = VisionTool::optional;  // in the last request
+};
+struct TurnLog {  // what was said and done
+    // The turn's own messages, as they are stored. They begin with those that go ahead of the prompt.
+    std::vector<ModelMessage> messages;
+    std::vector<ModelMessage> queued;  // joins them at the head of the next step: hook context, new rules
+    size_t prompt_at{};                // the prompt's place in `messages`
+
+    conversation::Turn record;        // as stored so far; kept up by record_step
+    size_t recorded{};                // how many of `messages` it has
+    std::optional<Error> save_error;  // why the store doesn't have all of it
+    std::string final_text;           // what the user read last of the model
+};
+struct TurnCounts {
+    TurnSummary summary;
+    UsageRecord usage;
+    uint64_t steps{};  // with the one that runs
+};
+
 // One prompt's turn while it runs: what its steps share. It lives on the turn's own thread; a tool that runs
 // beside others gets what it needs handed over and touches none of this.
 struct RunningTurn {
@@ -22,43 +66,11 @@ struct RunningTurn {
     TurnHost& host;
     const Cancel& cancel;
 
-    std::shared_ptr<providers::Provider> provider;
-    providers::ResolvedCredential credential;
-    providers::ModelInfo model;
-
-    // The turn's own messages, as they are stored. They begin with those that go ahead of the prompt.
-    std::vector<ModelMessage> messages;
-    std::vector<ModelMessage> queued;  // joins them at the head of the next step: hook context, new rules
-
-    // What the model reads. Kept from step to step, so that a step prepares only what is new: its messages
-    // are the replayed history and then the first `in_request` of `messages`.
-    providers::ModelRequest request;
-    size_t in_request{};
-
-    // The last turn, when this one goes on with it: it is no longer in the history, but
-    // its messages are read.
-    std::shared_ptr<const HistoryEntry> resumed;
-    bool small_talk{};  // asked without tools, in a few words
-
-    ToldContext told;                          // what the model knows of its surroundings
-    size_t files_followed{};                   // of the record's, up to the folders' own rules
-    std::vector<uint64_t> refused_images;      // taken out of this step's request after a refusal
-    bool vision_asked{};                       // whether the model sees was looked up
-    VisionTool vision = VisionTool::optional;  // in the last request
-
-    UserContent prompt;
-    size_t prompt_at{};            // its place in `messages`
-    std::optional<Effort> effort;  // in force for this turn
-
-    conversation::Turn record;  // as stored so far; kept up by record_step
-    size_t recorded{};          // how many of `messages` it has
-    TurnSummary summary;
-    UsageRecord usage;
-    bool begun{};                     // the prompt is stored: from here on the turn belongs to the history
-    uint64_t number{};                // the turn's, in the store
-    std::optional<Error> save_error;  // why the store doesn't have all of it
-    uint64_t steps{};                 // with the one that runs
-    std::string final_text;           // what the user read last of the model
+    TurnOrder order;
+    TurnModel model;
+    Draft draft;
+    TurnLog log;
+    TurnCounts counts;
     CallCards cards{host, session};
     CallMemory memory;
 

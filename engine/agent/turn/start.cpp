@@ -32,9 +32,9 @@ Result<void> check_images(const UserContent& prompt, bool stored) {
 
 // The last turn, when it broke off and this one goes on with it.
 std::shared_ptr<const HistoryEntry> broken_off(const RunningTurn& turn) {
-    const History& history = turn.session.history;
+    const History& history = turn.session.dialogue.history;
     const auto* last = history.empty() ? nullptr : std::get_if<conversation::Turn>(history.back().get());
-    return last && last->interruption && last->user.text == turn.prompt.text ? history.back() : nullptr;
+    return last && last->interruption && last->user.text == turn.order.prompt.text ? history.back() : nullptr;
 }
 
 bool only_messages(const HistoryEntry& entry) {
@@ -45,53 +45,55 @@ bool only_messages(const HistoryEntry& entry) {
 
 bool needs_no_work(const RunningTurn& turn) {
     const AgentSession& session = turn.session;
-    return session.surface != Surface::subagent && session.base_prompt.empty() &&
-           turn.prompt.images.empty() && !turn.resumed && is_small_talk(turn.prompt.text) &&
+    return session.setup.surface != Surface::subagent && session.setup.base_prompt.empty() &&
+           turn.order.prompt.images.empty() && !turn.order.resumed && is_small_talk(turn.order.prompt.text) &&
            switched_on("ZELK_TRIVIAL_FAST_PATH") &&
-           std::ranges::all_of(session.history, [](const auto& entry) { return only_messages(*entry); });
+           std::ranges::all_of(session.dialogue.history,
+                               [](const auto& entry) { return only_messages(*entry); });
 }
 
 // All but the turn's own messages, which prepare_request_items adds.
 void fill_request(RunningTurn& turn) {
     AgentSession& session = turn.session;
-    providers::ModelRequest& request = turn.request;
-    if (turn.resumed) session.history.push_back(turn.resumed);
-    begin_request(turn, turn.resumed != nullptr);
-    if (turn.resumed) session.history.pop_back();
+    providers::ModelRequest& request = turn.draft.request;
+    if (turn.order.resumed) session.dialogue.history.push_back(turn.order.resumed);
+    begin_request(turn, turn.order.resumed != nullptr);
+    if (turn.order.resumed) session.dialogue.history.pop_back();
     request.tools.clear();
-    if (turn.small_talk) {
+    if (turn.order.small_talk) {
         request.system = {{.text = std::string(kSmallTalkPrompt)}};
         return;
     }
-    if (std::string_view pace = effort_instruction(turn.effort.value_or("")); !pace.empty())
+    if (std::string_view pace = effort_instruction(turn.model.effort.value_or("")); !pace.empty())
         request.system.push_back({.text = std::string(pace)});
-    if (session.tools)
-        for (const tools::Tool& tool : *session.tools) request.tools.push_back(tool.definition);
+    if (session.setup.tools)
+        for (const tools::Tool& tool : *session.setup.tools) request.tools.push_back(tool.definition);
 }
 
 }  // namespace
 
 Result<void> choose_model(RunningTurn& turn) {
     const AgentSession& session = turn.session;
-    turn.provider = session.provider ? session.provider : providers::select_provider(session.model.provider);
-    if (!turn.provider) return fail("ProviderNotConfigured");
-    auto credential = TRY(providers::resolve_provider_credential(session.model.provider, session.credential,
-                                                                 providers::RefreshPolicy::if_needed, nullptr,
-                                                                 turn.cancel));
+    turn.model.provider = session.route.provider ? session.route.provider
+                                                 : providers::select_provider(session.route.model.provider);
+    if (!turn.model.provider) return fail("ProviderNotConfigured");
+    auto credential = TRY(
+        providers::resolve_provider_credential(session.route.model.provider, session.route.credential,
+                                               providers::RefreshPolicy::if_needed, nullptr, turn.cancel));
     if (!credential)
-        return fail("MissingCredentials",
-                    providers::missing_credential_text(session.model.provider, session.credential, false));
-    turn.credential = std::move(*credential);
-    turn.model = turn.provider->model_info(session.model.model);
-    if (session.model.effort != "auto") turn.effort = session.model.effort;
+        return fail("MissingCredentials", providers::missing_credential_text(
+                                              session.route.model.provider, session.route.credential, false));
+    turn.model.credential = std::move(*credential);
+    turn.model.info = turn.model.provider->model_info(session.route.model.model);
+    if (session.route.model.effort != "auto") turn.model.effort = session.route.model.effort;
     return {};
 }
 
 Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how) {
     AgentSession& session = turn.session;
-    if (how == PromptBegun::How::resumed) turn.resumed = broken_off(turn);
-    const bool resumes = turn.resumed != nullptr;
-    if (resumes && session.crashes >= 3) {
+    if (how == PromptBegun::How::resumed) turn.order.resumed = broken_off(turn);
+    const bool resumes = turn.order.resumed != nullptr;
+    if (resumes && session.dialogue.crashes >= 3) {
         Ending ending{
             .outcome = TurnEnd::Outcome::failed,
             .finish_reason = "crash_loop",
@@ -99,73 +101,70 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
         ending.error = Error{"CrashLoop", {}};
         return ending;
     }
-    TRY(check_images(turn.prompt, resumes));
+    TRY(check_images(turn.order.prompt, resumes));
     TRY(choose_model(turn));
 
     if (resumes) {
         // The replayed history ends with what it had done; its record goes on here.
-        turn.record = std::get<conversation::Turn>(*turn.resumed);
-        session.history.pop_back();
-        if (std::string said = std::exchange(turn.record.assistant, {}).text; !said.empty()) {
+        turn.log.record = std::get<conversation::Turn>(*turn.order.resumed);
+        session.dialogue.history.pop_back();
+        if (std::string said = std::exchange(turn.log.record.assistant, {}).text; !said.empty()) {
             // The start of an answer stays, and what follows is an answer of its own.
-            turn.messages.emplace_back(AssistantMessage{.text = std::move(said)});
-            turn.messages.emplace_back(resuming_message());
-            turn.resumed = std::make_shared<const HistoryEntry>(turn.record);
-            TRY(add_to_record(turn.record.execution, turn.messages));
+            turn.log.messages.emplace_back(AssistantMessage{.text = std::move(said)});
+            turn.log.messages.emplace_back(resuming_message());
+            turn.order.resumed = std::make_shared<const HistoryEntry>(turn.log.record);
+            TRY(add_to_record(turn.log.record.execution, turn.log.messages));
         }
-        turn.record.interruption.reset();
+        turn.log.record.interruption.reset();
     } else {
         UserMessage prompt;
-        prompt.content = turn.prompt;
-        turn.messages.emplace_back(std::move(prompt));
-        turn.record.user = turn.prompt;
+        prompt.content = turn.order.prompt;
+        turn.log.messages.emplace_back(std::move(prompt));
+        turn.log.record.user = turn.order.prompt;
     }
-    turn.small_talk = needs_no_work(turn);
+    turn.order.small_talk = needs_no_work(turn);
     fill_request(turn);
-    turn.recorded = turn.messages.size();
+    turn.log.recorded = turn.log.messages.size();
     if (auto* store = session.saved_in()) {
-        auto number = store->begin_turn(turn.prompt, resumes);
+        auto number = store->begin_turn(turn.order.prompt, resumes);
         if (number) {
-            turn.number = *number;
-            if (resumes && !turn.messages.empty())
-                if (auto recorded = store->record(turn.record); !recorded)
-                    turn.save_error = std::move(recorded).error();
-        } else if (session.surface == Surface::ask) {  // a run of one turn settles that itself
-            if (resumes) session.history.push_back(turn.resumed);
+            turn.order.number = *number;
+            if (resumes && !turn.log.messages.empty())
+                if (auto recorded = store->record(turn.log.record); !recorded)
+                    turn.log.save_error = std::move(recorded).error();
+        } else if (session.setup.surface == Surface::ask) {  // a run of one turn settles that itself
+            if (resumes) session.dialogue.history.push_back(turn.order.resumed);
             return std::unexpected(std::move(number).error());
         } else {
             trace("agent", "the session goes on unsaved: {}", number.error().name);
             session.store_failed = true;
-            turn.save_error = std::move(number).error();
+            turn.log.save_error = std::move(number).error();
         }
     }
-    turn.begun = true;
+    turn.order.begun = true;
     TRY(settle_request_options(turn));
     return std::nullopt;
 }
 
 Result<void> renew_request(RunningTurn& turn) {
     fill_request(turn);
-    turn.in_request = 0;
-    turn.vision_asked = false;
+    turn.draft.in_request = 0;
+    turn.draft.vision_asked = false;
     return settle_request_options(turn);
 }
 
 Result<void> change_route(RunningTurn& turn, const ModelRoute& route) {
     AgentSession& session = turn.session;
-    const bool other_provider = !(session.model.provider == route.model.provider);
-    session.model = route.model;
-    if (other_provider) {
-        session.provider.reset();
-        session.account_id.clear();
-    }
-    if (other_provider || route.credential) session.credential = route.credential;
-    turn.effort.reset();
+    const bool other_provider = !(session.route.model.provider == route.model.provider);
+    session.route.model = route.model;
+    if (other_provider) session.route.provider.reset();
+    if (other_provider || route.credential) session.route.credential = route.credential;
+    turn.model.effort.reset();
     TRY(choose_model(turn));
-    turn.host.report(session.model);
-    const ToldContext told = turn.told;  // what this turn was told is in its messages
+    turn.host.report(session.route.model);
+    const ToldContext told = turn.draft.told;  // what this turn was told is in its messages
     TRY(renew_request(turn));
-    turn.told = told;
+    turn.draft.told = told;
     return {};
 }
 

@@ -39,14 +39,14 @@ protected:
             };
             return made;
         };
-        session.tools = std::make_shared<const std::vector<tools::Tool>>(
+        session.setup.tools = std::make_shared<const std::vector<tools::Tool>>(
             std::vector{tool("note", false), tool("shell", true)});
     }
 
     TurnEnd run(std::vector<ModelStep> steps, std::string prompt = "do it") {
         model = std::make_shared<test::ScriptedProvider>(std::move(steps));
         model->info = info;
-        session.provider = model;
+        session.route.provider = model;
         PromptBegun begun;
         begun.prompt.text = std::move(prompt);
         TurnEnd end = run_prompt(session, begun, host, cancel);
@@ -174,7 +174,7 @@ TEST_F(TurnTest, GoesOnWithANewTokenOfTheSameLoginOnly) {
     test::TempEnvironment home("ZELK_HOME", state.path().c_str()), mode("ZELK_AUTH_MODE", nullptr),
         oidc("BRANTEL_OIDC_TOKEN", nullptr), key("SORVANE_API_KEY", nullptr);
     providers::use_settings({});
-    session.model.provider = {};
+    session.route.model.provider = {};
     auto sign_in = [&](const std::string& token, const std::string& team = "t1") {
         state.write("auth.json",
                     R"({"version":1,"issuer":"http://127.0.0.1:9","client_id":"c","access_token":")" + token +
@@ -222,7 +222,7 @@ TEST_F(TurnTest, GoesOnWithAnotherModel) {
     host.person = true;
     host.input = [&](StepBoundary) {
         if (host.heard.empty() || host.heard.back() != "Out of credits") return SteeringDecision();
-        ModelChoice other = session.model;
+        ModelChoice other = session.route.model;
         other.model = "other";
         return SteeringDecision{SteeringDecision::Kind::retry, {}, ModelRoute{other, {}}};
     };
@@ -231,7 +231,7 @@ TEST_F(TurnTest, GoesOnWithAnotherModel) {
     EXPECT_EQ(asked, "other");
     EXPECT_EQ(model->requests[2].size(), model->requests[1].size()) << "with the same conversation";
     EXPECT_TRUE(last_read(2).starts_with("noted a\n\n<zelk-context-update>")) << last_read(2);
-    EXPECT_EQ(session.model.model, "other") << "from now on";
+    EXPECT_EQ(session.route.model.model, "other") << "from now on";
 }
 
 TEST_F(TurnTest, SmallTalkTakesNoTools) {
@@ -273,7 +273,7 @@ TEST_F(TurnTest, LearnsHowMuchAProviderTakes) {
     model->body = [&](const providers::ModelRequest& request) {
         return std::string(1000 + 40'000 * images(request.messages), ' ');
     };
-    session.provider = model;
+    session.route.provider = model;
     EXPECT_EQ(run_prompt(session, begun, host, cancel).outcome, TurnEnd::Outcome::completed);
     EXPECT_EQ(images(model->requests[0]), 3u);
     EXPECT_EQ(images(model->requests[1]), 2u) << "three quarters of what was refused";
@@ -294,7 +294,7 @@ TEST_F(TurnTest, FailsWhereAskingAgainIsPointless) {
           Case{refusal(400, "This model's maximum context length is 10", invalid_request),
                "ContextCapacityExceeded", "This model's maximum context length is 10"}}) {
         host.heard.clear();
-        session.history.clear();  // nothing could be compacted
+        session.dialogue.history.clear();  // nothing could be compacted
         TurnEnd end = run({fail_with(c.failure)});
         EXPECT_EQ(end.outcome, TurnEnd::Outcome::failed) << c.error;
         ASSERT_TRUE(end.error && end.model_failure);
@@ -302,7 +302,7 @@ TEST_F(TurnTest, FailsWhereAskingAgainIsPointless) {
         EXPECT_EQ(std::ranges::count(host.heard, c.heard), 1) << c.heard;
         EXPECT_EQ(model->requests.size(), 1u);
     }
-    session.retry_budget_ms = 10;
+    session.setup.retry_budget_ms = 10;
     TurnEnd end = run({fail_with(refusal(503, "", unavailable))});
     EXPECT_EQ(host.heard[host.heard.size() - 2], "⚠ Provider unavailable · stopped after 1 attempt");
     EXPECT_TRUE(turn(end).interruption && turn(end).interruption->failed);
@@ -314,7 +314,7 @@ TEST_F(TurnTest, RefusesAnswersThatMakeNoSense) {
     ModelStep stopped = call_tool("note", "a");
     stopped.stop = ModelReply::Stop::stop;
     ModelStep nameless = call_tool("", "a");
-    session.retry_budget_ms = 10;
+    session.setup.retry_budget_ms = 10;
     struct Case {
         ModelStep step;
         std::string_view error, reason;
@@ -394,7 +394,7 @@ TEST_F(TurnTest, EndsLoopsThatLeadNowhere) {
 }
 
 TEST_F(TurnTest, AsksForNoMoreThanTheModelOffers) {
-    session.model.effort = "max";
+    session.route.model.effort = "max";
     info = {.id = "tiny", .efforts = {"low", "high"}, .fast = true};
     run({{.stop = ModelReply::Stop::length}, {.text = "Short."}});
     EXPECT_EQ(model->efforts, (std::vector<Effort>{"high", "low"}))
@@ -403,7 +403,7 @@ TEST_F(TurnTest, AsksForNoMoreThanTheModelOffers) {
               "Reasoning effort \"max\" is not available for model \"tiny\" (available: low, "
               "high). zelk uses high instead.");
 
-    session.model.ultrafast_mode = true;
+    session.route.model.ultrafast_mode = true;
     EXPECT_EQ(run({{.text = "Never asked."}}).error->name, "UltrafastUnavailable");
     EXPECT_TRUE(model->requests.empty());
 }
@@ -433,11 +433,11 @@ TEST_F(TurnTest, GoesOnWhereAnEarlierProcessWaited) {
     auto loaded = (*store)->load();
     ASSERT_TRUE(loaded && loaded->broken_off);
     session.store = std::move(*store);
-    session.history = loaded->history;
-    session.recovery = loaded->recovery;
+    session.dialogue.history = loaded->history;
+    session.dialogue.recovery = loaded->recovery;
     host.heard.clear();
     model = std::make_shared<test::ScriptedProvider>(std::vector<ModelStep>{{.text = "Back."}});
-    session.provider = model;
+    session.route.provider = model;
     run_prompt(session, {.how = PromptBegun::How::resumed, .prompt = {.text = "go"}, .skills = {}}, host,
                cancel);
     EXPECT_EQ(host.heard, (Texts{"Resuming the interrupted request (try 2)"}));
@@ -480,7 +480,7 @@ TEST_F(TurnTest, AFullDiskEndsNoConversation) {
         EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed) << (end.error ? end.error->name : "");
         EXPECT_EQ(turn(end).assistant.text, "Still here.");
     }
-    EXPECT_EQ(session.history.size(), 4u);
+    EXPECT_EQ(session.dialogue.history.size(), 4u);
     EXPECT_TRUE(ends[0].save_error) << "the person hears of it";
     EXPECT_FALSE(ends[2].save_error) << "but not for ever";
 }

@@ -107,10 +107,10 @@ std::string AskHost::title_of(const policy::Action& action) const {
     if (const auto* command = std::get_if<policy::CommandAction>(&action.detail)) return command->command;
     ToolCall call{.id = action.call_id, .name = action.tool, .arguments_json = action.arguments_json};
     const tools::Tool* tool = nullptr;
-    if (session_.tools)
-        for (const tools::Tool& each : *session_.tools)
+    if (session_.setup.tools)
+        for (const tools::Tool& each : *session_.setup.tools)
             if (each.definition.name == action.tool) tool = &each;
-    return tools::call_title(tool, call, session_.workspace_root);
+    return tools::call_title(tool, call, session_.setup.workspace_root);
 }
 
 void AskHost::tell_blocked(const policy::ApprovalRequest& request, std::string_view title) {

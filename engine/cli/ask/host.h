@@ -11,7 +11,7 @@ namespace zelk::cli {
 class AskHost : public agent::TurnHost {
 public:
     AskHost(AskOutput& output, const agent::AgentSession& session, bool can_ask)
-        : calls(output, session.tools, session.workspace_root),
+        : calls(output, session.setup.tools, session.setup.workspace_root),
           output_(output),
           session_(session),
           can_ask_(can_ask) {}

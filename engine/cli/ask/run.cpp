@@ -52,15 +52,15 @@ public:
         TRY(prepare());
         auto images = TRY(read_images());
         if (output_.mode() == AskMode::events)
-            output_.json_line(turn_start_line(session_.session_id, session_.model.model,
-                                              config::provider_word(session_.model.provider)));
+            output_.json_line(turn_start_line(session_.setup.session_id, session_.route.model.model,
+                                              config::provider_word(session_.route.model.provider)));
         bool can_ask =
             is_terminal(STDIN_FILENO) && (options_.mode == AskMode::text || options_.prompt_permissions);
         AskHost host(output_, session_, can_ask);
         host.credential = credential_;
         if (options_.mode == AskMode::text)
             output_.begin_view(
-                LiveView::open(settings_.settings.theme, !options_.no_color, session_.workspace_root));
+                LiveView::open(settings_.settings.theme, !options_.no_color, session_.setup.workspace_root));
         TurnEnd end = run_turn(host, std::move(images));
         output_.end_view();
         if (session_.store)
@@ -152,15 +152,15 @@ private:
         auto prepared = TRY(agent::prepare_session(settings_, std::move(request), cancel_));
         session_ = std::move(prepared.session);
         credential_ = prepared.credential;
-        session_.base_prompt = options_.system.value_or("");
-        session_.command_limit_ms = options_.command_limit_ms;
+        session_.setup.base_prompt = options_.system.value_or("");
+        session_.setup.command_limit_ms = options_.command_limit_ms;
         for (const std::string& text : prepared.notes) note("note: " + text);
         return {};
     }
 
     Result<std::vector<ImageAttachment>> read_images() {
         std::vector<ImageAttachment> images;
-        uint64_t id = conversation::next_image_id(session_.history);
+        uint64_t id = conversation::next_image_id(session_.dialogue.history);
         for (const std::string& given : options_.images) {
             auto path = resolve_path(workspace_, given, {.reach = Reach::by_name});
             std::string smaller;
@@ -187,7 +187,7 @@ private:
         note("warning: session persistence unavailable; error=" + std::string(end.error->name) +
              "; continuing without saving");
         session_.store.reset();
-        session_.session_id.clear();
+        session_.setup.session_id.clear();
         return agent::run_prompt(session_, begun, host, cancel_);
     }
 
@@ -210,11 +210,12 @@ private:
     AskResult result_of(AskHost& host, const TurnEnd& end) {
         bool failed = end.outcome == TurnEnd::Outcome::failed || end.outcome == TurnEnd::Outcome::interrupted;
         AskResult result{.exit_code = failed,
-                         .model = session_.model.model,
+                         .model = session_.route.model.model,
                          .served_model = host.served_model,
-                         .provider = host.provider.empty() ? config::provider_word(session_.model.provider)
-                                                           : host.provider,
-                         .session_id = session_.session_id,
+                         .provider = host.provider.empty()
+                                         ? config::provider_word(session_.route.model.provider)
+                                         : host.provider,
+                         .session_id = session_.setup.session_id,
                          .steps = end.steps,
                          .usage = end.usage,
                          .recovery = host.recovery};

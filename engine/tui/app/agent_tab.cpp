@@ -15,23 +15,23 @@ namespace zelk::tui {
 void AgentTab::open(agent::PreparedSession prepared, const History& shown) {
     session_ = std::make_unique<agent::AgentSession>(std::move(prepared.session));
     worker_ = std::make_unique<TurnWorker>(*session_);
-    session_id_ = session_->session_id;
+    session_id_ = session_->setup.session_id;
     title_ = prepared.loaded.title;
-    provider_ = session_->provider;
+    provider_ = session_->route.provider;
     store_ = session_->store;
     permissions_ = session_->permissions;
-    model_ = session_->model;
+    model_ = session_->route.model;
     mode_ = session_->mode;
-    used_ = !session_->history.empty();
+    used_ = !session_->dialogue.history.empty();
     turns_ = static_cast<size_t>(std::ranges::count_if(
-        session_->history, [](const auto& entry) { return std::holds_alternative<Turn>(*entry); }));
-    for (const auto& entry : session_->history)
+        session_->dialogue.history, [](const auto& entry) { return std::holds_alternative<Turn>(*entry); }));
+    for (const auto& entry : session_->dialogue.history)
         if (const auto* summary = std::get_if<CompactedSummary>(entry.get()))
             turns_ += summary->removed_turns;
     context_use_ = {};
-    transcript_.set_tools(session_->tools, session_->workspace_root, session_->store);
-    if (used_) transcript_.load(shown.empty() ? session_->history : shown);
-    const auto* last = used_ ? std::get_if<Turn>(session_->history.back().get()) : nullptr;
+    transcript_.set_tools(session_->setup.tools, session_->setup.workspace_root, session_->store);
+    if (used_) transcript_.load(shown.empty() ? session_->dialogue.history : shown);
+    const auto* last = used_ ? std::get_if<Turn>(session_->dialogue.history.back().get()) : nullptr;
     broken_off_ = prepared.loaded.broken_off && last;
     if (broken_off_) {
         broken_prompt_ = last->user;
@@ -110,7 +110,7 @@ void AgentTab::resume() {
 
 void AgentTab::compact() {
     if (!worker_ || running()) return;
-    session_->model = model_;
+    session_->route.model = model_;
     status_ = {.started_ms = monotonic_ms(), .trouble = {}};
     if (auto started = worker_->compact(); !started)
         transcript_.add_notice("Compaction was not started. Try /compact again.");
@@ -173,7 +173,7 @@ void AgentTab::stay() {
 void AgentTab::start(UserContent prompt) { start({.how = {}, .prompt = std::move(prompt), .skills = {}}); }
 
 void AgentTab::start(agent::PromptBegun begun) {
-    session_->model = model_;
+    session_->route.model = model_;
     session_->mode = mode_;
     session_->permissions.remembered = permissions_.remembered;
     session_->permissions.rules = permissions_.rules;

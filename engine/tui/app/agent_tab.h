@@ -77,7 +77,7 @@ public:
         permissions_.remembered = std::move(decisions);
     }
     void set_rules(std::vector<policy::PermissionRule> rules) { permissions_.rules = std::move(rules); }
-    const std::shared_ptr<const std::vector<tools::Tool>>& tools() const { return session_->tools; }
+    const std::shared_ptr<const std::vector<tools::Tool>>& tools() const { return session_->setup.tools; }
     const std::shared_ptr<providers::Provider>& provider() const { return provider_; }
     const std::shared_ptr<sessions::OpenSession>& store() const { return store_; }
 

@@ -102,7 +102,7 @@ Result<agent::PreparedSession> open_session(const Start& start, const config::Ru
 // What was compacted away from the model is still there for people.
 History whole_conversation(const Result<agent::PreparedSession>& prepared) {
     if (!prepared || !prepared->session.store) return {};
-    const bool compacted = std::ranges::any_of(prepared->session.history, [](const auto& entry) {
+    const bool compacted = std::ranges::any_of(prepared->session.dialogue.history, [](const auto& entry) {
         return std::holds_alternative<CompactedSummary>(*entry);
     });
     return compacted ? prepared->session.store->load_all_turns().value_or(History()) : History();
@@ -247,8 +247,8 @@ private:
         sessions_.reset();
         if (tab_.is_open()) {
             if (fresh) {  // as it was chosen for the one before
-                prepared->session.model = tab_.model();
-                prepared->session.provider = tab_.provider();
+                prepared->session.route.model = tab_.model();
+                prepared->session.route.provider = tab_.provider();
             }
             prepared->session.mode = tab_.mode();
             const AgentTab::Unsent unsent = tab_.leave();
@@ -259,7 +259,7 @@ private:
             if (const std::string text = unsent_prompts_text(unsent); !text.empty()) say("session", text);
             if (fresh) say("session", "a new one begins");
         }
-        composer_.number_images_from(conversation::next_image_id(prepared->session.history));
+        composer_.number_images_from(conversation::next_image_id(prepared->session.dialogue.history));
         const std::vector<UserContent> undelivered = std::move(prepared->loaded.open_inputs);
         tab_.open(std::move(*prepared), shown);
         if (!welcomed_) welcome();

@@ -1,0 +1,59 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/config/context_limits.h"
+#include "engine/conversation/choices.h"
+#include "engine/extensions/hooks/hooks.h"
+#include "engine/sessions/open_session.h"
+#include "engine/tools/tool.h"
+
+namespace zelk::agent {
+
+struct ContextMemory;
+
+struct AgentSetup {  // no turn changes it
+    std::string session_id, workspace_root, agent_name;
+    std::optional<uint64_t> agent_id;  // a subagent's
+    Surface surface{};
+    Texts system_texts;                                     // the front end's own
+    std::string base_prompt;                                // in place of the built-in one
+    std::shared_ptr<const std::vector<tools::Tool>> tools;  // built in, and the client's
+    std::optional<uint64_t> command_limit_ms;               // for each shell command
+    std::optional<uint64_t> retry_budget_ms;                // for one trouble with the model; none: no end
+};
+struct Route {
+    ModelChoice model;
+    std::optional<CredentialSource> credential;     // pinned; none: what the provider's requests usually take
+    std::shared_ptr<providers::Provider> provider;  // of that model; null: selected by each turn
+};
+struct Dialogue {
+    History history;
+    unsigned crashes{};                     // of its last turn, when it took its process with it
+    std::string recovery;                   // of that turn: what it was waiting for, as the store has it
+    std::shared_ptr<ContextMemory> memory;  // what the context keeps from turn to turn; begins empty
+};
+struct AgentSession {  // what lasts from turn to turn
+    AgentSetup setup;
+    Route route;  // this and the dialogue: while a turn runs, its thread alone
+    Dialogue dialogue;
+
+    // As the settings and the person have it:
+    PermissionMode mode{};
+    policy::Permissions permissions;
+    bool project_instructions = true;  // AGENTS.md and its like
+    config::ContextLimits context_limits;
+    uint64_t max_tool_result_bytes = 32768;
+    uint64_t max_agent_steps{};  // 0: no limit
+    int compact_percent = 65;    // of the usable window, from where on it is compacted
+
+    std::shared_ptr<sessions::OpenSession> store;  // null: --no-save
+    bool store_failed{};                           // it takes no turn: the session goes on unsaved
+    std::shared_ptr<extensions::HookRuntime> hooks;
+
+    sessions::OpenSession* saved_in() const { return store_failed ? nullptr : store.get(); }
+};
+
+}  // namespace zelk::agent
