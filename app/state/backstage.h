@@ -3,10 +3,13 @@
 #include <deque>
 #include <functional>
 #include <list>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "app/engine_link/engines.h"
@@ -54,6 +57,8 @@ struct Backstage {
     std::unordered_map<uint64_t, std::vector<background::EngineEvent>> early_events;
     // What waited behind a turn whose engine died, by thread, until another engine has opened it.
     std::unordered_map<std::string, std::deque<QueuedPrompt>> kept_prompts;
+    // Calls of the window's own tools that run, by connection and request.
+    std::map<std::pair<uint64_t, std::string>, Cancel> client_calls;
     std::string pending_new_task_folder;  // an engine is being started for a new task there
     const std::shared_ptr<std::atomic<uint64_t>> folder_look = std::make_shared<std::atomic<uint64_t>>();
     bool navigating = false;     // back or forward: such moves are not remembered

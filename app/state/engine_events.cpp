@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "app/client_tools/client_tools.h"
 #include "app/config/desktop.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
@@ -56,8 +57,10 @@ void take_title(ThreadState& thread, std::string_view given) {
 }
 
 void take_news(App& app, uint64_t connection, const json::Document& message) {
-    if (message["method"].text() != "session/update") return;
     json::Value params = message["params"], update = params["update"];
+    if (message["method"].text() == "$/cancel_request")
+        return cancel_client_call(app, connection, params["requestId"].raw());
+    if (message["method"].text() != "session/update") return;
     ThreadState* thread = thread_of(app, connection, params["sessionId"].text());
     if (!thread) return;
     apply_update(*thread, update);
@@ -104,7 +107,7 @@ void ask_permission(App& app, ThreadState& thread, json::Value params, std::stri
     if (thread.id == app.current_thread_id) app.follow_transcript = true;
 }
 
-void answer_request(App& app, uint64_t connection, const json::Document& message) {
+void answer_request(App& app, uint64_t connection, json::Document message) {
     json::Value params = message["params"];
     ThreadState* thread = thread_of(app, connection, {});
     if (!thread) return;
@@ -115,17 +118,15 @@ void answer_request(App& app, uint64_t connection, const json::Document& message
         return engine.refuse(request_id);
     if (method == "session/request_permission")
         return ask_permission(app, *thread, params, std::move(request_id));
-    if (method == "libzelk/tool_call" && params["name"].text() == "todo") {
-        set_plan(*thread, read_plan_entries(params["input"]["items"]));
-        return engine.answer(request_id, R"({"content":"Checklist updated."})");
-    }
-    engine.refuse(request_id);
+    if (method != "libzelk/tool_call" || !begin_client_call(app, *thread, request_id, std::move(message)))
+        engine.refuse(request_id);
 }
 
 void take_leave(App& app, uint64_t connection, std::string reason) {
     ThreadState* thread = thread_of(app, connection, {});
     app.backstage->connection_threads.erase(connection);
     app.backstage->early_events.erase(connection);
+    cancel_client_calls(app, connection);
     if (!thread || !thread->running) return;
     if (reason.empty()) reason = "Session disconnected. Send again to reconnect.";
     end_turn(app, *thread, fail("EngineDisconnected", std::move(reason)));
@@ -145,7 +146,7 @@ void handle_engine_event(App& app, uint64_t connection, background::EngineEvent 
     if (event.kind == background::EngineEvent::Kind::notification)
         take_news(app, connection, event.message);
     else
-        answer_request(app, connection, event.message);
+        answer_request(app, connection, std::move(event.message));
 }
 
 void ask_engine(App& app, const ThreadState& thread, std::string_view method, std::string_view params,
