@@ -9,6 +9,7 @@
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/history.h"
@@ -23,8 +24,11 @@
 namespace zelk::sessions {
 namespace {
 
-constexpr SessionHost kHosts[] = {SessionHost::app, SessionHost::ask, SessionHost::acp, SessionHost::sdk,
-                                  SessionHost::child};
+constexpr auto kHosts = enum_table<Surface, SessionHost>({{Surface::interactive, SessionHost::app},
+                                                          {Surface::ask, SessionHost::ask},
+                                                          {Surface::acp, SessionHost::acp},
+                                                          {Surface::libzelk, SessionHost::sdk},
+                                                          {Surface::subagent, SessionHost::child}});
 
 std::optional<std::string> text_or_none(const std::string& text) {
     return text.empty() ? std::nullopt : std::optional(text);
@@ -128,7 +132,7 @@ Result<std::unique_ptr<OpenSession>> OpenSession::create_or_open(const SessionSe
     if (refuse && std::string_view(refuse) == "1") ::_exit(86);
 
     auto store = SessionStore::of_home();
-    SessionHost host = kHosts[static_cast<size_t>(selector.host)];
+    SessionHost host = kHosts[selector.host];
     auto opened = [](std::unique_ptr<DurableSession> session) {
         return std::unique_ptr<OpenSession>(new OpenSession(std::make_unique<State>(std::move(session))));
     };

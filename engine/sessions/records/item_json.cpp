@@ -48,26 +48,6 @@ constexpr auto kEndKinds =
                                  {ActionEnd::Kind::cancelled, "cancelled"},
                                  {ActionEnd::Kind::exited, "exited"},
                                  {ActionEnd::Kind::failed, "failed"}});
-// Only stored sessions have these, and nothing here tells them apart: the words' order is that of the codes.
-constexpr std::string_view kTerminalFailures[] = {"invalid_request",
-                                                  "path_outside_workspace",
-                                                  "unsupported_host",
-                                                  "shell_unavailable",
-                                                  "pty_unavailable",
-                                                  "startup_failed",
-                                                  "process_identity_unavailable",
-                                                  "session_lost",
-                                                  "session_not_found",
-                                                  "invalid_lifecycle",
-                                                  "authority_denied",
-                                                  "authority_retired",
-                                                  "lease_conflict",
-                                                  "cursor_gap",
-                                                  "screen_unavailable",
-                                                  "protocol_incompatible",
-                                                  "capacity_exceeded",
-                                                  "cancelled"};
-
 struct Lifecycle {  // of which turn and call a file change comes
     uint64_t turn_id{};
     std::string call_id;
@@ -226,7 +206,7 @@ void write_ending(json::Writer& out, const ActionEnd& end, bool of_terminal) {
     using enum ActionEnd::Kind;
     out.begin_object();
     if (end.kind == failed) {
-        out.member("failed", kTerminalFailures[static_cast<size_t>(end.code)]).end_object();
+        out.member("failed", kTerminalFailureWords[end.code]).end_object();
         return;
     }
     if (of_terminal) out.key("returned").begin_object();
@@ -245,10 +225,10 @@ bool read_ending(json::Value found, bool of_terminal, ActionEnd& end) {
     if (found.size() != 1) return false;
     if (of_terminal) {
         if (json::Value code = found["failed"]) {
-            auto at = std::find(std::begin(kTerminalFailures), std::end(kTerminalFailures), code.text());
-            if (at == std::end(kTerminalFailures)) return false;
+            auto known = kTerminalFailureWords.find(code.text());
+            if (!known) return false;
             end.kind = failed;
-            end.code = static_cast<TerminalActionFailureCode>(at - std::begin(kTerminalFailures));
+            end.code = *known;
             return true;
         }
         found = found["returned"];
