@@ -4,6 +4,8 @@
 
 #include "base/json/writer.h"
 #include "base/sync/date.h"
+#include "base/text/enum_words.h"
+#include "engine/agent/retry/status_line.h"
 
 namespace zelk::cli {
 namespace {
@@ -68,23 +70,22 @@ void write_call(Writer& out, const CallSummary& call) {
     out.end_object();
 }
 
-std::string_view word(agent::TurnState::State state) {
-    constexpr std::string_view kWords[] = {"waiting",   "retrying", "need_user",
-                                           "recovered", "failed",   "interrupted"};
-    return kWords[std::min<size_t>(static_cast<size_t>(state), std::size(kWords) - 1)];
-}
-
-std::string_view word(agent::TurnFailureKind kind) {
-    constexpr std::string_view kWords[] = {"offline",     "dropped",        "server",     "rate_limited",
-                                           "too_long",    "rejected",       "sign_in",    "quota",
-                                           "daily_limit", "content_filter", "unreadable", "refused"};
-    return kWords[std::min<size_t>(static_cast<size_t>(kind) - 1, std::size(kWords) - 1)];
-}
+using State = agent::TurnState::State;
+constexpr auto kRecoveryStates = enum_words<State>({{State::waiting, "waiting"},
+                                                    {State::retrying, "retrying"},
+                                                    {State::need_user, "need_user"},
+                                                    {State::recovered, "recovered"},
+                                                    {State::failed, "failed"},
+                                                    {State::interrupted, "interrupted"},
+                                                    {State::cleared, ""}});  // then there is none to tell
 
 void write_recovery(Writer& out, const agent::TurnState& state) {
-    out.key("recovery").begin_object().member("state", word(state.state)).member("attempt", state.attempt);
-    if (state.cause) out.member("cause", word(*state.cause));
-    if (state.need) out.member("need", word(*state.need));
+    out.key("recovery")
+        .begin_object()
+        .member("state", kRecoveryStates[state.state])
+        .member("attempt", state.attempt);
+    if (state.cause) out.member("cause", agent::failure_word(*state.cause));
+    if (state.need) out.member("need", agent::failure_word(*state.need));
     if (!state.message.empty()) out.member("message", state.message);
     out.end_object();
 }
