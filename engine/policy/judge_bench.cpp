@@ -23,7 +23,7 @@ static void redact_output(benchmark::State& state) {
     std::string text;
     while (text.size() < 1 << 20)
         text += "src/main.cpp:12: note: candidate expects 2 arguments, 1 provided\n";
-    for (auto _ : state) benchmark::DoNotOptimize(redact_secrets(text));
+    for (auto _ : state) benchmark::DoNotOptimize(zelk::redact_secrets(text));
     state.SetBytesProcessed(state.iterations() * text.size());
 }
 BENCHMARK(redact_output);
