@@ -11,7 +11,7 @@ namespace {
 
 std::shared_ptr<config::ActiveSettings> settings_of(config::Settings settings) {
     return std::make_shared<config::ActiveSettings>(config::LoadedSettings{.settings = std::move(settings)},
-                                                    "/work");
+                                                    "/project");
 }
 
 TEST(Access, AgentsShareTheSettingsAndKeepTheirOwnGrants) {
@@ -20,13 +20,13 @@ TEST(Access, AgentsShareTheSettingsAndKeepTheirOwnGrants) {
     settings.additional_directories = {{.path = "/more", .active = true}, {.path = "/gone"}};
     const auto shared = settings_of(settings);
     Access one(shared, PermissionMode::ask), other(shared, PermissionMode::auto_);
-    const PermissionRule files{"edit", "/work/*"};
+    const PermissionRule files{"edit", "/project/*"};
     EXPECT_EQ(one.grant({files, files}).size(), 1u);
     EXPECT_TRUE(one.grant({files}).empty());
 
     const auto before = one.now();
     EXPECT_EQ(one.now(), before);
-    EXPECT_EQ(before->folders, (Texts{"/work", "/more"}));
+    EXPECT_EQ(before->folders, (Texts{"/project", "/more"}));
     ASSERT_EQ(before->rules.size(), 1u);
     EXPECT_EQ(before->rules[0].decision, PermissionRule::Decision::deny);
     ASSERT_TRUE(shared->change({{"theme", "\"dark\""}}));
