@@ -6,14 +6,12 @@
 
 #include "engine/agent/events.h"
 #include "engine/agent/session.h"
+#include "engine/sessions/inbox.h"
 
 namespace zelk::agent {
 
-enum class StepBoundary { model, cancelled, finalizing };
-struct ModelRoute {  // on which a turn goes on
-    ModelChoice model;
-    std::optional<CredentialSource> credential;  // none: what the provider's requests usually take
-};
+using sessions::ModelRoute;
+using sessions::StepBoundary;
 struct SteeringDecision {
     // The last two answer a turn that waits for the person: ask the model again; the sign-in was closed.
     enum class Kind { none, continue_turn, handoff, interrupt, retry, sign_in_closed } kind{};
