@@ -22,6 +22,7 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown) {
     permissions_ = session_->permissions;
     model_ = session_->route.model;
     mode_ = session_->mode;
+    last_question_ = 0;
     used_ = !session_->dialogue.history.empty();
     turns_ = static_cast<size_t>(std::ranges::count_if(
         session_->dialogue.history, [](const auto& entry) { return std::holds_alternative<Turn>(*entry); }));
@@ -199,6 +200,18 @@ std::vector<std::string> AgentTab::waiting_prompts() const {
     if (worker_) texts = worker_->waiting();
     for (const UserContent& prompt : waiting_) texts.push_back(prompt.text);
     return texts;
+}
+
+std::vector<AgentTab::Question> AgentTab::take_new_questions() {
+    std::vector<Question> questions = this->questions();
+    std::erase_if(questions, [&](const Question& question) { return question.number <= last_question_; });
+    if (!questions.empty()) last_question_ = questions.back().number;
+    return questions;
+}
+
+bool AgentTab::needs_person() const {
+    return running() && !status_.stopping && status_.trouble &&
+           status_.trouble->state == agent::TurnState::State::need_user;
 }
 
 void AgentTab::set_model(ModelChoice model) {

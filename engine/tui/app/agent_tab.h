@@ -52,14 +52,17 @@ public:
     bool stopping() const { return status_.stopping; }
     std::optional<agent::TurnEnd::Outcome> last_outcome() const { return last_outcome_; }
     void cancel();
-    // What waits for the person's answer, as TurnWorker has it.
-    uint64_t question() const { return worker_ ? worker_->question() : 0; }
-    std::optional<TurnWorker::Asked> asked(uint64_t question) const {
-        return worker_ ? worker_->asked(question) : std::nullopt;
+    // What waits for the person's answer, the oldest first.
+    using Question = agent::Questions::Waiting;
+    std::vector<Question> questions() const {
+        return worker_ ? worker_->questions().waiting() : std::vector<Question>();
     }
-    void answer(uint64_t question, TurnWorker::Answer answer) {
-        if (worker_) worker_->answer(question, std::move(answer));
+    std::vector<Question> take_new_questions();  // each once
+    bool answer(uint64_t question,
+                agent::Questions::Answer answer) {  // false: nobody waits for that any more
+        return worker_ && worker_->questions().answer(question, std::move(answer));
     }
+    bool needs_person() const;  // there is trouble with the model that only they can end
     void retry() {
         if (worker_) worker_->retry();
     }
@@ -115,6 +118,7 @@ private:
     std::string returned_prompt_;
     std::optional<agent::TurnEnd::Outcome> last_outcome_;
     size_t turns_{};
+    uint64_t last_question_{};  // that was taken
     bool forget_grants_{}, used_{}, broken_off_{}, leaving_{};
 };
 

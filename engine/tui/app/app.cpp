@@ -43,7 +43,7 @@
 #include "engine/tui/composer/prompt_images.h"
 #include "engine/tui/input/key_decoder.h"
 #include "engine/tui/menus/menu.h"
-#include "engine/tui/menus/session_menu.h"
+#include "engine/tui/menus/session_picker.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/screen/screen.h"
 #include "engine/tui/transcript/full_view.h"
@@ -108,6 +108,27 @@ History whole_conversation(const Result<agent::PreparedSession>& prepared) {
     return compacted ? prepared->session.store->load_all_turns().value_or(History()) : History();
 }
 
+// The models to choose from, also those that come while it is open.
+class ModelMenu : public Menu {
+public:
+    ModelMenu(const CommandRunner& runner, const AgentTab& tab, Choose choose)
+        : Menu("Models", runner.models(tab), std::move(choose)), runner_(runner), tab_(tab) {}
+
+    bool key(const Key& key) override {
+        closed = key.is(Key::Kind::control, 'p');
+        return closed || Menu::key(key);
+    }
+    View view(const Room& room, const Theme& theme) override {
+        if (std::exchange(lists_, runner_.lists_read()) != runner_.lists_read()) renew(runner_.models(tab_));
+        return Menu::view(room, theme);
+    }
+
+private:
+    const CommandRunner& runner_;
+    const AgentTab& tab_;
+    unsigned lists_ = runner_.lists_read();
+};
+
 // One thread draws and takes keys; it never waits for anything but what its loop brings. The session opens
 // while the first frame is there to be typed into.
 class App {
@@ -157,7 +178,7 @@ private:
 
         if (screen_->resized()) lay_out();
         if (screen_->asked_to_end()) return false;
-        if (screen_->is_shown(painted_)) cards_.shown();
+        if (screen_->is_shown(painted_)) layers_.reached_terminal();
         auto bytes = screen_->read();
         if (!bytes) return false;
         for (const Key& key : keys_.read(*bytes)) take(key);
@@ -166,12 +187,12 @@ private:
         paster_.read_terminal();
         take_pasted();
         while (loop_.run_next()) {
-            if (runner_.take_new_models() && models_shown_) menu_->renew(runner_.models(tab_));
             if (prompt_.take_early_enter()) take({Key::Kind::enter});
             take_pasted();
+            layers_.sweep();
             dirty_ = true;
         }
-        card_clock_.at(cards_.due());
+        if (!tab_.is_open() && !opening_ && !layers_.menu_open()) open(std::nullopt);  // none was chosen
         return true;
     }
 
@@ -180,18 +201,17 @@ private:
         theme_ = find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background());
         tab_.transcript().set_layout(screen_->size().columns, theme_,
                                      start_.settings.settings.collapse_tool_calls);
-        cards_.covered();
+        layers_.left_terminal();
         dirty_ = true;
     }
 
     void tick() {
-        if (cards_.update()) whole_.reset();  // what is new isn't kept waiting behind the whole conversation
+        cards_.update();
         tell_terminal();
         const bool flowing = tab_.transcript().tick(monotonic_ms());
         clock_.at(flowing                           ? Deadline::in_ms(16)
                   : tab_.running() || armed_until() ? Deadline::in_ms(250)
                                                     : Deadline());
-        card_clock_.at({});
         dirty_ = true;
     }
 
@@ -244,7 +264,7 @@ private:
     void opened(Result<agent::PreparedSession> prepared, bool fresh, const History& shown) {
         opening_ = false;
         if (!prepared) return fail_with(prepared.error());
-        sessions_.reset();
+        layers_.close_menus();
         if (tab_.is_open()) {
             if (fresh) {  // as it was chosen for the one before
                 prepared->session.route.model = tab_.model();
@@ -255,7 +275,6 @@ private:
             (void)tab_.close();
             screen_->start_below();
             tab_.transcript().clear();
-            cards_.close();
             if (const std::string text = unsent_prompts_text(unsent); !text.empty()) say("session", text);
             if (fresh) say("session", "a new one begins");
         }
@@ -294,7 +313,7 @@ private:
     void fail_with(const Error& error) {
         opening_ = false;
         if (tab_.is_open()) stay();
-        if (sessions_) return sessions_->failed(error);
+        if (auto failed = std::exchange(open_failed_, nullptr)) return failed(error);
         if (tab_.is_open()) {
             const std::string_view text = error == "SessionBusy"
                                               ? "This session is open in another zelk. Close it there first."
@@ -322,22 +341,17 @@ private:
     }
 
     void choose_session() {
-        sessions_.emplace(start_.workspace);
-        read_sessions();
-    }
-
-    void read_sessions() {
-        auto page = sessions_->take_wanted();
-        if (!page) return;
-        auto started = jobs_.start("sessions", [this, page](const Cancel&) -> Jobs::Done {
-            constexpr size_t kPage = 100;
-            auto found = std::make_shared<Result<sessions::SessionListPage>>(sessions::list_sessions_page(
-                *sessions::SessionStore::of_home(), page->workspace, page->after, kPage));
-            return [this, page, found] {
-                if (sessions_) sessions_->add(*page, std::move(*found), wall_ms());
-            };
-        });
-        if (!started) sessions_->add(*page, std::unexpected(started.error()), wall_ms());
+        auto open_chosen = [this](const SessionMenu::Choice& choice, SessionPicker::Failed failed) {
+            if (!choice.folder.empty()) {
+                restart_ = choice;
+                ending_ = true;
+                return;
+            }
+            open_failed_ = std::move(failed);
+            open(Selector{.kind = Selector::Kind::by_id, .id = choice.id, .host = Surface::interactive});
+        };
+        layers_.open(
+            std::make_unique<SessionPicker>(loop_, start_.workspace, tab_.session_id(), open_chosen));
     }
 
     void choose_fork() {
@@ -372,9 +386,10 @@ private:
         }
         ListView list(std::move(items), {.none = "no matching prompts"}, {});
         list.select(points.size());
-        menu_.emplace(
-            "Fork · Select a prompt to fork before", std::move(list),
-            [this, points](const ListView::Item& item) { fork(points[std::get<uint64_t>(item.value) - 1]); });
+        layers_.open(std::make_unique<Menu>("Fork · Select a prompt to fork before", std::move(list),
+                                            [this, points](const ListView::Item& item) {
+                                                fork(points[std::get<uint64_t>(item.value) - 1]);
+                                            }));
     }
 
     // The prompt comes back to be written anew.
@@ -400,19 +415,6 @@ private:
         if (!started) opening_ = false;
     }
 
-    void session_key(const Key& key) {
-        if (sessions_->key(key) == Menu::After::close) return close_menu();
-        read_sessions();
-        auto choice = sessions_->take_choice();
-        if (!choice) return;
-        if (tab_.is_open() && choice->id == tab_.session_id()) return close_menu();
-        if (choice->folder.empty())
-            return open(
-                Selector{.kind = Selector::Kind::by_id, .id = choice->id, .host = Surface::interactive});
-        restart_ = std::move(choice);
-        ending_ = true;
-    }
-
     void take_events() {
         const bool ran = tab_.running();
         tab_.take_events();
@@ -429,41 +431,20 @@ private:
         tick();
     }
 
-    // Whoever is on top gets the key: the whole conversation, the permission prompt, a menu, the composer.
+    // What stands over the composer gets the key first.
     void take(const Key& key) {
         dirty_ = true;
-        if (!whole_ && cards_.key(key)) {
-            if (std::string notice = cards_.take_notice(); !notice.empty())
-                tab_.transcript().add_notice(std::move(notice));
-            if (cards_.take_model_wish())
-                runner_.models(tab_).size() > 1 ? choose_model() : prompt_.set_text("/model ");
-            return;
-        }
-        if (auto digit = cards_.key_went_elsewhere(key)) prompt_.key(*digit);
-        if (whole_) {
-            if (key.is(Key::Kind::control, 'c') || !whole_->key(key)) whole_.reset();
-            return;
-        }
+        if (!layers_.key(key)) write(key);
+        layers_.sweep();
+    }
+
+    void write(const Key& key) {
         if (key.is(Key::Kind::control, 'c')) return interrupt();
         exit_armed_until_ = 0;
-        if (key.is(Key::Kind::control, 'o')) {
-            whole_.emplace(tab_.transcript());
-            return;
-        }
-        // What is typed while one opens is for that one.
-        if (sessions_ && (!sessions_->opens() || key.kind == Key::Kind::escape)) return session_key(key);
+        if (key.is(Key::Kind::control, 'o'))
+            return layers_.open(std::make_unique<FullView>(tab_.transcript()), Layers::Over::all);
         if (key.is(Key::Kind::control, 'v')) return paster_.paste(Paster::Wanted::whatever_is_there);
-        if (key.is(Key::Kind::control, 'p') && tab_.is_open() && (!menu_ || models_shown_))
-            return models_shown_ ? close_menu() : choose_model();
-        if (menu_) {
-            if (menu_->key(key) == Menu::After::stay) return;
-            models_shown_ = false;
-            auto chosen = menu_->take_choice();
-            menu_.reset();
-            if (chosen) chosen();
-            if (!tab_.is_open() && !opening_) open(std::nullopt);  // none was chosen at the start
-            return;
-        }
+        if (key.is(Key::Kind::control, 'p') && tab_.is_open()) return choose_model();
         if (prompt_.list_key(key)) return;
         if (const Shortcut* shortcut = prompt_.listing() ? nullptr : find_shortcut(shortcuts_, key))
             return use(*shortcut);
@@ -488,7 +469,7 @@ private:
 
     void interrupt() {
         const int64_t now = monotonic_ms();
-        if (menu_ || sessions_) return close_menu();
+        if (layers_.menu_open()) return layers_.close_menus();
         // What is being written goes first; the turn takes a key of its own.
         if (tab_.running() && !composer_.empty()) return prompt_.set_text("");
         if (now < exit_armed_until_) {
@@ -501,25 +482,18 @@ private:
         tick();
     }
 
-    void close_menu() {
-        menu_.reset();
-        sessions_.reset();
-        models_shown_ = false;
-        if (!tab_.is_open() && !opening_) open(std::nullopt);
-    }
-
     void choose_model() {
-        models_shown_ = true;
-        menu_.emplace("Models", runner_.models(tab_), [this](const ListView::Item& item) {
+        auto choose = [this](const ListView::Item& item) {
             const std::string command = "/model " + item.name;
             auto efforts = runner_.efforts(item.name, tab_);
             if (!efforts) return (void)runner_.run(*parse_command(command), tab_);
-            menu_.emplace("Effort · " + printable(item.name), std::move(*efforts),
-                          [this, command](const ListView::Item& effort) {
-                              const std::string line = command + " " + effort.name;
-                              runner_.run(*parse_command(line), tab_);
-                          });
-        });
+            layers_.open(std::make_unique<Menu>("Effort · " + printable(item.name), std::move(*efforts),
+                                                [this, command](const ListView::Item& effort) {
+                                                    const std::string line = command + " " + effort.name;
+                                                    runner_.run(*parse_command(line), tab_);
+                                                }));
+        };
+        layers_.open(std::make_unique<ModelMenu>(runner_, tab_, choose));
     }
 
     void use(const Shortcut& shortcut) {
@@ -545,7 +519,7 @@ private:
             dirty_ = true;
             if (!came->notice.empty()) {
                 say(came->about, came->notice, came->failed ? Notice::Tone::error : Notice::Tone::info);
-            } else if (!came->image.empty() && (menu_ || sessions_ || whole_)) {
+            } else if (!came->image.empty() && layers_.menu_open()) {
                 say("images", "image not attached while the model picker is open; paste again");
             } else if (!came->image.empty()) {
                 attach("", std::move(came->image));
@@ -695,12 +669,12 @@ private:
             return ListView::Item{.name = std::move(name),
                                   .cells = {{.text = on ? "on" : "off", .searched = true}}};
         };
-        menu_.emplace(
+        layers_.open(std::make_unique<Menu>(
             "Status line",
             ListView({item("context", line.context), item("session", line.session),
                       item("workspace", line.workspace)},
                      {.none = "no matching settings"}, {}),
-            [this](const ListView::Item& chosen) { carry_out({find_command("/statusline"), chosen.name}); });
+            [this](const ListView::Item& chosen) { carry_out({find_command("/statusline"), chosen.name}); }));
     }
 
     void open_help() {
@@ -712,7 +686,7 @@ private:
                                      .cells = {{.text = std::string(entry.description), .searched = true}},
                                      .aliases = {std::string(entry.alias)},
                                      .group = std::string(section)});
-        menu_.emplace(
+        layers_.open(std::make_unique<Menu>(
             "Commands", ListView(std::move(items), {.none = "No commands found."}, {.best_first = true}),
             [this](const ListView::Item& item) {
                 const CommandEntry* entry = find_command(item.name.substr(0, item.name.find(' ')));
@@ -722,7 +696,7 @@ private:
                                "empty composer");
                 if (entry->argument == CommandEntry::Argument::none) return carry_out({entry, {}});
                 prompt_.set_text(std::string(entry->name) + " ");
-            });
+            }));
     }
 
     void paint() {
@@ -730,69 +704,32 @@ private:
         Picture picture;
         picture.conversation = &tab_.transcript();
         picture.revision = ++painted_;
-        if (whole_) {
-            picture.full_screen = whole_->screen(size, theme_);
-            cards_.covered();
-        } else {
-            draw_bottom(size, picture);
+        add_status(size, picture.bottom);
+        const bool writes = layers_.draw(picture, prompt_, size, theme_);
+        if (writes) {
+            const bool roomy = size.rows >= 16;
+            picture.bottom.push_back(prompt_.listing() || !roomy ? rule_row(size.columns, theme_) : Line());
+            picture.bottom.push_back(footer(size.columns));
+        } else if (armed_until() && !picture.full_screen) {
+            picture.bottom.back() = footer(size.columns);
         }
         picture.mouse = picture.full_screen.has_value();
         screen_->paint(picture);
         dirty_ = false;
     }
 
-    void draw_bottom(Size size, Picture& picture) {
-        std::vector<Line>& rows = picture.bottom;
+    void add_status(Size size, std::vector<Line>& rows) {
         const int columns = size.columns;
         const bool roomy = size.rows >= 16;
         if (roomy) rows.push_back({});
-        const bool opening = !tab_.is_open() && !tab_.waiting_prompts().empty();
-        // A card takes the place of a menu only after a pause, and never of one that was opened over it.
-        if (menu_.has_value() != std::exchange(had_menu_, menu_.has_value())) cards_.set_aside(had_menu_);
-        const bool card = cards_.open() && !prompt_.listing() && !(menu_ && cards_.held_back());
-        if (!card) cards_.covered();
-        if ((tab_.running() || opening) && !card) {
+        const std::vector<std::string> waiting = tab_.waiting_prompts();
+        const bool opening = !tab_.is_open() && !waiting.empty();
+        if ((tab_.running() && !cards_.open()) || opening) {
             rows.push_back(opening ? Line{{one_line("• Opening the session", columns), theme_.statusline, {}}}
                                    : working_row(tab_.status(), monotonic_ms(), columns, theme_));
             if (roomy) rows.push_back({});
         }
-        const std::vector<std::string> waiting = tab_.waiting_prompts();
         queue_rows(waiting, columns, theme_, rows);
-
-        if (card) return draw_card(size, picture);
-        const int room = std::max(size.rows - static_cast<int>(rows.size()) - 3, 1);
-        if (menu_ || sessions_) {
-            const int most = std::min(room + 2, 18);
-            std::ranges::move(
-                sessions_ ? sessions_->view(columns, most, theme_) : menu_->view(columns, most, theme_),
-                std::back_inserter(rows));
-            return;
-        }
-        rows.push_back(rule_row(columns, theme_));
-        Composer::View view =
-            prompt_.view(columns, std::clamp(size.rows / 3, 1, room), std::min(room, size.rows - 5), theme_);
-        picture.cursor = Cursor{view.cursor.column, view.cursor.row + static_cast<int>(rows.size())};
-        std::ranges::move(view.rows, std::back_inserter(rows));
-        rows.push_back(prompt_.listing() || !roomy ? rule_row(columns, theme_) : Line());
-        rows.push_back(footer(columns));
-    }
-
-    // Below what is being written, so that typing can go on.
-    void draw_card(Size size, Picture& picture) {
-        std::vector<Line>& rows = picture.bottom;
-        if (!composer_.empty()) {
-            rows.push_back(rule_row(size.columns, theme_));
-            Composer::View view = composer_.view(size.columns, size.rows < 16 ? 1 : 3, theme_);
-            picture.cursor = Cursor{view.cursor.column, view.cursor.row + static_cast<int>(rows.size())};
-            std::ranges::move(view.rows, std::back_inserter(rows));
-        }
-        Cards::View card = cards_.view(size, size.rows - static_cast<int>(rows.size()) - 1, theme_);
-        if (card.full_screen) {
-            picture.full_screen = std::move(card.rows);
-            return;
-        }
-        std::ranges::move(card.rows, std::back_inserter(rows));
-        if (armed_until()) rows.back() = footer(size.columns);
     }
 
     Line footer(int columns) const {
@@ -826,10 +763,6 @@ private:
             unsent = tab_.leave();
             wait_for_turn(patience);
         }
-        cards_.close();
-        menu_.reset();
-        sessions_.reset();
-        whole_.reset();
         paint_last();
         const int signal = screen_->asked_to_end(), status = signal ? 128 + signal : 0;
         screen_.reset();
@@ -965,33 +898,33 @@ private:
     Loop loop_;
     Waker typed_{loop_}, told_{loop_}, written_{loop_};  // the screen reads and writes by itself
     Waker turn_{loop_, [this] { take_events(); }};
-    Waker clock_{loop_, [this] { tick(); }}, card_clock_{loop_, [this] { tick(); }};
+    Waker clock_{loop_, [this] { tick(); }};
     Start start_;
     std::unique_ptr<Screen> screen_;
     Theme theme_;
     AgentTab tab_;
     KeyDecoder keys_;
-    std::optional<Menu> menu_;
-    std::optional<SessionMenu> sessions_;
     std::optional<SessionMenu::Choice> restart_;
-    bool models_shown_ = false;  // in it
+    SessionPicker::Failed open_failed_;  // whom to tell
     const std::vector<Shortcut> shortcuts_ = read_shortcuts(start_.settings.settings.shortcuts);
     PromptArea prompt_{jobs_, start_.workspace};
     Composer& composer_ = prompt_.composer();
-    Cards cards_{tab_, composer_};
     TerminalReports reports_;
-    std::optional<FullView> whole_;              // all of the conversation is
     std::vector<UserContent> for_next_session_;  // prompts that were sent while it opens
     std::string branch_;                         // of the folder, as git has it
     std::optional<Error> failure_;
-    bool dirty_ = true, ending_ = false, had_menu_ = false, welcomed_ = false;
+    bool dirty_ = true, ending_ = false, welcomed_ = false;
     bool fresh_wanted_ = false, opening_ = false;
     uint64_t painted_ = 0;
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;
     SettingSaver saver_{jobs_};
     Jobs jobs_{loop_};  // before all that they work on goes
     Paster paster_{loop_, jobs_, *screen_};
-    CommandRunner runner_{jobs_, saver_, *screen_, prompt_.palette(), menu_};
+    CommandRunner runner_{jobs_, saver_, *screen_, prompt_.palette(), layers_};
+    Cards cards_{{loop_, layers_, tab_, prompt_, [this] {
+                      runner_.models(tab_).size() > 1 ? choose_model() : prompt_.set_text("/model ");
+                  }}};
+    Layers layers_;
 };
 
 }  // namespace

@@ -16,9 +16,10 @@ bool PromptArea::list_key(const Key& key) {
     return true;
 }
 
-void PromptArea::key(const Key& key) {
-    composer_.key(key);
+bool PromptArea::key(const Key& key) {
+    const bool taken = composer_.key(key);
     changed();
+    return taken;
 }
 
 void PromptArea::changed() {
@@ -41,14 +42,19 @@ std::string_view PromptArea::suggestion() const {
     return rest_of_command(std::string_view(text).substr(word));
 }
 
-Composer::View PromptArea::view(int columns, int composer_rows, int all_rows, const Theme& theme) const {
-    Composer::View view = composer_.view(columns, composer_rows, theme, suggestion());
+Layer::View PromptArea::view(const Room& room, const Theme& theme) {
+    const int rows = std::max(room.rows - 1, 1);
+    Composer::View text =
+        composer_.view(room.columns, std::clamp(room.terminal.rows / 3, 1, rows), theme, suggestion());
+    View view{.rows = {rule_row(room.columns, theme)}, .cursor = text.cursor};
+    ++view.cursor->row;
+    std::ranges::move(text.rows, std::back_inserter(view.rows));
     if (!listing()) return view;
-    view.rows.push_back(rule_row(columns, theme));
-    const int left = std::clamp(all_rows - static_cast<int>(view.rows.size()), 1, 8);
-    std::ranges::move(
-        palette_.open() ? palette_.view(columns, left, theme) : files_.view(columns, left, theme),
-        std::back_inserter(view.rows));
+    view.rows.push_back(rule_row(room.columns, theme));
+    const int left = std::min(rows, room.terminal.rows - 5) - static_cast<int>(view.rows.size()) + 1;
+    std::ranges::move(palette_.open() ? palette_.view(room.columns, std::clamp(left, 1, 8), theme)
+                                      : files_.view(room.columns, std::clamp(left, 1, 8), theme),
+                      std::back_inserter(view.rows));
     return view;
 }
 

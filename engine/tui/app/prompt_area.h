@@ -5,11 +5,12 @@
 #include "engine/tui/composer/composer.h"
 #include "engine/tui/menus/file_menu.h"
 #include "engine/tui/menus/slash_palette.h"
+#include "engine/tui/view/layer.h"
 
 namespace zelk::tui {
 
 // Where the person writes: the composer, with the lists that help while a command or a file's name is typed.
-class PromptArea {
+class PromptArea : public Layer {
 public:
     PromptArea(Jobs& jobs, std::string workspace)
         : composer_(workspace), files_(jobs, std::move(workspace)) {}
@@ -19,7 +20,7 @@ public:
 
     // For the lists, which get keys before all others that belong to the composer.
     bool list_key(const Key& key);
-    void key(const Key& key);
+    bool key(const Key& key) override;
     bool take_early_enter() { return files_.take_early_enter(); }  // after work beside the loop has ended
     void changed();  // after anything else that may have changed the text
     void set_text(std::string text);
@@ -28,8 +29,7 @@ public:
     // What enter means: the text, or the command that is selected.
     std::string line() const { return palette_.open() ? palette_.line(composer_) : composer_.text(); }
 
-    // The composer, and the list below it where there is one.
-    Composer::View view(int columns, int composer_rows, int all_rows, const Theme& theme) const;
+    View view(const Room& room, const Theme& theme) override;  // with the list below it where there is one
 
 private:
     std::string_view suggestion() const;

@@ -89,22 +89,6 @@ std::vector<std::string> TurnWorker::waiting() const {
     return texts;
 }
 
-uint64_t TurnWorker::question() const {
-    std::lock_guard lock(mutex_);
-    return asked_ && !answer_ ? question_ : 0;
-}
-
-std::optional<TurnWorker::Asked> TurnWorker::asked(uint64_t question) const {
-    std::lock_guard lock(mutex_);
-    return question == question_ ? asked_ : std::nullopt;
-}
-
-void TurnWorker::answer(uint64_t question, Answer answer) {
-    std::lock_guard lock(mutex_);
-    if (asked_ && question == question_) answer_ = std::move(answer);
-    changed_.notify_all();
-}
-
 void TurnWorker::retry(std::optional<agent::ModelRoute> route) {
     std::lock_guard lock(mutex_);
     retry_ = true;
@@ -158,29 +142,13 @@ agent::SteeringDecision TurnWorker::next_input(agent::StepBoundary boundary, Dea
     return decision;
 }
 
-Result<TurnWorker::Answer> TurnWorker::wait_for_answer(Asked asked, const Cancel& cancel) {
-    std::lock_guard one(asking_);
-    std::unique_lock lock(mutex_);
-    asked_ = std::move(asked);
-    ++question_;
-    answer_.reset();
-    wake();
-    auto answered = wait_until(lock, changed_, {}, cancel, [&] { return answer_.has_value(); });
-    asked_.reset();
-    wake();
-    if (!answered) return std::unexpected(answered.error());
-    return *std::exchange(answer_, std::nullopt);
-}
-
 Result<policy::ApprovalAnswer> TurnWorker::approve(const policy::ApprovalRequest& request,
                                                    const Cancel& cancel) {
-    Answer answer = TRY(wait_for_answer(request, cancel));
-    return std::get<policy::ApprovalAnswer>(std::move(answer));
+    return std::get<policy::ApprovalAnswer>(TRY(questions_.ask(request, cancel)));
 }
 
 Result<Texts> TurnWorker::ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) {
-    Answer answer = TRY(wait_for_answer(questions, cancel));
-    return std::get<Texts>(std::move(answer));
+    return std::get<Texts>(TRY(questions_.ask(questions, cancel)));
 }
 
 }  // namespace zelk::tui

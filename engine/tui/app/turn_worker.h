@@ -3,12 +3,12 @@
 #include <deque>
 #include <mutex>
 #include <optional>
-#include <variant>
 #include <vector>
 
 #include "base/files/fd.h"
 #include "base/sync/thread.h"
 #include "engine/agent/host.h"
+#include "engine/agent/questions.h"
 
 namespace zelk::tui {
 
@@ -34,13 +34,7 @@ public:
     std::optional<UserContent> take_back();    // the newest one that is only text
     std::vector<std::string> waiting() const;  // their texts
 
-    // What waits for the person's answer has a number of its own; 0 when nothing does. An answer counts only
-    // for what was seen.
-    using Asked = std::variant<policy::ApprovalRequest, std::vector<tools::UserQuestion>>;
-    using Answer = std::variant<policy::ApprovalAnswer, Texts>;
-    uint64_t question() const;
-    std::optional<Asked> asked(uint64_t question) const;
-    void answer(uint64_t question, Answer answer);
+    agent::Questions& questions() { return questions_; }  // that wait for the person
     // At once, where the turn waits because of trouble with its model; on another one from now on, if given.
     void retry(std::optional<agent::ModelRoute> route = {});
 
@@ -56,7 +50,6 @@ public:
 
 private:
     void wake() const;
-    Result<Answer> wait_for_answer(Asked asked, const Cancel& cancel);
 
     agent::AgentSession& session_;
     Fd wake_;
@@ -71,11 +64,8 @@ private:
     std::deque<UserContent> steering_;
     bool retry_ = false;
     std::optional<agent::ModelRoute> route_;
-    std::optional<Asked> asked_;
-    uint64_t question_ = 0;  // the number of the last one
-    std::optional<Answer> answer_;
     std::optional<PermissionMode> mode_;
-    std::mutex asking_;  // one question at a time
+    agent::Questions questions_{[this] { wake(); }};
 };
 
 }  // namespace zelk::tui

@@ -25,6 +25,7 @@
 #include "engine/tui/commands/save_setting.h"
 #include "engine/tui/commands/status_panel.h"
 #include "engine/tui/menus/slash_palette.h"
+#include "engine/tui/view/layer.h"
 
 namespace zelk::tui {
 namespace {
@@ -92,7 +93,7 @@ void CommandRunner::opened(AgentTab& tab) {
                 if (models_of_ != ref) return;
                 loading_models_ = false;
                 models_ = models;
-                new_models_ = true;
+                ++lists_read_;
                 offer_arguments(tab);
                 if (!pending_query_.empty()) model(std::exchange(pending_query_, {}), tab);
             };
@@ -233,7 +234,7 @@ void CommandRunner::permissions(std::string_view word, AgentTab& tab) {
                    rules + "/permissions ask, auto or full-access changes the mode");
     }
     if (is_rule_command(word)) {
-        if (auto question = rule_question(word, tab)) menu_ = std::move(question);
+        if (auto question = rule_question(word, tab)) layers_.open(std::move(question));
         return;
     }
     const bool reset = equal_ignoring_case(word, "reset");

@@ -13,6 +13,7 @@ namespace zelk::tui {
 
 class AgentTab;
 class Jobs;
+class Layers;
 class Screen;
 class SettingSaver;
 class SlashPalette;
@@ -21,10 +22,8 @@ class SlashPalette;
 // provider's models and the model's efforts.
 class CommandRunner {
 public:
-    // `menu`: where a question opens that a command has.
-    CommandRunner(Jobs& jobs, SettingSaver& saver, Screen& screen, SlashPalette& palette,
-                  std::optional<Menu>& menu)
-        : jobs_(jobs), saver_(saver), screen_(screen), palette_(palette), menu_(menu) {}
+    CommandRunner(Jobs& jobs, SettingSaver& saver, Screen& screen, SlashPalette& palette, Layers& layers)
+        : jobs_(jobs), saver_(saver), screen_(screen), palette_(palette), layers_(layers) {}
 
     // False for commands about the program itself, and about what is in the composer.
     bool run(const CommandLine& command, AgentTab& tab);
@@ -35,7 +34,7 @@ public:
     void use_preset(const ModelChoice& choice, AgentTab& tab);  // of a shortcut
     // To choose from. Some models have no efforts.
     ListView models(const AgentTab& tab) const;
-    bool take_new_models() { return std::exchange(new_models_, false); }  // they have come
+    unsigned lists_read() const { return lists_read_; }  // another number: they may be others
     std::optional<ListView> efforts(std::string_view model, const AgentTab& tab) const;
 
     void opened(AgentTab& tab);        // its session: asks for the models
@@ -57,10 +56,11 @@ private:
     SettingSaver& saver_;
     Screen& screen_;
     SlashPalette& palette_;
-    std::optional<Menu>& menu_;
+    Layers& layers_;
     ProviderRef models_of_;
     std::vector<providers::ModelInfo> models_;
-    bool loading_models_{}, new_models_{};
+    bool loading_models_{};
+    unsigned lists_read_{};
     std::string pending_query_;  // of /model, until the models are known
 };
 

@@ -36,8 +36,8 @@ void keep(AgentTab& tab, RememberedDecisions decisions, std::string_view done) {
 }
 
 // What it is about can be read, but not chosen.
-Menu question(std::string_view title, std::string_view about, std::string_view consequence,
-              std::function<void()> confirm) {
+std::unique_ptr<Menu> question(std::string_view title, std::string_view about, std::string_view consequence,
+                               std::function<void()> confirm) {
     constexpr auto kOnlyRead = ListView::Item::Kind::disabled;
     std::vector<ListView::Item> items{{.name = one_line(about, 200), .kind = kOnlyRead},
                                       {.name = std::string(consequence), .kind = kOnlyRead},
@@ -45,9 +45,10 @@ Menu question(std::string_view title, std::string_view about, std::string_view c
                                       {.name = "Cancel"}};
     ListView list(std::move(items), {}, {});
     list.select("Cancel");
-    return Menu(title, std::move(list), [confirm = std::move(confirm)](const ListView::Item& item) {
-        if (item.name == "Confirm") confirm();
-    });
+    return std::make_unique<Menu>(title, std::move(list),
+                                  [confirm = std::move(confirm)](const ListView::Item& item) {
+                                      if (item.name == "Confirm") confirm();
+                                  });
 }
 
 // What the call would do, found out without doing it.
@@ -70,18 +71,18 @@ std::optional<policy::Action> exact_action(std::string_view name, std::string_vi
     return std::get<std::unique_ptr<tools::ToolRun>>(*prepared)->action();
 }
 
-std::optional<Menu> remember(std::string_view rest, AgentTab& tab) {
+std::unique_ptr<Menu> remember(std::string_view rest, AgentTab& tab) {
     const std::string_view decision = take_word(rest), name = take_word(rest);
     const bool refuse = equal_ignoring_case(decision, "deny");
     if ((!refuse && !equal_ignoring_case(decision, "allow")) || name.empty() || rest.empty()) {
         say(tab, Tone::error, {}, kUsage);
-        return std::nullopt;
+        return nullptr;
     }
     auto action = exact_action(name, rest, tab);
     if (!action || policy::canonical_action(*action).empty()) {
         say(tab, Tone::error, "permissions",
             "could not prepare that exact permission action without executing it");
-        return std::nullopt;
+        return nullptr;
     }
     const bool replaces = decisions_of(tab).refused(*action).has_value();
     const auto* command = std::get_if<policy::CommandAction>(&action->detail);
@@ -99,18 +100,18 @@ std::optional<Menu> remember(std::string_view rest, AgentTab& tab) {
                     });
 }
 
-std::optional<Menu> revoke(std::string_view rest, AgentTab& tab) {
+std::unique_ptr<Menu> revoke(std::string_view rest, AgentTab& tab) {
     uint64_t id = 0;
     const auto [end, error] = std::from_chars(rest.data(), rest.data() + rest.size(), id);
     if (rest.empty() || error != std::errc() || end != rest.data() + rest.size()) {
         say(tab, Tone::error, {}, kUsage);
-        return std::nullopt;
+        return nullptr;
     }
     const RememberedDecisions decisions = decisions_of(tab);
     auto rule = std::ranges::find(decisions.entries(), id, &RememberedDecisions::Entry::id);
     if (rule == decisions.entries().end()) {
         say(tab, Tone::warning, "permissions", "saved-session permission rule not found");
-        return std::nullopt;
+        return nullptr;
     }
     return question("Revoke saved-session permission rule", rule->label,
                     "Confirm revocation of this stored rule. No current action will be prepared or run.",
@@ -128,17 +129,17 @@ bool is_rule_command(std::string_view argument) {
     return equal_ignoring_case(word, "remember") || equal_ignoring_case(word, "revoke");
 }
 
-std::optional<Menu> rule_question(std::string_view argument, AgentTab& tab) {
+std::unique_ptr<Menu> rule_question(std::string_view argument, AgentTab& tab) {
     const bool revokes = equal_ignoring_case(take_word(argument), "revoke");
     if (!tab.store()) {
         say(tab, Tone::error, "permissions",
             "saved-session permission rules require an active saved session");
-        return std::nullopt;
+        return nullptr;
     }
-    if (tab.question()) {
+    if (!tab.questions().empty()) {
         say(tab, Tone::warning, "permissions",
             "finish the active permission prompt before managing saved-session rules");
-        return std::nullopt;
+        return nullptr;
     }
     return revokes ? revoke(argument, tab) : remember(argument, tab);
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include <optional>
+#include <memory>
 #include <string_view>
 
 #include "engine/tui/menus/menu.h"
@@ -9,9 +9,9 @@ namespace zelk::tui {
 class AgentTab;
 
 // "/permissions remember allow shell {…}" and "/permissions revoke 3": what the session does about
-// exactly that action from now on. Answers the question that must be confirmed first; nothing when
+// exactly that action from now on. Answers the question that must be confirmed first; null when
 // a notice said why not.
 bool is_rule_command(std::string_view argument);
-std::optional<Menu> rule_question(std::string_view argument, AgentTab& tab);
+std::unique_ptr<Menu> rule_question(std::string_view argument, AgentTab& tab);
 
 }  // namespace zelk::tui

@@ -10,6 +10,11 @@
 #include "engine/tui/view/status_rows.h"
 
 namespace zelk::tui {
+namespace {
+
+constexpr int kMostRows = 18;
+
+}  // namespace
 
 bool edit_filter(const Key& key, std::string& typed) {
     using Kind = Key::Kind;
@@ -24,24 +29,34 @@ bool edit_filter(const Key& key, std::string& typed) {
     return true;
 }
 
-Menu::After Menu::key(const Key& key) {
+bool is_for_program(const Key& key) {
     using Kind = Key::Kind;
-    if (list_.key(key)) return After::stay;
-    if (key.kind == Kind::escape && typed_.empty()) return After::close;
-    if (key.kind == Kind::enter) {
+    return key.is(Kind::control, 'c') || key.is(Kind::control, 'o') || key.is(Kind::control, 'v');
+}
+
+bool Menu::key(const Key& key) {
+    using Kind = Key::Kind;
+    if (is_for_program(key)) return false;
+    if (list_.key(key)) return true;
+    if (key.kind == Kind::escape && typed_.empty()) {
+        closed = true;
+    } else if (key.kind == Kind::enter) {
         const ListView::Item* item = list_.selected();
-        if (!item || item->kind == ListView::Item::Kind::disabled) return After::stay;
-        chosen_ = [choose = choose_, item = *item] { choose(item); };
-        return After::close;
-    }
-    if (key.kind == Kind::tab && !groups_.empty()) {
+        if (!item || item->kind == ListView::Item::Kind::disabled) return true;
+        closed = true;
+        choose_(*item);
+    } else if (key.kind == Kind::tab && !groups_.empty()) {
         const size_t tabs = groups_.size() + 1;
         group_ = (group_ + (key.shift ? tabs - 1 : 1)) % tabs;
         list_.only(group_ ? groups_[group_ - 1] : "");
     } else if (edit_filter(key, typed_)) {
         list_.filter(typed_);
     }
-    return After::stay;
+    return true;
+}
+
+Layer::View Menu::view(const Room& room, const Theme& theme) {
+    return {.rows = rows(room.columns, std::min(room.rows, kMostRows), theme)};
 }
 
 // The title and the tabs, as many as there is room for; the one that is shown always.
@@ -69,7 +84,7 @@ Line Menu::header(int columns, const Theme& theme) const {
     return fit_line(std::move(head), columns);
 }
 
-std::vector<Line> Menu::view(int columns, int rows, const Theme& theme) const {
+std::vector<Line> Menu::rows(int columns, int rows, const Theme& theme) const {
     constexpr std::string_view kHints[] = {"type to search     ↑↓ navigate     enter use     esc back",
                                            "type  ↑↓ move  enter  esc", "↑↓ move  enter  esc", "enter esc"};
     constexpr std::string_view kTabHints[] = {"↑↓ navigate     tab category     enter open     esc close",

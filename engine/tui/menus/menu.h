@@ -7,28 +7,29 @@
 #include <vector>
 
 #include "engine/tui/menus/list_view.h"
+#include "engine/tui/view/layer.h"
 
 namespace zelk::tui {
 
 // What was typed to narrow a list, as the key changes it; false for a key that doesn't.
 bool edit_filter(const Key& key, std::string& typed);
 
+// Whether a menu leaves the key to the program: ctrl+c, and what can be done over any menu.
+bool is_for_program(const Key& key);
+
 // A list in the composer's place: what is typed narrows it, enter chooses. Tab goes through its groups, where
 // it has some.
-class Menu {
+class Menu : public Layer {
 public:
     using Choose = std::function<void(const ListView::Item&)>;
     Menu(std::string_view title, ListView list, Choose choose)
         : title_(title), list_(std::move(list)), groups_(list_.groups()), choose_(std::move(choose)) {}
 
-    enum class After { stay, close };
-    After key(const Key& key);
-    // What was chosen when it closed; runs after the menu is gone, so that it may open another.
-    std::function<void()> take_choice() { return std::exchange(chosen_, nullptr); }
+    bool key(const Key& key) override;
+    View view(const Room& room, const Theme& theme) override;
 
     void renew(ListView list) { list_.renew(std::move(list)); }
-
-    std::vector<Line> view(int columns, int rows, const Theme& theme) const;
+    std::vector<Line> rows(int columns, int rows, const Theme& theme) const;
 
 private:
     Line header(int columns, const Theme& theme) const;
@@ -37,8 +38,7 @@ private:
     size_t group_{};  // the tab; 0: all
     ListView list_;
     std::vector<std::string> groups_;
-    Choose choose_;
-    std::function<void()> chosen_;
+    Choose choose_;  // it may open another menu
 };
 
 }  // namespace zelk::tui

@@ -110,13 +110,13 @@ TEST(Menu, GoesThroughItsGroups) {
                         {.name = "c", .group = "Second"}},
                        {.none = "none"}, {}),
               [](const ListView::Item&) {});
-    auto head = [&](int columns) { return drawn({menu.view(columns, 9, theme())[1]}); };
+    auto head = [&](int columns) { return drawn({menu.rows(columns, 9, theme())[1]}); };
     EXPECT_EQ(head(50), "<  Things 3  [All]>  First  Second\n");
     menu.key({Kind::tab});
     menu.key({Kind::tab});
     EXPECT_EQ(head(50), "<  Things 2>  All  First<  [Second]>\n");
     EXPECT_EQ(head(32), "<  Things 2>  All  …<  [Second]>\n");
-    EXPECT_EQ(drawn({menu.view(50, 9, theme())[3]}), "  <b>\n");
+    EXPECT_EQ(drawn({menu.rows(50, 9, theme())[3]}), "  <b>\n");
     menu.key({Kind::tab});
     EXPECT_EQ(head(50), "<  Things 3  [All]>  First  Second\n");
 }

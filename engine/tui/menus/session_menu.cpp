@@ -125,15 +125,15 @@ void SessionMenu::failed(const Error& error) {
     problem_ = problem_text(error);
 }
 
-Menu::After SessionMenu::key(const Key& key) {
+bool SessionMenu::key(const Key& key) {
     using Kind = Key::Kind;
     if (key.kind == Kind::enter) {
         choose(false);
-        return Menu::After::stay;
+        return true;
     }
     if (std::exchange(asks_where_, false)) {
         if (key.kind == Kind::text && (key.text == "n" || key.text == "N")) choose(true);
-        if (key.kind == Kind::text || key.kind == Kind::escape) return Menu::After::stay;
+        if (key.kind == Kind::text || key.kind == Kind::escape) return true;
     }
     if (list_.key(key)) {
         problem_.clear();
@@ -147,11 +147,11 @@ Menu::After SessionMenu::key(const Key& key) {
         else
             fill();
     } else if (key.kind == Kind::escape && typed_.empty()) {
-        return Menu::After::close;
+        return false;
     } else if (edit_filter(key, typed_)) {
         list_.filter(typed_);
     }
-    return Menu::After::stay;
+    return true;
 }
 
 std::string SessionMenu::note() const {

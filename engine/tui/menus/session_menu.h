@@ -24,7 +24,7 @@ public:
     std::optional<Page> take_wanted() { return std::exchange(wanted_, std::nullopt); }
     void add(const Page& page, Result<sessions::SessionListPage> entries, int64_t now_ms);
 
-    Menu::After key(const Key& key);
+    bool key(const Key& key);  // false: the person has seen enough
     struct Choice {
         std::string id;
         std::string folder;  // where to start zelk again for it; here when empty

@@ -53,19 +53,20 @@ bool FullView::key(const Key& key) {
         case Kind::page_down: move(page_); break;
         case Kind::home: to_start(); break;
         case Kind::end: to_end(); break;
-        case Kind::escape: return false;
-        default: return !key.is(Kind::control, 'o');
+        case Kind::escape: closed = true; break;
+        default: closed = key.is(Kind::control, 'o') || key.is(Kind::control, 'c'); break;
     }
     return true;
 }
 
-std::vector<Line> FullView::screen(Size size, const Theme& theme) {
+Layer::View FullView::view(const Room& room, const Theme& theme) {
+    const Size size = room.terminal;
     page_ = std::max(1, size.rows - 2);
     std::vector<Line> lines = rows(page_);
     lines.resize(static_cast<size_t>(page_) + 1);
     if (size.columns > 2)
         lines.push_back({{"  " + one_line("esc close · pgup/pgdn scroll", size.columns - 2), theme.dim, {}}});
-    return lines;
+    return {.rows = std::move(lines), .place = View::Place::screen};
 }
 
 std::vector<Line> FullView::rows(int height) {

@@ -4,19 +4,18 @@
 
 #include "engine/tui/input/key.h"
 #include "engine/tui/transcript/transcript.h"
+#include "engine/tui/view/layer.h"
 
 namespace zelk::tui {
 
 // The whole conversation with nothing folded, as ctrl+o shows it. It begins at the end; only what is looked
 // at is laid out, however long the conversation is.
-class FullView {
+class FullView : public Layer {
 public:
     explicit FullView(const Transcript& transcript) : transcript_(transcript) { to_end(); }
 
-    // False: the person has seen enough.
-    bool key(const Key& key);
-    // The whole screen, with a line on what the keys do.
-    std::vector<Line> screen(Size size, const Theme& theme);
+    bool key(const Key& key) override;
+    View view(const Room& room, const Theme& theme) override;  // with a line on what the keys do
 
     std::vector<Line> rows(int height);  // the part of the conversation that shows
     void move(int rows);                 // below 0: up

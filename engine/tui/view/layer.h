@@ -1,0 +1,79 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/tui/input/key.h"
+#include "engine/tui/render/line.h"
+#include "engine/tui/screen/screen.h"
+
+namespace zelk::tui {
+
+struct Theme;
+
+// Something that shows and takes keys: a menu, a card, the whole conversation, an agent's composer.
+class Layer {
+public:
+    virtual ~Layer() = default;
+
+    // Pastes too; clicks and the wheel while it has the screen. False: for those beneath.
+    virtual bool key(const Key& key) = 0;
+
+    struct Room {
+        int columns{}, rows{};  // that it may fill
+        Size terminal;
+    };
+    struct View {
+        std::vector<Line> rows{};  // none: it isn't there now, and gets no keys
+        std::optional<Cursor> cursor{};
+        // `instead` of all beneath it; `screen`: the whole one, until something stands over it.
+        enum class Place : uint8_t { instead, below, above, screen } place{};
+        bool secret{};  // what is typed now stands on no tape and in no trace
+    };
+    virtual View view(const Room& room, const Theme& theme) = 0;
+    virtual void reached_terminal() {}  // all of the last view(): only now can a person have read it
+    virtual void left_terminal() {}     // something else stands there, or it must be drawn anew
+
+    bool closed{};  // set by anyone: it goes once the function that runs has returned
+};
+
+// What stands over the composer of the agent that shows.
+class Layers {
+public:
+    enum class Over {
+        menus,  // in their place
+        all,
+        all_but_cards  // a card: older ones come first
+    };
+    void open(std::unique_ptr<Layer> layer, Over over = Over::menus);
+    void close_menus();
+    bool menu_open() const;  // or anything else but a card
+
+    // From the top down; one that wasn't drawn yet takes keys too. False: it is the composer's.
+    bool key(const Key& key);
+
+    // Below what the picture has there already. False: something else stands where the composer ends.
+    bool draw(Picture& picture, Layer& composer, Size terminal, const Theme& theme);
+    void reached_terminal();
+    void left_terminal();
+
+    bool secret() const { return secret_; }
+    int64_t typed_ms() const { return typed_ms_; }  // when a key last went to something else than a card
+    void sweep();  // lets go what is closed; never while one of its functions runs
+
+private:
+    struct Entry {
+        std::unique_ptr<Layer> layer;
+        Over over{};
+        bool there = true, drawn = false;
+    };
+    void draw_in(Picture& picture, Layer& composer, Size terminal, const Theme& theme);
+
+    std::vector<Entry> entries_;  // the highest last
+    bool secret_{};
+    int64_t typed_ms_{}, answered_ms_{};
+    Key answered_with_;  // the last card
+};
+
+}  // namespace zelk::tui
