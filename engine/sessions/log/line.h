@@ -40,6 +40,7 @@ public:
     // The next line, good until the next call, or nothing at the end.
     Result<std::optional<LogLine>> next();
     uint64_t stopped_at() const { return stopped_at_; }
+    uint64_t at() const { return offset_; }  // where the next line begins
     // After Corrupt: goes on at the next line that is right, whatever is missing before it. False: none
     // follows.
     Result<bool> skip_damage();
