@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/config/settings.h"
-
 namespace zelk::test {
 
 ModelStep call_tool(std::string name, std::string id, std::string arguments) {
@@ -20,12 +18,18 @@ std::string text_of(const ModelMessage& message) {
     return {};
 }
 
+std::shared_ptr<config::ActiveSettings> with_settings(config::Settings settings) {
+    return std::make_shared<config::ActiveSettings>(config::LoadedSettings{.settings = std::move(settings)},
+                                                    "/w");
+}
+
 void use_local_model(agent::AgentSession& session) {
     config::Connection local;
     local.id = "local";
     config::Settings settings;
     settings.connections.push_back(local);
-    providers::use_settings(settings);
+    settings.project_instructions = false;
+    session.settings = with_settings(std::move(settings));
     session.route.model.provider = *config::bind_provider({ProviderKind::connection, "local", {}}, {local});
     session.route.model.model = "tiny";
     session.mode = PermissionMode::full_access;

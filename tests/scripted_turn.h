@@ -23,7 +23,9 @@ struct ModelStep {
 ModelStep call_tool(std::string name, std::string id, std::string arguments = "{}");
 std::string text_of(const ModelMessage& message);  // of a request
 
-// The session asks the model "tiny" of a connection "local", and may do everything.
+std::shared_ptr<config::ActiveSettings> with_settings(config::Settings settings = {});  // no files
+
+// The session asks the model "tiny" of a connection "local", may do everything, and reads no instructions.
 void use_local_model(agent::AgentSession& session);
 
 // A provider that answers from a list, and "end of script" after it.

@@ -44,8 +44,8 @@ void StepOfATurn(benchmark::State& state) {
     test::TempEnvironment zelk_home("ZELK_HOME", (home / "state").c_str());
     AgentSession session;
     test::use_local_model(session);
-    session.route.provider =
-        std::make_shared<BusyModel>(providers::select_provider(session.route.model.provider));
+    session.route.provider = std::make_shared<BusyModel>(
+        providers::select_provider(session.route.model.provider, session.settings));
     tools::Tool note;
     note.definition.name = "note";
     note.prepare = [](const ToolCall& call, const tools::ToolContext&) {

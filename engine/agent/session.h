@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/config/context_limits.h"
+#include "engine/config/active_settings.h"
 #include "engine/conversation/choices.h"
 #include "engine/extensions/hooks/hooks.h"
 #include "engine/sessions/open_session.h"
@@ -40,17 +40,13 @@ struct AgentSession {  // what lasts from turn to turn
     Route route;  // this and the dialogue: while a turn runs, its thread alone
     Dialogue dialogue;
 
-    // As the settings and the person have it:
+    // As the person has it:
     PermissionMode mode{};
     policy::Permissions permissions;
-    bool project_instructions = true;  // AGENTS.md and its like
-    config::ContextLimits context_limits;
-    uint64_t max_tool_result_bytes = 32768;
-    uint64_t max_agent_steps{};  // 0: no limit
-    int compact_percent = 65;    // of the usable window, from where on it is compacted
 
-    std::shared_ptr<sessions::OpenSession> store;  // null: --no-save
-    bool store_failed{};                           // it takes no turn: the session goes on unsaved
+    std::shared_ptr<config::ActiveSettings> settings;  // never null; read as they are at each moment
+    std::shared_ptr<sessions::OpenSession> store;      // null: --no-save
+    bool store_failed{};                               // it takes no turn: the session goes on unsaved
     std::shared_ptr<extensions::HookRuntime> hooks;
 
     sessions::OpenSession* saved_in() const { return store_failed ? nullptr : store.get(); }

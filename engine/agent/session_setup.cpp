@@ -115,11 +115,12 @@ Result<StoredSession> open_stored_session(const sessions::SessionSelector& selec
     return stored;
 }
 
-Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, SessionRequest request,
-                                        const Cancel& cancel) {
-    config::Settings settings = loaded.settings;
+Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& cancel) {
+    const std::string& workspace = request.settings->workspace();
+    const auto loaded = request.settings->now();
+    // A person may have chosen otherwise since the program was started with its flags.
+    config::Settings settings = loaded->settings;
     TRY(config::apply_overrides(request.overrides, settings));
-    providers::use_settings(settings);
 
     PreparedSession prepared;
     AgentSession& session = prepared.session;
@@ -130,21 +131,21 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
         session.dialogue.crashes = prepared.loaded.crashes;
         session.dialogue.recovery = prepared.loaded.recovery;
         if (!prepared.loaded.damage.empty()) prepared.notes.push_back(prepared.loaded.damage);
-        if (request.surface == Surface::interactive && prepared.loaded.workspace != request.workspace)
+        if (request.surface == Surface::interactive && prepared.loaded.workspace != workspace)
             prepared.notes.push_back("this session worked in " + printable(prepared.loaded.workspace) +
-                                     " · it now works in " + printable(request.workspace));
+                                     " · it now works in " + printable(workspace));
     }
-    Choice choice = TRY(choose(loaded, settings, request.overrides, prepared.loaded.model_choice));
+    Choice choice = TRY(choose(*loaded, settings, request.overrides, prepared.loaded.model_choice));
     session.route.model = choice.now;
     if (!choice.note.empty()) prepared.notes.push_back(std::move(choice.note));
-    session.route.provider = providers::select_provider(session.route.model.provider);
-    auto credential =
-        providers::resolve_provider_credential(session.route.model.provider, settings.credential_source,
-                                               providers::RefreshPolicy::if_needed, nullptr, cancel);
+    session.route.provider = providers::select_provider(session.route.model.provider, request.settings);
+    auto credential = providers::resolve_provider_credential(
+        session.route.model.provider, settings, settings.credential_source,
+        providers::RefreshPolicy::if_needed, nullptr, cancel);
     if (credential && !*credential)
-        credential =
-            fail("MissingCredentials", providers::missing_credential_text(session.route.model.provider,
-                                                                          settings.credential_source, false));
+        credential = fail("MissingCredentials",
+                          providers::missing_credential_text(session.route.model.provider, settings,
+                                                             settings.credential_source, false));
     if (credential)
         prepared.credential = (*credential)->source;
     else if (credential.error() != "Cancelled" && request.surface == Surface::interactive)
@@ -161,8 +162,7 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
         (void)session.route.provider->load_models(**credential, cancel, Deadline::in_ms(0));
 
     if (request.save && !session.store) {
-        auto store =
-            sessions::OpenSession::create_or_open({.workspace = request.workspace, .host = request.surface});
+        auto store = sessions::OpenSession::create_or_open({.workspace = workspace, .host = request.surface});
         if (!store && request.surface != Surface::interactive)
             return std::unexpected(std::move(store).error());
         if (store)
@@ -173,20 +173,19 @@ Result<PreparedSession> prepare_session(const config::LoadedSettings& loaded, Se
                                      std::string(store.error().name) + "). This chat cannot be resumed.");
     }
     if (session.store) session.setup.session_id = session.store->id();
-    session.setup.workspace_root = request.workspace;
+    session.setup.workspace_root = workspace;
     session.setup.surface = request.surface;
+    session.setup.base_prompt = std::move(request.base_prompt);
+    session.setup.system_texts = std::move(request.system_texts);
+    session.setup.command_limit_ms = request.command_limit_ms;
     session.mode = settings.permission_mode;
-    session.permissions = permissions_of(settings, request.workspace);
+    session.permissions = permissions_of(settings, workspace);
     if (session.store) session.permissions.remembered = TRY(remembered_decisions(*session.store));
-    session.max_agent_steps = settings.max_agent_steps;
-    session.compact_percent = static_cast<int>(settings.auto_compact_percent);
     if (request.surface == Surface::ask) session.setup.retry_budget_ms = unattended_retry_budget();
-    session.max_tool_result_bytes = settings.max_tool_result_bytes;
-    session.project_instructions = settings.project_instructions;
-    session.context_limits = settings.context_limits;
-    session.setup.tools = tools::built_in_tools(request.workspace);
+    session.setup.tools = tools::built_in_tools(workspace);
     for (const tools::Tool& tool : *session.setup.tools)
         if (tool.get_ready) tool.get_ready();
+    session.settings = std::move(request.settings);
     if (session.store && choice.kept) {
         auto kept = TRY(sessions::model_choice_json(*choice.kept));
         TRY(session.store->set(sessions::SessionSettingKey::prefs, kept));

@@ -18,11 +18,15 @@ Result<StoredSession> open_stored_session(const sessions::SessionSelector& selec
 
 // What a front end wants of a session.
 struct SessionRequest {
-    std::string workspace;  // its real path
+    std::shared_ptr<config::ActiveSettings> settings;  // of the folder that it works in
     Surface surface{};
     config::RunOverrides overrides;  // of this run; provider, model, effort and speed stay with the session
     std::optional<StoredSession> stored;  // none: a new one
     bool save = true;
+    // The front end's own, as in AgentSetup:
+    std::string base_prompt;
+    Texts system_texts;
+    std::optional<uint64_t> command_limit_ms;
 };
 
 struct PreparedSession {
@@ -33,13 +37,12 @@ struct PreparedSession {
     std::string credential_trouble;  // in a terminal: why turns will fail until that is put right
 };
 
-// Makes a session ready for its first prompt: settings (as loaded for the workspace), model, credential,
-// store, history, permissions and tools. The connection to the provider is under way when it returns.
+// Makes a session ready for its first prompt: model, credential, store, history, permissions and tools. The
+// connection to the provider is under way when it returns.
 //
 // MissingCredentials, with what the user can do as its text; the errors of choosing a
 // model and of credentials.
-Result<PreparedSession> prepare_session(const config::LoadedSettings& settings, SessionRequest request,
-                                        const Cancel& cancel);
+Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& cancel);
 
 // The settings' own, as turns go by them.
 std::vector<policy::PermissionRule> permission_rules(const config::Settings& settings);

@@ -39,10 +39,11 @@ std::string clean_title(std::string_view answer) {
     return is_utf8(title) ? title : std::string();
 }
 
-Result<std::string> suggest_title(providers::Provider& provider, const TitleRequest& request,
-                                  const Cancel& cancel) {
-    auto credential = TRY(providers::resolve_provider_credential(
-        request.model.provider, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, cancel));
+Result<std::string> suggest_title(providers::Provider& provider, const config::Settings& settings,
+                                  const TitleRequest& request, const Cancel& cancel) {
+    auto credential =
+        TRY(providers::resolve_provider_credential(request.model.provider, settings, std::nullopt,
+                                                   providers::RefreshPolicy::if_needed, nullptr, cancel));
     if (!credential) return fail("MissingCredentials");
     const std::string& small = provider.identity().title_model;
     providers::ModelRequest question{.model = small.empty() ? request.model.model : small};

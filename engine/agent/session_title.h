@@ -13,8 +13,8 @@ struct TitleRequest {
     std::string text;
     bool latest{};
 };
-Result<std::string> suggest_title(providers::Provider& provider, const TitleRequest& request,
-                                  const Cancel& cancel);
+Result<std::string> suggest_title(providers::Provider& provider, const config::Settings& settings,
+                                  const TitleRequest& request, const Cancel& cancel);
 
 // What a model's answer says as one plain line; empty when it says nothing.
 std::string clean_title(std::string_view answer);

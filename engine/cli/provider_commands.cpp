@@ -11,11 +11,11 @@
 #include "engine/cli/console.h"
 #include "engine/cli/status_report.h"
 #include "engine/cli/usage_error.h"
+#include "engine/config/active_settings.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/run_overrides.h"
 #include "engine/config/words.h"
 #include "engine/config/write_settings.h"
-#include "engine/providers/active_settings.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/provider.h"
 
@@ -33,12 +33,12 @@ std::string_view provider_label(const ProviderRef& provider) {
     return kLabels[provider.kind];
 }
 
-Result<std::vector<ModelInfo>> load_catalogue(const ProviderRef& ref,
+Result<std::vector<ModelInfo>> load_catalogue(const ProviderRef& ref, const config::LoadedSettings& loaded,
                                               std::optional<CredentialSource> source) {
-    auto provider = providers::select_provider(ref);
+    auto provider = providers::select_provider(ref, std::make_shared<config::ActiveSettings>(loaded, ""));
     if (!provider) return fail("ProviderNotConfigured");
     const auto credential = TRY(providers::resolve_provider_credential(
-        ref, source, providers::RefreshPolicy::if_needed, nullptr, Cancel::never()));
+        ref, loaded.settings, source, providers::RefreshPolicy::if_needed, nullptr, Cancel::never()));
     if (!credential) return fail("MissingCredentials");
     return provider->load_models(*credential, Cancel::never());
 }
@@ -117,9 +117,8 @@ Result<int> run_models(const Invocation& invocation) {
     const std::string workspace = TRY(current_folder());
     const config::LoadedSettings loaded = TRY(load_reported_settings(workspace));
     const config::Settings& settings = loaded.settings;
-    providers::use_settings(settings);
     const ProviderRef provider = settings.provider.value_or(ProviderRef());
-    auto models = load_catalogue(provider, settings.credential_source);
+    auto models = load_catalogue(provider, loaded, settings.credential_source);
     if (!models) {
         const std::string text = fmt::format("{} model catalog is unavailable", provider_label(provider));
         TRY(words.empty() ? write_err("zelk models: " + text + "\n")
@@ -141,7 +140,6 @@ Result<int> run_provider(const Invocation& invocation) {
     auto loaded = config::load_settings(workspace, {.ignore_provider = true});
     if (!loaded) return refuse("could not load settings");
     const config::Settings& settings = loaded->settings;
-    providers::use_settings(settings);
     const auto target = config::bind_provider(*named, settings.connections);
     if (!target) return refuse(config::unknown_provider_text(invocation.words[0]), 2);
 
@@ -151,15 +149,15 @@ Result<int> run_provider(const Invocation& invocation) {
         target->kind == ProviderKind::connection ? "Configured provider" : provider_label(*target);
     if (selected) {  // said at once: nothing has to be asked of a server
         auto credential = providers::resolve_provider_credential(
-            *target, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, Cancel::never());
+            *target, settings, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, Cancel::never());
         if (credential && *credential) {
             TRY(write_out(fmt::format("{} is already selected.\n", label)));
             return 0;
         }
     }
-    auto models = load_catalogue(*target, std::nullopt);
+    auto models = load_catalogue(*target, *loaded, std::nullopt);
     if (!models && models.error() == "MissingCredentials")
-        return refuse(providers::missing_credential_text(*target, std::nullopt, false));
+        return refuse(providers::missing_credential_text(*target, settings, std::nullopt, false));
     if (!models) return refuse(fmt::format("{} model catalog is unavailable", provider_label(*target)));
     if (models->empty()) return refuse("target model catalog is empty");
     const std::string wanted = config::default_model(settings, *target).value_or("");

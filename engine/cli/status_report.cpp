@@ -13,7 +13,6 @@
 #include "engine/cli/usage_error.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/words.h"
-#include "engine/providers/active_settings.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/probe.h"
 
@@ -51,12 +50,12 @@ Result<int> run_status(const Invocation& invocation) {
     const std::string workspace = TRY(current_folder());
     const config::LoadedSettings loaded = TRY(load_reported_settings(workspace));
     const config::Settings& settings = loaded.settings;
-    providers::use_settings(settings);
     const ProviderRef provider = settings.provider.value_or(ProviderRef());
     const std::string model = config::choose_model(settings, "").value_or("none selected");
-    const auto auth = providers::credential_state(provider, settings.credential_source, Cancel::never());
+    const auto auth =
+        providers::credential_state(provider, settings, settings.credential_source, Cancel::never());
     const std::string label =
-        auth.source ? std::string(providers::credential_label(*auth.source)) : "missing";
+        auth.source ? std::string(providers::credential_label(*auth.source, settings)) : "missing";
     const bool refreshable = auth.source && is_refreshable(*auth.source);
     std::string text;
     if (*json) {

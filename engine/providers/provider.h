@@ -14,8 +14,9 @@
 #include "engine/conversation/message.h"
 
 namespace zelk::config {
+class ActiveSettings;
 struct Settings;
-}
+}  // namespace zelk::config
 
 namespace zelk::providers {
 
@@ -112,11 +113,9 @@ enum class RefreshPolicy { if_needed, force, reload, stored };  // stored: no ne
 // What requests to the provider authenticate with now. Nothing when there is no such
 // credential: missing_credential_text (auth/credential_texts.h) says what the user can do.
 // `pinned` allows only that source.
-Result<std::optional<ResolvedCredential>> resolve_provider_credential(const ProviderRef&,
-                                                                      std::optional<CredentialSource> pinned,
-                                                                      RefreshPolicy,
-                                                                      const Secret* rejected_token,
-                                                                      const Cancel&);
+Result<std::optional<ResolvedCredential>> resolve_provider_credential(
+    const ProviderRef&, const config::Settings&, std::optional<CredentialSource> pinned, RefreshPolicy,
+    const Secret* rejected_token, const Cancel&);
 class Provider {  // any thread, many calls at once
 public:
     virtual ~Provider() = default;
@@ -135,12 +134,9 @@ public:
                                                                        bool keep_reasoning) const = 0;
 };
 
-// Connections, gateway routing and the preferred credential come from the settings: who reads them hands them
-// over here before anything above is asked, and again when they change.
-void use_settings(config::Settings settings);
-
 // Null for a connection that isn't declared, or not as it was when the reference was bound. Starts to
-// connect, so that the first request finds an open connection.
-std::shared_ptr<Provider> select_provider(const ProviderRef&);
+// connect, so that the first request finds an open connection. The gateway's address and routing are the
+// settings' at each request.
+std::shared_ptr<Provider> select_provider(const ProviderRef&, std::shared_ptr<const config::ActiveSettings>);
 
 }  // namespace zelk::providers

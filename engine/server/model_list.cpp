@@ -12,13 +12,15 @@ using Models = std::vector<providers::ModelInfo>;
 bool can_list(const ActiveSession& session) {
     const ProviderRef& provider = session.agent.route.model.provider;
     if (provider.kind != ProviderKind::connection) return true;
-    const auto* connection = config::find_connection(session.settings.connections, provider.connection);
+    const auto now = session.agent.settings->now();
+    const auto* connection = config::find_connection(now->settings.connections, provider.connection);
     return connection && connection->fetch_models;
 }
 
-Result<Models> load(providers::Provider& provider, const ProviderRef& ref, const Cancel& cancel) {
+Result<Models> load(providers::Provider& provider, const config::Settings& settings, const ProviderRef& ref,
+                    const Cancel& cancel) {
     auto credential = TRY(providers::resolve_provider_credential(
-        ref, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, cancel));
+        ref, settings, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, cancel));
     if (!credential) return fail("MissingCredentials");
     return provider.load_models(*credential, cancel);
 }
@@ -39,8 +41,9 @@ void list_models(ServerState& server) {
     ActiveSession& session = *server.session;
     if (!server.abilities->option_updates || !session.models.empty() || !can_list(session)) return;
     auto work = [&server, id = session.id(), provider = session.agent.route.provider,
-                 ref = session.agent.route.model.provider, cancel = session.closing] {
-        auto models = load(*provider, ref, cancel);
+                 settings = session.agent.settings->now(), ref = session.agent.route.model.provider,
+                 cancel = session.closing] {
+        auto models = load(*provider, settings->settings, ref, cancel);
         if (!models) return trace("acp", "no list of models: {}", models.error().name);
         server.inbox.post([&server, id, ref, models = std::move(*models)]() mutable {
             take(server, id, ref, std::move(models));

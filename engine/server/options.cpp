@@ -77,7 +77,8 @@ void add_own_group(Writer& out, const ActiveSession& session) {
         listed.push_back(model);
         add_model(out, provider, model, efforts);
     };
-    if (const auto* connection = config::find_connection(session.settings.connections, provider))
+    const auto now = session.agent.settings->now();
+    if (const auto* connection = config::find_connection(now->settings.connections, provider))
         for (const config::ModelMetadata& model : connection->models) add(model.model, names(model.efforts));
     for (const providers::ModelInfo& model : session.models) add(model.id, model.efforts);
     add(choice.model, session.agent.route.provider->model_info(choice.model).efforts);
@@ -89,7 +90,8 @@ void add_models(Writer& out, const ActiveSession& session) {
     const std::string own = config::provider_word(choice.provider);
     begin_select(out, "model", "Model", {}, "model", own + "/" + choice.model);
     add_own_group(out, session);
-    for (const config::Connection& connection : session.settings.connections) {
+    const auto now = session.agent.settings->now();
+    for (const config::Connection& connection : now->settings.connections) {
         if (connection.id == own || connection.models.empty()) continue;
         out.begin_object().member("group", connection.id).member("name", connection.id);
         out.key("options").begin_array();
@@ -137,7 +139,8 @@ std::string config_options(const ActiveSession& session) {
     out.begin_array();
     begin_select(out, "provider", "Provider", {}, "model_config", config::provider_word(choice.provider));
     for (auto& [kind, name] : kProviders) add_choice(out, config::provider_word({.kind = kind}), name);
-    for (const config::Connection& connection : session.settings.connections)
+    const auto now = session.agent.settings->now();
+    for (const config::Connection& connection : now->settings.connections)
         add_choice(out, connection.id, connection.id);
     end_select(out);
     add_models(out, session);

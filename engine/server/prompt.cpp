@@ -106,6 +106,9 @@ Prompt::Outcome Prompt::run_turn() {
         return compact();
     }
 
+    // What was changed elsewhere holds from here on.
+    if (auto read = agent.settings->reload(); !read)
+        trace("acp", "the settings stay as they were: {}", read.error().name);
     agent.mode = session_.mode;
     ClientHost host(client_, abilities_, agent, session_.mode, steering_);
     TurnEnd end = agent::run_prompt(agent, begun, host, cancel_);

@@ -6,7 +6,6 @@
 
 #include "base/sync/thread.h"
 #include "engine/agent/host.h"
-#include "engine/config/settings.h"
 
 namespace zelk::server {
 
@@ -25,7 +24,6 @@ struct ActiveSession {
     std::string info() const;
 
     agent::AgentSession agent;
-    config::Settings settings;  // of its workspace
     std::atomic<PermissionMode> mode{};
     std::atomic<bool> broken_off{};            // the last turn, with its process: it may be gone on with
     std::vector<providers::ModelInfo> models;  // that its provider lists, once that is known

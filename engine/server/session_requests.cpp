@@ -31,25 +31,37 @@ config::LoadOptions load_options(const ServerState& server) {
     return {.ignore_provider = server.overrides.provider.has_value()};
 }
 
-// Opens a new session, or the stored one that is asked for.
+// What the client that began the session had to say to the model.
+std::string stored_system_prompt(const sessions::OpenSession& store) {
+    auto stored = store.get(SessionSettingKey::client_prompt);
+    if (!stored) return {};
+    auto text = json::Document::parse(std::move(*stored));
+    return text ? std::string(text->root().text()) : std::string();
+}
+
+// Opens a new session, or the stored one that is asked for, which has a system prompt of its own.
 Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::string& folder,
                                             std::optional<sessions::SessionSelector> resume,
-                                            const Cancel& cancel, sessions::LoadedSession* loaded = nullptr) {
+                                            std::string system_prompt, const Cancel& cancel,
+                                            sessions::LoadedSession* loaded = nullptr) {
     auto session = std::make_unique<ActiveSession>();
-    agent::SessionRequest request{
-        .workspace = folder, .surface = Surface::acp, .overrides = server.overrides};
-    if (resume) request.stored = TRY(agent::open_stored_session(*resume));
-    auto settings = TRY(config::load_settings(folder, load_options(server)));
-    auto prepared = TRY(agent::prepare_session(settings, std::move(request), cancel));
-    session->settings = std::move(settings.settings);
+    agent::SessionRequest request{.surface = Surface::acp, .overrides = server.overrides};
+    if (resume) {
+        request.stored = TRY(agent::open_stored_session(*resume));
+        system_prompt = stored_system_prompt(*request.stored->store);
+    }
+    request.settings = TRY(config::ActiveSettings::load(
+        {.workspace = folder, .flags = {.overrides = server.overrides}, .set = {}, .rules = {}}));
+    if (!system_prompt.empty()) request.system_texts.push_back(std::move(system_prompt));
+    if (const std::string& text = server.abilities->instructions; !text.empty())
+        request.system_texts.push_back("<client_instructions>\n" + text + "\n</client_instructions>");
+    auto prepared = TRY(agent::prepare_session(std::move(request), cancel));
     for (std::string& note : prepared.notes) server.notices.push_back({std::move(note)});
     session->agent = std::move(prepared.session);
     session->mode = session->agent.mode;
     session->broken_off = prepared.loaded.broken_off;
     agent::AgentSession& agent = session->agent;
     agent.setup.tools = with_host_tools(agent.setup.tools, server.abilities->tools);
-    if (const std::string& text = server.abilities->instructions; !text.empty())
-        agent.setup.system_texts.push_back("<client_instructions>\n" + text + "\n</client_instructions>");
     if (loaded) *loaded = std::move(prepared.loaded);
     return session;
 }
@@ -147,14 +159,6 @@ void tell_undelivered(ServerState& server, const std::vector<UserContent>& input
             trace("acp", "an undelivered prompt stays: {}", done.error().name);
 }
 
-void restore_system_prompt(agent::AgentSession& agent) {
-    auto stored = agent.store->get(SessionSettingKey::client_prompt);
-    if (!stored) return;
-    auto text = json::Document::parse(std::move(*stored));
-    if (text && !text->root().text().empty())
-        agent.setup.system_texts.insert(agent.setup.system_texts.begin(), std::string(text->root().text()));
-}
-
 rpc::ErrorBody load_failure(const std::string& id, const Error& error) {
     rpc::ErrorBody body = describe_load(error);
     if (error == "SessionBusy")
@@ -182,11 +186,10 @@ Answer reopen(ServerState& server, Inbox::Incoming& request, bool replay) {
                                            .id = id,
                                            .workspace = folder.path,
                                            .host = Surface::acp};
-        auto opened = open(server, folder.path, std::move(selector), request.cancel, &loaded);
+        auto opened = open(server, folder.path, std::move(selector), {}, request.cancel, &loaded);
         if (!opened && folder.gone && opened.error() == "SessionNotFound")
             return refuse({rpc::kInvalidParams, "cwd must name an existing directory"});
         if (!opened) return refuse(load_failure(id, opened.error()));
-        restore_system_prompt((*opened)->agent);
         server.session = std::move(*opened);
     }
 
@@ -257,14 +260,14 @@ Answer initialize(ServerState& server, Inbox::Incoming& request) {
                        server.overrides.provider
                            ? config::unknown_provider_text(config::provider_word(*server.overrides.provider))
                            : applied.error().text});
-    providers::use_settings(settings);
     const ProviderRef provider = settings.provider.value_or(ProviderRef{});
-    auto credential = providers::resolve_provider_credential(
-        provider, settings.credential_source, providers::RefreshPolicy::stored, nullptr, request.cancel);
+    auto credential =
+        providers::resolve_provider_credential(provider, settings, settings.credential_source,
+                                               providers::RefreshPolicy::stored, nullptr, request.cancel);
     if (!credential) return refuse(describe(credential.error()));
     if (!*credential)
-        return refuse({rpc::kInvalidRequest,
-                       providers::missing_credential_text(provider, settings.credential_source, false)});
+        return refuse({rpc::kInvalidRequest, providers::missing_credential_text(
+                                                 provider, settings, settings.credential_source, false)});
 
     server.notices.clear();
     for (const config::SettingsProblem& problem : loaded->problems) {
@@ -287,15 +290,13 @@ Answer new_session(ServerState& server, Inbox::Incoming& request) {
     const bool mcp = TRY(names_mcp_servers(params));
 
     if (server.session) server.session->stop();
-    auto opened = open(server, folder.path, std::nullopt, request.cancel);
+    auto opened = open(server, folder.path, std::nullopt, system_prompt.value_or(""), request.cancel);
     if (!opened) return refuse(describe(opened.error()));
     ActiveSession& session = **opened;
     if (system_prompt) {
         auto saved = session.agent.store->set(SessionSettingKey::client_prompt,
                                               json::quoted(*system_prompt, json::Writer::Style::store));
         if (!saved) return refuse(errors::system_prompt_not_saved);
-        session.agent.setup.system_texts.insert(session.agent.setup.system_texts.begin(),
-                                                std::move(*system_prompt));
     }
     server.session = std::move(*opened);
 

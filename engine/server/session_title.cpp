@@ -34,8 +34,8 @@ void take(ServerState& server, const std::string& session_id, const std::string&
 
 void name_session(ServerState& server, json::Value prompt) {
     ActiveSession& session = *server.session;
-    if (session.naming.running() || !session.settings.session_titles || std::getenv("ZELK_LOCAL_TITLES") ||
-        session.agent.dialogue.history.size() > kMostTurns ||
+    if (session.naming.running() || !session.agent.settings->now()->settings.session_titles ||
+        std::getenv("ZELK_LOCAL_TITLES") || session.agent.dialogue.history.size() > kMostTurns ||
         session.agent.store->get(sessions::SessionSettingKey::title))
         return;
     auto text = read_text_blocks(prompt);
@@ -44,10 +44,10 @@ void name_session(ServerState& server, json::Value prompt) {
     turn.user.text = *text;
     std::string plain = sessions::title_from({std::make_shared<const HistoryEntry>(std::move(turn))}).title;
     auto work = [&server, id = session.id(), plain = std::move(plain),
-                 provider = session.agent.route.provider,
+                 provider = session.agent.route.provider, settings = session.agent.settings->now(),
                  request = agent::TitleRequest{.model = session.agent.route.model, .text = std::move(*text)},
                  cancel = session.closing] {
-        auto title = agent::suggest_title(*provider, request, cancel);
+        auto title = agent::suggest_title(*provider, settings->settings, request, cancel);
         if (!title) return trace("acp", "no title: {}", title.error().name);
         server.inbox.post(
             [&server, id, plain, title = std::move(*title)] { take(server, id, plain, title); });

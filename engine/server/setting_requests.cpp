@@ -63,24 +63,26 @@ void drop_unavailable_speeds(ModelChoice& choice, const providers::ModelInfo& mo
     choice.ultrafast_mode = choice.ultrafast_mode && offers_ultrafast(choice, model);
 }
 
-Checked check_credential(const ProviderRef& provider, const Cancel& cancel) {
+Checked check_credential(const ProviderRef& provider, const config::Settings& settings,
+                         const Cancel& cancel) {
     auto credential = providers::resolve_provider_credential(
-        provider, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, cancel);
+        provider, settings, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, cancel);
     if (!credential) return refuse(describe(credential.error()));
     if (!*credential)
-        return refuse(
-            {rpc::kInvalidRequest, providers::missing_credential_text(provider, std::nullopt, false)});
+        return refuse({rpc::kInvalidRequest,
+                       providers::missing_credential_text(provider, settings, std::nullopt, false)});
     return {};
 }
 
 // `model` empty: the one that is saved for the provider.
 Checked switch_provider(ActiveSession& session, const ProviderRef& provider, std::string model,
                         const Cancel& cancel) {
-    TRY(check_credential(provider, cancel));
-    auto client = providers::select_provider(provider);
+    const auto now = session.agent.settings->now();
+    TRY(check_credential(provider, now->settings, cancel));
+    auto client = providers::select_provider(provider, session.agent.settings);
     if (!client) return refuse(errors::provider_unavailable);
     if (model.empty()) {
-        auto saved = config::default_model(session.settings, provider);
+        auto saved = config::default_model(now->settings, provider);
         if (!saved) return refuse(errors::provider_needs_model);
         model = std::move(*saved);
     }
@@ -100,7 +102,8 @@ Checked switch_provider(ActiveSession& session, const ProviderRef& provider, std
 std::optional<ProviderRef> named_provider(const ActiveSession& session, std::string_view word) {
     auto parsed = config::parse_provider(word);
     if (!parsed) return std::nullopt;
-    auto bound = config::bind_provider(std::move(*parsed), session.settings.connections);
+    auto bound =
+        config::bind_provider(std::move(*parsed), session.agent.settings->now()->settings.connections);
     return bound ? std::optional(std::move(*bound)) : std::nullopt;
 }
 
@@ -128,7 +131,7 @@ Checked change_model(ActiveSession& session, std::string_view value, const Cance
         const std::string_view rest = value.substr(slash + 1);
         if (provider && same_provider(*provider, session.agent.route.model.provider))
             model = rest;
-        else if (provider && !listed && providers::select_provider(*provider))
+        else if (provider && !listed && providers::select_provider(*provider, session.agent.settings))
             return switch_provider(session, *provider, std::string(rest), cancel);
     }
     if (!config::is_model_id(model)) return refuse(errors::invalid_session_model);

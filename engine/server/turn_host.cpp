@@ -280,8 +280,8 @@ Result<Texts> ClientHost::ask(const std::vector<tools::UserQuestion>& questions,
 }
 
 Result<std::optional<ToolResult>> ClientHost::run_host_tool(const ToolCall& call, const Cancel& cancel) {
-    return TRY(
-        run_at_client(client_, session_.setup.session_id, call, session_.max_tool_result_bytes, cancel));
+    return TRY(run_at_client(client_, session_.setup.session_id, call,
+                             session_.settings->now()->settings.max_tool_result_bytes, cancel));
 }
 
 }  // namespace zelk::server

@@ -187,8 +187,9 @@ Result<void> Batch::run_group(size_t first, size_t size) {
 
 // No result may fill a small window: a quarter of it, at four bytes for each token.
 uint64_t most_output(const RunningTurn& turn) {
-    const auto usable = window_budget(turn.model.info, turn.session.compact_percent).usable;
-    return std::min(turn.session.max_tool_result_bytes, usable.value_or(UINT64_MAX));
+    const auto now = turn.session.settings->now();
+    const auto usable = window_budget(turn.model.info, now->settings.auto_compact_percent).usable;
+    return std::min(now->settings.max_tool_result_bytes, usable.value_or(UINT64_MAX));
 }
 
 // Makes the result of a call that ended: for the model, for the card, for the turn.

@@ -65,7 +65,8 @@ protected:
 
     std::shared_ptr<std::vector<tools::Tool>> tools_ = std::make_shared<std::vector<tools::Tool>>();
     AgentSession session_{.setup = {.workspace_root = "/w", .tools = tools_},
-                          .mode = PermissionMode::full_access};
+                          .mode = PermissionMode::full_access,
+                          .settings = test::with_settings()};
     Host host_;
     Cancel cancel_;
     RunningTurn turn_{.session = session_, .host = host_, .cancel = cancel_};
@@ -208,7 +209,7 @@ TEST_F(ToolCalls, ALongOutputIsCutAndCanBeReadOn) {
     for (int i = 0; lines.size() < 50'000; ++i) lines += "line " + std::to_string(i) + " é\n";
     add_tool("shell", [&](const auto&) -> Result<tools::ToolOutput> { return tools::answer(lines); });
     add_tool("mcp_it", [&](const auto&) -> Result<tools::ToolOutput> { return tools::answer(lines); });
-    session_.max_tool_result_bytes = 100'000;
+    ASSERT_TRUE(session_.settings->change({{"max_tool_result_bytes", "100000"}}));
 
     auto unsaved = run({{.id = "1", .name = "shell"}, {.id = "2", .name = "mcp_it"}});
     EXPECT_LE(unsaved[0].output.size(), 16384u);

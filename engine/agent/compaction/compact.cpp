@@ -40,7 +40,7 @@ public:
         : turn_(turn),
           session_(turn.session),
           order_(order),
-          budget_(window_budget(turn.model.info, session_.compact_percent)) {}
+          budget_(window_budget(turn.model.info, session_.settings->now()->settings.auto_compact_percent)) {}
 
     // What it took out, once that is stored.
     Result<std::optional<CompactionCut>> run() {

@@ -33,7 +33,6 @@ class CompactionTest : public testing::Test {
 protected:
     CompactionTest() {
         test::use_local_model(session);
-        session.project_instructions = false;
         session.setup.base_prompt = "Help.";
         session.setup.workspace_root = home.path();
         tools::Tool look;

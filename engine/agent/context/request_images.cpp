@@ -77,7 +77,8 @@ uint64_t key_of(const ToolResult& result, const ToolImage& image) {
 // The images of a request, and what stands for those that don't go.
 class RequestImages {
 public:
-    explicit RequestImages(RunningTurn& turn) : turn_(turn), limit_(turn.session.max_tool_result_bytes) {
+    explicit RequestImages(RunningTurn& turn)
+        : turn_(turn), limit_(turn.session.settings->now()->settings.max_tool_result_bytes) {
         for (ModelMessage& message : turn.draft.request.messages) {
             if (auto* user = std::get_if<UserMessage>(&message); user && !user->content.images.empty())
                 users_.push_back(user);

@@ -47,7 +47,8 @@ bool forget_changed(ContextMemory& memory) {
 
 std::vector<SystemMessage> scoped_rules(RunningTurn& turn) {
     AgentSession& session = turn.session;
-    if (!session.project_instructions) return {};
+    const auto now = session.settings->now();
+    if (!now->settings.project_instructions) return {};
     ReachedFolders reached{.paths = reached_paths(turn)};
     if (reached.paths.empty()) return {};
     ContextMemory& memory = context_memory(session);
@@ -58,7 +59,7 @@ std::vector<SystemMessage> scoped_rules(RunningTurn& turn) {
     for (const ContextSource& file : memory.scoped_rules) reached.scoped_files.push_back(file.path);
     reached.loaded_files = reached.scoped_files;
     NestedInstructions found = nested_instructions(
-        {.workspace_root = session.setup.workspace_root, .limits = session.context_limits}, reached);
+        {.workspace_root = session.setup.workspace_root, .limits = now->settings.context_limits}, reached);
     memory.visited_folders.insert(memory.visited_folders.end(), found.visited_folders.begin(),
                                   found.visited_folders.end());
     for (std::string& notice : found.notices)

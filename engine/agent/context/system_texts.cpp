@@ -6,11 +6,12 @@
 namespace zelk::agent {
 namespace {
 
-const std::string& project_instructions(AgentSession& session, Texts& notices) {
+const std::string& project_instructions(AgentSession& session, const config::ContextLimits& limits,
+                                        Texts& notices) {
     ContextMemory& memory = context_memory(session);
     if (memory.instructions.examined.empty() || !still_current(memory.instructions)) {
-        memory.instructions = session_instructions(
-            {.workspace_root = session.setup.workspace_root, .limits = session.context_limits});
+        memory.instructions =
+            session_instructions({.workspace_root = session.setup.workspace_root, .limits = limits});
         for (const std::string& notice : memory.instructions.notices)
             if (memory.first_time(notice)) notices.push_back(notice);
     }
@@ -31,7 +32,9 @@ std::vector<SystemMessage> system_texts(AgentSession& session, const Texts& runt
                                            : terminal_base_prompt());
     messages.back().cache_breakpoint = true;  // what follows may change from turn to turn
     for (const std::string& text : session.setup.system_texts) add(text);
-    if (session.project_instructions) add(project_instructions(session, notices));
+    const auto now = session.settings->now();
+    if (now->settings.project_instructions)
+        add(project_instructions(session, now->settings.context_limits, notices));
     messages.back().cache_breakpoint = true;
     return messages;
 }

@@ -41,6 +41,7 @@ struct RequestItems : testing::Test {
         home.write("project/main.c", "int main;");
         session.setup.workspace_root = home / "project";
         session.setup.surface = Surface::interactive;
+        session.settings = test::with_settings();
         session.route.model = {.provider = {ProviderKind::codex}, .model = "m"};
     }
     RunningTurn begin(std::string prompt) {

@@ -135,7 +135,8 @@ private:
     // Compacts the conversation before it outgrows the model's window.
     Result<Room> make_room(size_t own) {
         ContextMemory& memory = context_memory(turn_.session);
-        const WindowBudget window = window_budget(turn_.model.info, turn_.session.compact_percent);
+        const WindowBudget window =
+            window_budget(turn_.model.info, turn_.session.settings->now()->settings.auto_compact_percent);
         const uint64_t compact_at =
             std::min(std::max(window.compact_at.value_or(UINT64_MAX), memory.compact_from),
                      window.usable.value_or(UINT64_MAX));
@@ -351,8 +352,9 @@ private:
     }
 
     auto renewed(providers::RefreshPolicy policy) const {
-        return providers::renew_credential(turn_.session.route.model.provider, turn_.model.credential, policy,
-                                           turn_.cancel);
+        return providers::renew_credential(turn_.session.route.model.provider,
+                                           turn_.session.settings->now()->settings, turn_.model.credential,
+                                           policy, turn_.cancel);
     }
 
     // A long turn outlives its token, and somebody may have signed in again. Where nothing better is found

@@ -35,7 +35,8 @@ void keep_replay(RunningTurn& turn, ModelReply& reply) {
 }  // namespace
 
 bool steps_left(const RunningTurn& turn) {
-    return turn.session.max_agent_steps == 0 || turn.counts.steps < turn.session.max_agent_steps;
+    const uint64_t most = turn.session.settings->now()->settings.max_agent_steps;
+    return most == 0 || turn.counts.steps < most;
 }
 
 void add_recovery_message(RunningTurn& turn, std::string text) {

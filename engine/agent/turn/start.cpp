@@ -74,15 +74,18 @@ void fill_request(RunningTurn& turn) {
 
 Result<void> choose_model(RunningTurn& turn) {
     const AgentSession& session = turn.session;
-    turn.model.provider = session.route.provider ? session.route.provider
-                                                 : providers::select_provider(session.route.model.provider);
+    turn.model.provider = session.route.provider
+                              ? session.route.provider
+                              : providers::select_provider(session.route.model.provider, session.settings);
     if (!turn.model.provider) return fail("ProviderNotConfigured");
-    auto credential = TRY(
-        providers::resolve_provider_credential(session.route.model.provider, session.route.credential,
-                                               providers::RefreshPolicy::if_needed, nullptr, turn.cancel));
+    const auto now = session.settings->now();
+    auto credential = TRY(providers::resolve_provider_credential(
+        session.route.model.provider, now->settings, session.route.credential,
+        providers::RefreshPolicy::if_needed, nullptr, turn.cancel));
     if (!credential)
-        return fail("MissingCredentials", providers::missing_credential_text(
-                                              session.route.model.provider, session.route.credential, false));
+        return fail("MissingCredentials",
+                    providers::missing_credential_text(session.route.model.provider, now->settings,
+                                                       session.route.credential, false));
     turn.model.credential = std::move(*credential);
     turn.model.info = turn.model.provider->model_info(session.route.model.model);
     if (session.route.model.effort != "auto") turn.model.effort = session.route.model.effort;

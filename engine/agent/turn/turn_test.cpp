@@ -25,7 +25,6 @@ class TurnTest : public testing::Test {
 protected:
     TurnTest() {
         test::use_local_model(session);
-        session.project_instructions = false;
         auto tool = [&](std::string name, bool fails) {
             tools::Tool made;
             made.definition.name = name;
@@ -173,7 +172,6 @@ TEST_F(TurnTest, GoesOnWithANewTokenOfTheSameLoginOnly) {
     test::TempFolder state;
     test::TempEnvironment home("ZELK_HOME", state.path().c_str()), mode("ZELK_AUTH_MODE", nullptr),
         oidc("BRANTEL_OIDC_TOKEN", nullptr), key("SORVANE_API_KEY", nullptr);
-    providers::use_settings({});
     session.route.model.provider = {};
     auto sign_in = [&](const std::string& token, const std::string& team = "t1") {
         state.write("auth.json",
@@ -386,7 +384,7 @@ TEST_F(TurnTest, EndsLoopsThatLeadNowhere) {
     EXPECT_EQ(end.finish_reason, "repeated_shell_execution_failure");
     EXPECT_EQ(model->requests.size(), 6u) << "a step without the failure starts the count anew";
 
-    session.max_agent_steps = 2;
+    ASSERT_TRUE(session.settings->change({{"max_agent_steps", "2"}}));
     end = run({call_tool("note", "a"), call_tool("note", "b"), {.text = "more"}});
     EXPECT_EQ(end.outcome, TurnEnd::Outcome::paused);
     EXPECT_EQ(end.finish_reason, "step_limit");

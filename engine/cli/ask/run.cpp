@@ -59,8 +59,8 @@ public:
         AskHost host(output_, session_, can_ask);
         host.credential = credential_;
         if (options_.mode == AskMode::text)
-            output_.begin_view(
-                LiveView::open(settings_.settings.theme, !options_.no_color, session_.setup.workspace_root));
+            output_.begin_view(LiveView::open(settings_->now()->settings.theme, !options_.no_color,
+                                              session_.setup.workspace_root));
         TurnEnd end = run_turn(host, std::move(images));
         output_.end_view();
         if (session_.store)
@@ -103,27 +103,25 @@ private:
     }
 
     Result<void> load_settings() {
-        settings_ = TRY(
-            config::load_settings(workspace_, {.ignore_provider = options_.overrides.provider.has_value()}));
-        config::Settings& settings = settings_.settings;
-        TRY(config::apply_launch_flags(flags_, workspace_, settings));
+        config::SettingsOrigin origin{.workspace = workspace_, .flags = flags_, .set = {}, .rules = {}};
+        origin.flags.overrides = options_.overrides;
         for (const AskOptions::Setting& setting : options_.settings)
-            TRY(config::apply_setting(setting.key, setting.json, settings_));
+            origin.set.emplace_back(setting.key, setting.json);
         if (environment_variable("ZELK_READ_ONLY") == "1")
             for (std::string_view tool : {"edit", "bash", "shell", "terminal", "monitor", "subagent",
                                           "install_skill", "ask_user_question", "mcp_*"})
-                settings.permission_rules.push_back(
-                    {std::string(tool), "*", config::PermissionRule::Decision::deny});
-        acknowledge_full_access(settings);
+                origin.rules.push_back({std::string(tool), "*", config::PermissionRule::Decision::deny});
+        settings_ = TRY(config::ActiveSettings::load(std::move(origin)));
+        const auto loaded = settings_->now();
+        acknowledge_full_access(loaded->settings);
         if (!options_.older_words.empty()) note("--config: " + options_.older_words);
-        for (const config::SettingsProblem& problem : settings_.problems) tell(problem);
+        for (const config::SettingsProblem& problem : loaded->problems) tell(problem);
         return {};
     }
 
     // Once for each user, not for each run.
     void acknowledge_full_access(const config::Settings& settings) {
-        PermissionMode mode = options_.overrides.permission_mode.value_or(settings.permission_mode);
-        if (mode != PermissionMode::full_access || settings.yolo_acknowledged) return;
+        if (settings.permission_mode != PermissionMode::full_access || settings.yolo_acknowledged) return;
         std::string_view text = "Full access enabled: zelk permission checks disabled";
         bool colour = !options_.no_color && wants_colour(STDERR_FILENO);
         output_.line(colour ? "\x1b[38;5;252m" + std::string(text) + "\x1b[0m" : std::string(text));
@@ -144,16 +142,17 @@ private:
     }
 
     Result<void> prepare() {
-        agent::SessionRequest request{.workspace = workspace_,
+        agent::SessionRequest request{.settings = settings_,
                                       .surface = Surface::ask,
                                       .overrides = options_.overrides,
                                       .stored = std::move(stored_),
-                                      .save = !options_.no_save};
-        auto prepared = TRY(agent::prepare_session(settings_, std::move(request), cancel_));
+                                      .save = !options_.no_save,
+                                      .base_prompt = options_.system.value_or(""),
+                                      .system_texts = {},
+                                      .command_limit_ms = options_.command_limit_ms};
+        auto prepared = TRY(agent::prepare_session(std::move(request), cancel_));
         session_ = std::move(prepared.session);
         credential_ = prepared.credential;
-        session_.setup.base_prompt = options_.system.value_or("");
-        session_.setup.command_limit_ms = options_.command_limit_ms;
         for (const std::string& text : prepared.notes) note("note: " + text);
         return {};
     }
@@ -195,7 +194,7 @@ private:
     std::string failure_line(const AskHost& host, const TurnEnd& end) {
         const auto& model = end.model_failure;
         if (model && model->http_status == 401)
-            return std::string(providers::credential_label(host.credential)) +
+            return std::string(providers::credential_label(host.credential, settings_->now()->settings)) +
                    " authentication failed · HTTP 401";
         if (model && model->http_status) {
             int status = static_cast<int>(*model->http_status);
@@ -231,7 +230,9 @@ private:
             if (auto* turn = std::get_if<Turn>(end.turn.get()))
                 result.final_output = trim(turn->assistant.text);
         if (end.model_failure && end.model_failure->http_status == 401)
-            result.auth_failure = {std::string(providers::credential_label(host.credential)), false, 401};
+            result.auth_failure = {
+                std::string(providers::credential_label(host.credential, settings_->now()->settings)), false,
+                401};
 
         if (options_.mode == AskMode::events)
             host.calls.close_open(blocked ? "denied" : "failed", end.error ? end.error->name : "");
@@ -250,7 +251,7 @@ private:
     AskOutput output_;
     std::string workspace_;
     std::optional<agent::StoredSession> stored_;
-    config::LoadedSettings settings_;
+    std::shared_ptr<config::ActiveSettings> settings_;
     agent::AgentSession session_;
     CredentialSource credential_{};
 };

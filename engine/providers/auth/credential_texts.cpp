@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/config/settings.h"
-#include "engine/providers/active_settings.h"
 #include "engine/providers/gateway/endpoint.h"
 
 namespace zelk::providers {
@@ -37,8 +35,8 @@ constexpr Row kErrors[] = {
 };
 // clang-format on
 
-std::string gateway_text(bool in_terminal) {
-    if (!gateway_base_url())  // no key could help
+std::string gateway_text(bool in_terminal, const config::Settings& settings) {
+    if (!gateway_base_url(settings))  // no key could help
         return "No model provider is set up. Choose one in the window (zelk --gui), or declare one under "
                "providers in " +
                config::user_settings_label() + ".";
@@ -62,11 +60,11 @@ std::optional<CredentialSource> only_source(ProviderKind provider) {
 
 }  // namespace
 
-std::string_view credential_label(CredentialSource source) {
+std::string_view credential_label(CredentialSource source, const config::Settings& settings) {
     switch (source) {
         case CredentialSource::brantel_oidc_token: return "BRANTEL_OIDC_TOKEN";
         case CredentialSource::sorvane_api_key:
-            return active_settings()->gateway_endpoint ? "gateway endpoint" : "SORVANE_API_KEY";
+            return settings.gateway_endpoint ? "gateway endpoint" : "SORVANE_API_KEY";
         case CredentialSource::zelk_login: return "zelk login";
         case CredentialSource::stored_key: return "stored API key (profile file)";
         case CredentialSource::chatgpt_subscription: return "Codex subscription";
@@ -96,10 +94,10 @@ std::string credential_error_text(std::string_view name) {
 
 Error credential_error(std::string_view name) { return {name, credential_error_text(name)}; }
 
-std::string missing_credential_text(const ProviderRef& provider, std::optional<CredentialSource> selected,
-                                    bool in_terminal) {
+std::string missing_credential_text(const ProviderRef& provider, const config::Settings& settings,
+                                    std::optional<CredentialSource> selected, bool in_terminal) {
     if (!selected) selected = only_source(provider.kind);
-    if (!selected) return gateway_text(in_terminal);
+    if (!selected) return gateway_text(in_terminal, settings);
     switch (*selected) {
         case CredentialSource::brantel_oidc_token:
             return "BRANTEL_OIDC_TOKEN is selected but unavailable. Set BRANTEL_OIDC_TOKEN before starting "
@@ -128,7 +126,7 @@ std::string missing_credential_text(const ProviderRef& provider, std::optional<C
             return "Gemini API key is unavailable. Set GEMINI_API_KEY; no other credential was selected.";
         case CredentialSource::google_subscription:
             return "Google AI Ultra plan is not signed in; no other credential was selected.";
-        case CredentialSource::host_managed: return gateway_text(in_terminal);
+        case CredentialSource::host_managed: return gateway_text(in_terminal, settings);
         case CredentialSource::configured: break;
     }
     return "The configured provider credential is unavailable. Check the connection's auth in " +

@@ -4,13 +4,14 @@
 #include <string_view>
 
 #include "base/error.h"
+#include "engine/config/settings.h"
 #include "engine/conversation/choices.h"
 
 // What people read when a credential is missing or of no use.
 namespace zelk::providers {
 
 // "SORVANE_API_KEY", "zelk login", "Codex subscription"…
-std::string_view credential_label(CredentialSource source);
+std::string_view credential_label(CredentialSource source, const config::Settings& settings);
 
 // The sentence for an error that resolve_provider_credential answers; empty for others.
 std::string credential_error_text(std::string_view error_name);
@@ -18,7 +19,7 @@ Error credential_error(std::string_view name);  // with its sentence
 
 // What the user can do when there is no credential for the provider. `selected`: the only source that
 // counted. In the terminal the ways out are slash commands.
-std::string missing_credential_text(const ProviderRef& provider, std::optional<CredentialSource> selected,
-                                    bool in_terminal);
+std::string missing_credential_text(const ProviderRef& provider, const config::Settings& settings,
+                                    std::optional<CredentialSource> selected, bool in_terminal);
 
 }  // namespace zelk::providers

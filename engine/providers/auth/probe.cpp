@@ -69,11 +69,12 @@ SameLogin compare_login(const ResolvedCredential& now, const ResolvedCredential&
                                                                               : SameLogin::new_token;
 }
 
-CredentialState credential_state(const ProviderRef& provider, std::optional<CredentialSource> pinned,
-                                 const Cancel& cancel) {
-    auto found = resolve_provider_credential(provider, pinned, RefreshPolicy::stored, nullptr, cancel);
+CredentialState credential_state(const ProviderRef& provider, const config::Settings& settings,
+                                 std::optional<CredentialSource> pinned, const Cancel& cancel) {
+    auto found =
+        resolve_provider_credential(provider, settings, pinned, RefreshPolicy::stored, nullptr, cancel);
     if (!found) return {.help = credential_error_text(found.error().name)};
-    if (!*found) return {.help = missing_credential_text(provider, pinned, false)};
+    if (!*found) return {.help = missing_credential_text(provider, settings, pinned, false)};
     return {.source = (*found)->source,
             .expired = (*found)->expires_at_ms.value_or(INT64_MAX) <= wall_ms(),
             .help = {}};

@@ -21,8 +21,8 @@ struct CredentialState {
     bool expired{};
     std::string help;
 };
-CredentialState credential_state(const ProviderRef& provider, std::optional<CredentialSource> pinned,
-                                 const Cancel& cancel);
+CredentialState credential_state(const ProviderRef& provider, const config::Settings& settings,
+                                 std::optional<CredentialSource> pinned, const Cancel& cancel);
 
 // How a credential relates to the one in use: another login ends what runs with the old one.
 enum class SameLogin { same, new_token, other };

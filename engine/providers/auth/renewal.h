@@ -8,6 +8,7 @@ namespace zelk::providers {
 // another process may have renewed it, and then force. CredentialAuthorityChanged: somebody signed in to
 // another account or team meanwhile, which must not pay for this turn.
 Result<std::optional<ResolvedCredential>> renew_credential(const ProviderRef& provider,
+                                                           const config::Settings& settings,
                                                            const ResolvedCredential& now,
                                                            RefreshPolicy policy, const Cancel& cancel);
 

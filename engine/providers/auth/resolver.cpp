@@ -6,8 +6,8 @@
 #include "base/trace/trace.h"
 #include "engine/config/environment.h"
 #include "engine/config/key_files.h"
+#include "engine/config/settings.h"
 #include "engine/config/words.h"
-#include "engine/providers/active_settings.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/login_file.h"
 #include "engine/providers/direct/connection.h"
@@ -79,16 +79,15 @@ Found load(CredentialSource source) {
     }
 }
 
-Found gateway_credential(std::optional<CredentialSource> pinned) {
-    auto settings = active_settings();
+Found gateway_credential(const config::Settings& settings, std::optional<CredentialSource> pinned) {
     if (config::environment_text("ZELK_AUTH_MODE") == "host-managed")
         return ResolvedCredential{.source = CredentialSource::host_managed};
-    if (const auto& endpoint = settings->gateway_endpoint) {
+    if (const auto& endpoint = settings.gateway_endpoint) {
         if (!endpoint->error.empty()) return fail(endpoint->error);
         Secret key = TRY(config::read_gateway_key(endpoint->key_file));
         return ResolvedCredential{.source = CredentialSource::sorvane_api_key, .token = std::move(key)};
     }
-    if (!is_gateway_source(pinned)) pinned = settings->credential_source;
+    if (!is_gateway_source(pinned)) pinned = settings.credential_source;
     if (is_gateway_source(pinned)) return load(*pinned);
 
     std::optional<Error> login_error;
@@ -104,16 +103,16 @@ Found gateway_credential(std::optional<CredentialSource> pinned) {
     return std::nullopt;
 }
 
-Found connection_credential_now(const ProviderRef& provider) {
-    auto settings = active_settings();
-    TRY(config::bind_provider(provider, settings->connections));
-    return TRY(connection_credential(*config::find_connection(settings->connections, provider.connection)));
+Found connection_credential_now(const ProviderRef& provider, const config::Settings& settings) {
+    TRY(config::bind_provider(provider, settings.connections));
+    return TRY(connection_credential(*config::find_connection(settings.connections, provider.connection)));
 }
 
-Found find(const ProviderRef& provider, std::optional<CredentialSource> pinned) {
+Found find(const ProviderRef& provider, const config::Settings& settings,
+           std::optional<CredentialSource> pinned) {
     switch (provider.kind) {
-        case ProviderKind::gateway: return gateway_credential(pinned);
-        case ProviderKind::connection: return connection_credential_now(provider);
+        case ProviderKind::gateway: return gateway_credential(settings, pinned);
+        case ProviderKind::connection: return connection_credential_now(provider, settings);
         case ProviderKind::google: return load(CredentialSource::gemini_api_key);
         case ProviderKind::codex:
         case ProviderKind::grok: break;
@@ -123,10 +122,11 @@ Found find(const ProviderRef& provider, std::optional<CredentialSource> pinned) 
 
 }  // namespace
 
-Found resolve_provider_credential(const ProviderRef& provider, std::optional<CredentialSource> pinned,
-                                  RefreshPolicy policy, const Secret* rejected_token, const Cancel& cancel) {
+Found resolve_provider_credential(const ProviderRef& provider, const config::Settings& settings,
+                                  std::optional<CredentialSource> pinned, RefreshPolicy policy,
+                                  const Secret* rejected_token, const Cancel& cancel) {
     if (cancel.requested()) return fail("Cancelled");
-    auto found = find(provider, pinned);
+    auto found = find(provider, settings, pinned);
     if (!found) {
         Error error = std::move(found).error();
         trace("auth", "{}: {}", config::provider_word(provider), error.name);

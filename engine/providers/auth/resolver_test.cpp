@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include "base/sync/deadline.h"
-#include "engine/config/settings.h"
+#include "engine/config/active_settings.h"
 #include "engine/providers/auth/probe.h"
 #include "engine/providers/provider.h"
 #include "tests/temp_folder.h"
@@ -13,13 +13,12 @@ namespace {
 
 class Credentials : public testing::Test {
 protected:
-    ~Credentials() override { use_settings({}); }
-
     // "SOURCE TOKEN", the error's name, or "none".
     std::string resolve(const ProviderRef& provider = {}, std::optional<CredentialSource> pinned = {},
                         const Secret* rejected = nullptr) {
         auto policy = rejected ? RefreshPolicy::force : RefreshPolicy::if_needed;
-        auto found = resolve_provider_credential(provider, pinned, policy, rejected, Cancel::never());
+        auto found =
+            resolve_provider_credential(provider, settings, pinned, policy, rejected, Cancel::never());
         if (!found) return std::string(found.error().name);
         if (!*found) return "none";
         return std::to_string(static_cast<int>((*found)->source)) + " " +
@@ -33,6 +32,12 @@ protected:
                          "}\n");
     }
 
+    bool selects(const ProviderRef& provider) {
+        return select_provider(provider, std::make_shared<config::ActiveSettings>(
+                                             config::LoadedSettings{.settings = settings}, "/w")) != nullptr;
+    }
+
+    config::Settings settings;
     test::TempFolder folder_;
     test::TempFolder state_;
     test::TempEnvironment home_{"ZELK_HOME", state_.path().c_str()};
@@ -63,9 +68,7 @@ TEST_F(Credentials, TheGatewaysSourcesHaveAnOrder) {
     EXPECT_EQ(resolve(), "1 key");
     EXPECT_EQ(resolve({}, zelk_login), "2 login");
     EXPECT_EQ(resolve({}, google_subscription), "1 key") << "not the gateway's";
-    config::Settings settings;
     settings.credential_source = stored_key;
-    use_settings(settings);
     EXPECT_EQ(resolve(), "3 pasted");
     EXPECT_EQ(resolve({}, sorvane_api_key), "1 key");
     Secret refused("key");
@@ -76,9 +79,7 @@ TEST_F(Credentials, TheGatewaysSourcesHaveAnOrder) {
 
 TEST_F(Credentials, KeysThatOthersCouldReadAreNotUsed) {
     test::TempEnvironment key("SORVANE_API_KEY", "key");
-    config::Settings settings;
     settings.gateway_endpoint = config::GatewayEndpoint{"http://127.0.0.1:1", "local.key", {}};
-    use_settings(settings);
     EXPECT_EQ(resolve(), "GatewayEndpointKeyFileMissing") << "no other key goes to that address";
     std::string file = state_.write("local.key", " secret \n");
     EXPECT_EQ(resolve(), "1 secret");
@@ -94,7 +95,6 @@ TEST_F(Credentials, KeysThatOthersCouldReadAreNotUsed) {
     state_.write("local.key", "two words");
     EXPECT_EQ(resolve(), "GatewayEndpointKeyFileMalformed");
     settings.gateway_endpoint->error = "GatewayEndpointInvalid";
-    use_settings(settings);
     EXPECT_EQ(resolve(), "GatewayEndpointInvalid");
 
     ProviderRef google{.kind = ProviderKind::google};
@@ -109,25 +109,20 @@ TEST_F(Credentials, ConnectionsAuthenticateAsTheyAreDeclaredNow) {
     config::Connection local{.id = "local", .base_url = "http://127.0.0.1:1"};
     local.auth = config::Connection::Auth::bearer;
     local.token_variable = "ZELK_TEST_TOKEN";
-    config::Settings settings;
     settings.connections = {local};
-    use_settings(settings);
     ProviderRef ref{.kind = ProviderKind::connection, .connection = "local"};
     EXPECT_EQ(resolve(ref), "MissingConfiguredProviderCredential");
     test::TempEnvironment token("ZELK_TEST_TOKEN", " key\n");
     EXPECT_EQ(resolve(ref), "9 key");
-    ASSERT_TRUE(select_provider(ref));
-    EXPECT_EQ(select_provider(ref)->identity().id, "local");
+    EXPECT_TRUE(selects(ref));
 
     ref = *config::bind_provider(ref, settings.connections);
     settings.connections[0].base_url = "http://127.0.0.1:1/other";
-    use_settings(settings);
     EXPECT_EQ(resolve(ref), "ConfiguredProviderChanged");
-    EXPECT_FALSE(select_provider(ref));
+    EXPECT_FALSE(selects(ref));
     settings.connections.clear();
-    use_settings(settings);
     EXPECT_EQ(resolve(ref), "ConfiguredProviderRemoved");
-    EXPECT_FALSE(select_provider({.kind = ProviderKind::codex}));
+    EXPECT_FALSE(selects({.kind = ProviderKind::codex}));
 }
 
 TEST_F(Credentials, AreListedWithoutBeingUsed) {

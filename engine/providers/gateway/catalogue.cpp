@@ -118,9 +118,10 @@ Result<std::vector<ModelInfo>> parse_gateway_models(std::string body) {
     return models;
 }
 
-Result<std::vector<ModelInfo>> load_gateway_models(const ResolvedCredential& credential, const Cancel& cancel,
+Result<std::vector<ModelInfo>> load_gateway_models(const ResolvedCredential& credential,
+                                                   const config::Settings& settings, const Cancel& cancel,
                                                    Deadline deadline) {
-    std::string url = TRY(gateway_models_url());
+    std::string url = TRY(gateway_models_url(settings));
     const std::string& team = credential.team_id.empty() ? credential.team_slug : credential.team_id;
     if (!team.empty()) url += "?teamId=" + percent_encode(team);
     return listed_models(

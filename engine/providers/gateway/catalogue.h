@@ -8,7 +8,8 @@ namespace zelk::providers {
 
 // The gateway's models for the credential's team, the best first, from the process's list. HttpStatus,
 // MalformedModelList, Timeout, Cancelled and what the connection says.
-Result<std::vector<ModelInfo>> load_gateway_models(const ResolvedCredential& credential, const Cancel& cancel,
+Result<std::vector<ModelInfo>> load_gateway_models(const ResolvedCredential& credential,
+                                                   const config::Settings& settings, const Cancel& cancel,
                                                    Deadline deadline);
 
 // The body of the gateway's answer.

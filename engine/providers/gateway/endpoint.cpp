@@ -6,7 +6,6 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/config/service.h"
-#include "engine/providers/active_settings.h"
 #include "engine/providers/auth/credential_texts.h"
 
 namespace zelk::providers {
@@ -32,35 +31,32 @@ std::string without_slashes(std::string url) {
 
 }  // namespace
 
-Result<std::string> gateway_base_url() {
+Result<std::string> gateway_base_url(const config::Settings& settings) {
     if (std::string url = local_url("ZELK_GATEWAY_BASE_URL"); !url.empty()) return without_slashes(url);
-    auto settings = active_settings();
-    const auto& endpoint = settings->gateway_endpoint;
+    const auto& endpoint = settings.gateway_endpoint;
     if (endpoint && endpoint->error.empty()) return endpoint->base_url;
     if (config::kGatewayOrigin.empty()) return std::unexpected(credential_error("GatewayAddressMissing"));
     return std::string(config::kGatewayOrigin);
 }
 
-Result<std::string> gateway_chat_url() {
+Result<std::string> gateway_chat_url(const config::Settings& settings) {
     for (const char* variable : {"ZELK_TEST_GATEWAY_CHAT_URL", "ZELK_GATEWAY_CHAT_URL"})
         if (std::string url = local_url(variable); !url.empty()) return url;
-    auto settings = active_settings();
-    if (const auto& endpoint = settings->gateway_endpoint; endpoint && !endpoint->error.empty())
+    if (const auto& endpoint = settings.gateway_endpoint; endpoint && !endpoint->error.empty())
         return std::unexpected(credential_error(endpoint->error));
-    std::string base = TRY(gateway_base_url());
+    std::string base = TRY(gateway_base_url(settings));
     return base.append(kChatPath);
 }
 
-Result<std::string> gateway_models_url() {
+Result<std::string> gateway_models_url(const config::Settings& settings) {
     if (std::string url = local_url("ZELK_TEST_GATEWAY_MODELS_URL"); !url.empty()) return url;
-    std::string base = TRY(gateway_base_url());
+    std::string base = TRY(gateway_base_url(settings));
     return base.append("/coding-agent/v1/models");
 }
 
-std::string unreachable_endpoint_text(std::string_view url) {
-    auto settings = active_settings();
-    std::string base = gateway_base_url().value_or("");
-    if (!settings->gateway_endpoint || !url.starts_with(base)) return {};
+std::string unreachable_endpoint_text(std::string_view url, const config::Settings& settings) {
+    std::string base = gateway_base_url(settings).value_or("");
+    if (!settings.gateway_endpoint || !url.starts_with(base)) return {};
     std::string_view rest = url.substr(base.size());
     if (!rest.empty() && rest.front() != '/') return {};
     size_t end = base.find_first_of("/?#", base.find("://") + 3);

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/text/ascii.h"
+#include "engine/config/active_settings.h"
 #include "engine/config/service.h"
-#include "engine/providers/active_settings.h"
 #include "engine/providers/errors.h"
 #include "engine/providers/exchange.h"
 #include "engine/providers/gateway/body.h"
@@ -82,6 +82,9 @@ bool was_too_large(std::string_view error_body) {
 
 class Gateway final : public Provider {
 public:
+    explicit Gateway(std::shared_ptr<const config::ActiveSettings> settings)
+        : settings_(std::move(settings)) {}
+
     const ProviderIdentity& identity() const override { return gateway_identity(); }
 
     ModelInfo model_info(std::string_view model) const override {
@@ -91,12 +94,12 @@ public:
     Result<std::vector<ModelInfo>> load_models(const ResolvedCredential& credential, const Cancel& cancel,
                                                Deadline deadline) override {
         TRY(check_source(credential.source));
-        return load_gateway_models(credential, cancel, deadline);
+        return load_gateway_models(credential, settings_->now()->settings, cancel, deadline);
     }
 
     Result<std::string> request_body(const ModelRequest& request) const override {
-        auto settings = active_settings();
-        return write_gateway_body(request, {settings->provider_order, settings->provider_strict});
+        auto now = settings_->now();
+        return write_gateway_body(request, {now->settings.provider_order, now->settings.provider_strict});
     }
 
     ModelResult send_chat(const ModelRequest& request, const ResolvedCredential& credential,
@@ -124,7 +127,7 @@ private:
         if (cancel.requested()) return fail("Cancelled");
         TRY(check_source(credential.source));
         http::Request http;
-        std::string url = TRY(gateway_chat_url());
+        std::string url = TRY(gateway_chat_url(settings_->now()->settings));
         http.url = TRY(Url::parse(url));
         http.headers = headers_for(request, credential);
         if (request.body.empty()) written = TRY(request_body(request));
@@ -133,22 +136,24 @@ private:
         return http;
     }
 
-    static void explain(ModelFailure& failure, const http::Request& http) {
+    void explain(ModelFailure& failure, const http::Request& http) const {
         if (failure.transport == ModelFailure::Transport::unreachable)
-            failure.endpoint = unreachable_endpoint_text(http.url.text());
+            failure.endpoint = unreachable_endpoint_text(http.url.text(), settings_->now()->settings);
         if (!failure.http_status) return;
         if (failure.error_class == ProviderErrorClass::invalid_request && was_too_large(failure.details))
             failure.error_class = ProviderErrorClass::request_too_large;
         failure.diagnostics = describe_refused_request(http.body, failure.details);
     }
+
+    const std::shared_ptr<const config::ActiveSettings> settings_;
 };
 
 }  // namespace
 
-std::shared_ptr<Provider> select_gateway() {
-    if (auto url = gateway_chat_url())
+std::shared_ptr<Provider> select_gateway(std::shared_ptr<const config::ActiveSettings> settings) {
+    if (auto url = gateway_chat_url(settings->now()->settings))
         if (auto parsed = Url::parse(*url)) http::Client::shared().warm_up(*parsed);
-    return std::make_shared<Gateway>();
+    return std::make_shared<Gateway>(std::move(settings));
 }
 
 }  // namespace zelk::providers

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/config/active_settings.h"
 #include "engine/config/service.h"
-#include "engine/config/settings.h"
 #include "engine/providers/errors.h"
 #include "engine/providers/gateway/catalogue.h"
 #include "tests/model_server/model_server.h"
@@ -17,13 +17,18 @@ using test::ModelServer;
 
 const ResolvedCredential kKey{.source = CredentialSource::sorvane_api_key, .token = Secret("hush")};
 
+std::shared_ptr<Provider> gateway(config::Settings settings = {}) {
+    return select_gateway(std::make_shared<config::ActiveSettings>(
+        config::LoadedSettings{.settings = std::move(settings)}, "/w"));
+}
+
 ModelResult send(const ModelServer& server, const ModelRequest& request,
                  const ResolvedCredential& credential = kKey, std::string* streamed = nullptr) {
     test::TempEnvironment url("ZELK_GATEWAY_BASE_URL", server.url().c_str());
     auto sink = [&](const StreamEvent& event) {
         if (streamed && event.kind == StreamEvent::Kind::text_delta) *streamed += event.text;
     };
-    return select_provider({})->send_chat(request, credential, sink, Cancel::never());
+    return gateway()->send_chat(request, credential, sink, Cancel::never());
 }
 
 ModelRequest ask(std::string prompt) {
@@ -107,7 +112,7 @@ TEST(Gateway, TellsFailuresApart) {
 TEST(Gateway, ListsTheBestModelsFirst) {
     ModelServer server(test::tiny_model);
     test::TempEnvironment url("ZELK_GATEWAY_BASE_URL", server.url().c_str());
-    auto models = select_provider({})->load_models(kKey, Cancel::never());
+    auto models = gateway()->load_models(kKey, Cancel::never());
     ASSERT_TRUE(models) << models.error().name;
     ASSERT_EQ(models->size(), 2u);
     EXPECT_EQ(models->front().id, "tiny/model");
@@ -130,15 +135,11 @@ TEST(Gateway, ListsTheBestModelsFirst) {
 TEST(Gateway, PromptsGoOnlyWhereTheSettingsSay) {
     config::Settings settings;
     settings.gateway_endpoint = config::GatewayEndpoint{"http://127.0.0.1:1", "a.key", {}};
-    use_settings(settings);
-    auto send_now = [] {
-        return select_provider({})->send_chat(ask("x"), kKey, {}, Cancel::never()).error();
-    };
+    auto send_now = [&] { return gateway(settings)->send_chat(ask("x"), kKey, {}, Cancel::never()).error(); };
     EXPECT_EQ(send_now().endpoint, "Gateway endpoint at http://127.0.0.1:1 is not answering");
     settings.gateway_endpoint->error = "GatewayEndpointInvalid";
-    use_settings(settings);
     EXPECT_EQ(send_now().error, "GatewayEndpointInvalid");
-    use_settings({});
+    settings.gateway_endpoint.reset();
     if (!config::kGatewayOrigin.empty()) return;  // a build for real services
     const ModelFailure nowhere = send_now();
     EXPECT_EQ(nowhere.error, "GatewayAddressMissing");

@@ -83,6 +83,7 @@ public:
     const std::shared_ptr<const std::vector<tools::Tool>>& tools() const { return session_->setup.tools; }
     const std::shared_ptr<providers::Provider>& provider() const { return provider_; }
     const std::shared_ptr<sessions::OpenSession>& store() const { return store_; }
+    const std::shared_ptr<config::ActiveSettings>& settings() const { return session_->settings; }
 
     const TurnStatus& status() const { return status_; }
     struct ContextUse {

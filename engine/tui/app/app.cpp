@@ -63,7 +63,7 @@ std::string_view file_name(std::string_view path) { return path.substr(path.rfin
 
 struct Start {
     std::string workspace;
-    config::LoadedSettings settings;
+    std::shared_ptr<config::ActiveSettings> settings;
     config::LaunchOptions launch;
 };
 
@@ -91,11 +91,12 @@ Result<agent::PreparedSession> open_session(const Start& start, const config::Ru
         auto loaded = TRY(saved->load());
         stored = {std::move(saved), std::move(loaded)};
     }
-    return agent::prepare_session(start.settings,
-                                  {.workspace = start.workspace,
+    return agent::prepare_session({.settings = start.settings,
                                    .surface = Surface::interactive,
                                    .overrides = overrides,
-                                   .stored = std::move(stored)},
+                                   .stored = std::move(stored),
+                                   .base_prompt = {},
+                                   .system_texts = {}},
                                   cancel);
 }
 
@@ -136,9 +137,9 @@ public:
     App(std::unique_ptr<Screen> screen, Start start)
         : start_(std::move(start)),
           screen_(std::move(screen)),
-          theme_(find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background())) {
-        if (start_.settings.settings.prompt_history) composer_.use_history();
-        prompt_.palette().show_sections(start_.settings.settings.slash_menu_categories);
+          theme_(find_theme(start_.settings->now()->settings.theme, screen_->dark(), screen_->background())) {
+        if (start_.settings->now()->settings.prompt_history) composer_.use_history();
+        prompt_.palette().show_sections(start_.settings->now()->settings.slash_menu_categories);
         offer_themes();
         screen_->set_title(window_title(start_.workspace));
         typed_.watch(screen_->in_fd());
@@ -166,7 +167,7 @@ private:
     void welcome() {
         welcomed_ = true;
         for (Notice& notice :
-             start_notices(start_.settings, start_.workspace, start_.launch.resume.has_value()))
+             start_notices(*start_.settings->now(), start_.workspace, start_.launch.resume.has_value()))
             tab_.transcript().add_notice(std::move(notice));
     }
 
@@ -198,9 +199,9 @@ private:
 
     void lay_out() {
         // The terminal's own colours may have changed.
-        theme_ = find_theme(start_.settings.settings.theme, screen_->dark(), screen_->background());
+        theme_ = find_theme(start_.settings->now()->settings.theme, screen_->dark(), screen_->background());
         tab_.transcript().set_layout(screen_->size().columns, theme_,
-                                     start_.settings.settings.collapse_tool_calls);
+                                     start_.settings->now()->settings.collapse_tool_calls);
         layers_.left_terminal();
         dirty_ = true;
     }
@@ -334,7 +335,7 @@ private:
     }
 
     void look_up_branch() {
-        if (!start_.settings.settings.status_line.workspace) return;
+        if (!start_.settings->now()->settings.status_line.workspace) return;
         (void)jobs_.start("branch", [this, folder = start_.workspace](const Cancel&) -> Jobs::Done {
             return [this, branch = git::collect_git_facts(folder).branch.value_or("")] { branch_ = branch; };
         });
@@ -647,11 +648,11 @@ private:
             case Command::fork: choose_fork(); break;
             case Command::statusline:
                 if (command.argument.empty()) return choose_segment();
-                run_statusline(command.argument, start_.settings.settings, saver_, tab_);
+                run_statusline(command.argument, *start_.settings, saver_, tab_);
                 look_up_branch();
                 break;
             case Command::theme:
-                run_theme(command.argument, start_.settings.settings, saver_, tab_);
+                run_theme(command.argument, *start_.settings, saver_, tab_);
                 offer_themes();
                 lay_out();
                 break;
@@ -660,11 +661,11 @@ private:
     }
 
     void offer_themes() {
-        prompt_.palette().set_arguments("/theme", theme_words(start_.settings.settings.theme));
+        prompt_.palette().set_arguments("/theme", theme_words(start_.settings->now()->settings.theme));
     }
 
     void choose_segment() {
-        const auto& line = start_.settings.settings.status_line;
+        const auto line = start_.settings->now()->settings.status_line;
         auto item = [](std::string name, bool on) {
             return ListView::Item{.name = std::move(name),
                                   .cells = {{.text = on ? "on" : "off", .searched = true}}};
@@ -736,22 +737,23 @@ private:
         using Armed = Footer::Armed;
         const int64_t now = monotonic_ms();
         const ModelChoice& model = tab_.model();
-        const auto& segments = start_.settings.settings.status_line;
-        return footer_row({.armed = now < exit_armed_until_     ? Armed::exit
-                                    : now < clear_armed_until_  ? Armed::clear
-                                    : now < cancel_armed_until_ ? Armed::interrupt
-                                                                : Armed::nothing,
-                           .mode = tab_.is_open() ? tab_.mode() : start_.settings.settings.permission_mode,
-                           .model = model.model,
-                           .effort = model.effort,
-                           .fast = model.fast_mode,
-                           .ultrafast = model.ultrafast_mode,
-                           .context_tokens = segments.context ? tab_.context_use().tokens : 0,
-                           .context_window = tab_.context_use().window,
-                           .folder = segments.workspace ? display_path(start_.workspace, home_folder()) : "",
-                           .branch = segments.workspace ? branch_ : "",
-                           .session_title = segments.session ? tab_.title() : ""},
-                          columns, theme_);
+        const auto segments = start_.settings->now()->settings.status_line;
+        return footer_row(
+            {.armed = now < exit_armed_until_     ? Armed::exit
+                      : now < clear_armed_until_  ? Armed::clear
+                      : now < cancel_armed_until_ ? Armed::interrupt
+                                                  : Armed::nothing,
+             .mode = tab_.is_open() ? tab_.mode() : start_.settings->now()->settings.permission_mode,
+             .model = model.model,
+             .effort = model.effort,
+             .fast = model.fast_mode,
+             .ultrafast = model.ultrafast_mode,
+             .context_tokens = segments.context ? tab_.context_use().tokens : 0,
+             .context_window = tab_.context_use().window,
+             .folder = segments.workspace ? display_path(start_.workspace, home_folder()) : "",
+             .branch = segments.workspace ? branch_ : "",
+             .session_title = segments.session ? tab_.title() : ""},
+            columns, theme_);
     }
 
     // The terminal is given back before anything can take long.
@@ -906,7 +908,7 @@ private:
     KeyDecoder keys_;
     std::optional<SessionMenu::Choice> restart_;
     SessionPicker::Failed open_failed_;  // whom to tell
-    const std::vector<Shortcut> shortcuts_ = read_shortcuts(start_.settings.settings.shortcuts);
+    const std::vector<Shortcut> shortcuts_ = read_shortcuts(start_.settings->now()->settings.shortcuts);
     PromptArea prompt_{jobs_, start_.workspace};
     Composer& composer_ = prompt_.composer();
     TerminalReports reports_;
@@ -932,9 +934,8 @@ private:
 Result<int> run_interactive(const config::LaunchOptions& launch) {
     const std::string workspace = TRY(current_folder());
     Start start{.workspace = workspace, .settings = {}, .launch = launch};
-    start.settings = TRY(
-        config::load_settings(workspace, {.ignore_provider = launch.flags.overrides.provider.has_value()}));
-    TRY(config::apply_launch_flags(launch.flags, workspace, start.settings.settings));
+    start.settings = TRY(config::ActiveSettings::load(
+        {.workspace = workspace, .flags = launch.flags, .set = {}, .rules = {}}));
     auto screen = TRY(Screen::open(STDIN_FILENO, STDOUT_FILENO));
     return App(std::move(screen), std::move(start)).run();
 }

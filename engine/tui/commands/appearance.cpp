@@ -32,39 +32,42 @@ std::vector<PaletteWord> theme_words(std::string_view current) {
     return words;
 }
 
-void run_theme(std::string_view name, config::Settings& settings, SettingSaver& saver, AgentTab& tab) {
-    const std::vector<PaletteWord> themes = theme_words(settings.theme);
+void run_theme(std::string_view name, config::ActiveSettings& settings, SettingSaver& saver, AgentTab& tab) {
+    const std::string now = settings.now()->settings.theme;
+    const std::vector<PaletteWord> themes = theme_words(now);
     std::string choices;
     for (const PaletteWord& theme : themes)
         choices += (choices.empty() ? "" : &theme == &themes.back() ? ", or " : ", ") + theme.name;
     if (name.empty()) {
-        const std::string now = settings.theme.empty() ? "zelk" : printable(settings.theme);
+        const std::string shown = now.empty() ? "zelk" : printable(now);
         return say(tab, Tone::info, "theme",
-                   now + (now == "zelk" ? " (follows the terminal)" : "") + " · choose " + choices +
+                   shown + (shown == "zelk" ? " (follows the terminal)" : "") + " · choose " + choices +
                        (without_colours() ? " · NO_COLOR is set, so zelk shows no colors" : ""));
     }
     auto theme = std::ranges::find_if(
         themes, [&](const PaletteWord& word) { return equal_ignoring_case(word.name, name); });
     if (theme == themes.end())
         return say(tab, Tone::error, {}, "no theme named " + printable(name) + "; choose " + choices);
-    settings.theme = theme->name;
-    saver.save(tab, "theme", config::UserChange().set("theme", theme->name));
+    config::UserChange change = config::UserChange().set("theme", theme->name);
+    (void)settings.change(change.values);
+    saver.save(tab, "theme", std::move(change));
     if (without_colours())
         say(tab, Tone::warning, "theme", "NO_COLOR is set, so zelk shows no colors until it is unset");
     say(tab, Tone::info, "theme", theme->name);
 }
 
-void run_statusline(std::string_view segment, config::Settings& settings, SettingSaver& saver,
+void run_statusline(std::string_view segment, config::ActiveSettings& settings, SettingSaver& saver,
                     AgentTab& tab) {
-    auto& line = settings.status_line;
-    bool* shown = segment == "context"     ? &line.context
-                  : segment == "session"   ? &line.session
-                  : segment == "workspace" ? &line.workspace
-                                           : nullptr;
+    const auto line = settings.now()->settings.status_line;
+    const bool* shown = segment == "context"     ? &line.context
+                        : segment == "session"   ? &line.session
+                        : segment == "workspace" ? &line.workspace
+                                                 : nullptr;
     if (!shown) return say(tab, Tone::error, {}, "usage: /statusline [context|session|workspace]");
-    *shown = !*shown;
-    saver.save(tab, "statusline", config::UserChange().set("status_line." + std::string(segment), *shown));
-    say(tab, Tone::info, "statusline", std::string(segment) + ": " + (*shown ? "on" : "off"));
+    config::UserChange change = config::UserChange().set("status_line." + std::string(segment), !*shown);
+    (void)settings.change(change.values);
+    saver.save(tab, "statusline", std::move(change));
+    say(tab, Tone::info, "statusline", std::string(segment) + ": " + (*shown ? "off" : "on"));
 }
 
 }  // namespace zelk::tui

@@ -2,7 +2,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/config/settings.h"
+#include "engine/config/active_settings.h"
 #include "engine/tui/menus/slash_palette.h"
 
 namespace zelk::tui {
@@ -11,10 +11,11 @@ class AgentTab;
 class SettingSaver;
 
 // /theme NAME: other colours, from now on and in later sessions. Without a name it says which there are.
-void run_theme(std::string_view name, config::Settings& settings, SettingSaver& saver, AgentTab& tab);
+void run_theme(std::string_view name, config::ActiveSettings& settings, SettingSaver& saver, AgentTab& tab);
 std::vector<PaletteWord> theme_words(std::string_view current);
 
 // /statusline SEGMENT: shows it below the composer, or no longer.
-void run_statusline(std::string_view segment, config::Settings& settings, SettingSaver& saver, AgentTab& tab);
+void run_statusline(std::string_view segment, config::ActiveSettings& settings, SettingSaver& saver,
+                    AgentTab& tab);
 
 }  // namespace zelk::tui

@@ -12,7 +12,6 @@
 #include "base/version.h"
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
-#include "engine/providers/active_settings.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/tui/app/agent_tab.h"
@@ -53,10 +52,10 @@ void say_model(const ModelChoice& choice, AgentTab& tab) {
                     effort_label(choice.effort), speed_label(choice)));
 }
 
-bool lists_models(const ProviderRef& provider) {
+bool lists_models(const ProviderRef& provider, const AgentTab& tab) {
     if (provider.kind != ProviderKind::connection) return true;
-    const auto settings = providers::active_settings();
-    const auto* connection = config::find_connection(settings->connections, provider.connection);
+    const auto now = tab.settings()->now();
+    const auto* connection = config::find_connection(now->settings.connections, provider.connection);
     return connection && connection->fetch_models;
 }
 
@@ -77,28 +76,31 @@ void CommandRunner::opened(AgentTab& tab) {
     }
     offer_arguments(tab);
     if (loading_models_ || !models_.empty() || !tab.provider()) return;
-    auto started = jobs_.start(
-        "models", [this, &tab, ref, provider = tab.provider()](const Cancel& cancel) -> Jobs::Done {
-            std::vector<ModelInfo> models;
-            auto credential = providers::resolve_provider_credential(
-                ref, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, cancel);
-            if (credential && *credential) {
-                auto loaded = provider->load_models(**credential, cancel);
-                if (loaded)
-                    models = std::move(*loaded);
-                else
-                    trace("tui", "no list of models: {}", loaded.error().name);
-            }
-            return [this, &tab, ref, models = std::move(models)] {
-                if (models_of_ != ref) return;
-                loading_models_ = false;
-                models_ = models;
-                ++lists_read_;
-                offer_arguments(tab);
-                if (!pending_query_.empty()) model(std::exchange(pending_query_, {}), tab);
-            };
-        });
-    loading_models_ = started && lists_models(ref);  // else they are there at once
+    auto started = jobs_.start("models",
+                               [this, &tab, ref, provider = tab.provider(),
+                                settings = tab.settings()->now()](const Cancel& cancel) -> Jobs::Done {
+                                   std::vector<ModelInfo> models;
+                                   auto credential = providers::resolve_provider_credential(
+                                       ref, settings->settings, std::nullopt,
+                                       providers::RefreshPolicy::if_needed, nullptr, cancel);
+                                   if (credential && *credential) {
+                                       auto loaded = provider->load_models(**credential, cancel);
+                                       if (loaded)
+                                           models = std::move(*loaded);
+                                       else
+                                           trace("tui", "no list of models: {}", loaded.error().name);
+                                   }
+                                   return [this, &tab, ref, models = std::move(models)] {
+                                       if (models_of_ != ref) return;
+                                       loading_models_ = false;
+                                       models_ = models;
+                                       ++lists_read_;
+                                       offer_arguments(tab);
+                                       if (!pending_query_.empty())
+                                           model(std::exchange(pending_query_, {}), tab);
+                                   };
+                               });
+    loading_models_ = started && lists_models(ref, tab);  // else they are there at once
 }
 
 void CommandRunner::offer_arguments(AgentTab& tab) {
@@ -280,7 +282,7 @@ void CommandRunner::use_preset(const ModelChoice& choice, AgentTab& tab) {
     std::string_view refusal;
     if (choice.provider != tab.model().provider)
         refusal = "this shortcut is for another provider";
-    else if (!models_.empty() && listed == models_.end() && lists_models(choice.provider))
+    else if (!models_.empty() && listed == models_.end() && lists_models(choice.provider, tab))
         refusal = "the model is not in the catalog";
     else if (choice.fast_mode && !info_of(choice.model, tab).fast.value_or(false))
         refusal = "fast mode is not available for the model";

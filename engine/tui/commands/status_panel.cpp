@@ -5,7 +5,6 @@
 #include "base/text/display.h"
 #include "base/version.h"
 #include "engine/config/words.h"
-#include "engine/providers/active_settings.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/probe.h"
 #include "engine/tui/app/agent_tab.h"
@@ -37,7 +36,8 @@ std::string endpoint_of(const ProviderRef& provider, const config::Settings& set
 }
 
 std::string panel(const AgentTab& tab, const providers::CredentialState& credential) {
-    const auto settings = providers::active_settings();
+    const auto now = tab.settings()->now();
+    const config::Settings& settings = now->settings;
     const ModelChoice& model = tab.model();
     const policy::Permissions& permissions = tab.permissions();
     std::string rows;
@@ -50,8 +50,8 @@ std::string panel(const AgentTab& tab, const providers::CredentialState& credent
     add("Model", model.model);
     add("Effort", model.effort.empty() || model.effort == "auto" ? "default" : model.effort);
     add("Provider", provider_name(model.provider));
-    add("Endpoint", endpoint_of(model.provider, *settings));
-    add("Auth", credential.source ? std::string(providers::credential_label(*credential.source)) +
+    add("Endpoint", endpoint_of(model.provider, settings));
+    add("Auth", credential.source ? std::string(providers::credential_label(*credential.source, settings)) +
                                         (credential.expired ? " · expired" : "")
                                   : "missing");
     add("Auth help", credential.help);
@@ -61,7 +61,7 @@ std::string panel(const AgentTab& tab, const providers::CredentialState& credent
     add("Workspace", permissions.folders.empty() ? "" : permissions.folders.front());
     add("Turns", std::to_string(tab.turns()));
     add("Session grants", std::to_string(permissions.grants.size()));
-    add("Step limit", settings->max_agent_steps ? std::to_string(settings->max_agent_steps) : "unlimited");
+    add("Step limit", settings.max_agent_steps ? std::to_string(settings.max_agent_steps) : "unlimited");
     add("Ultrafast", model.ultrafast_mode ? "requested" : "not requested");
     if (auto use = tab.context_use(); use.window)
         add("Context", fmt::format("{}% used", use.tokens * 100 / use.window));
@@ -72,16 +72,17 @@ std::string panel(const AgentTab& tab, const providers::CredentialState& credent
 }  // namespace
 
 void show_status(Jobs& jobs, AgentTab& tab) {
-    const auto settings = providers::active_settings();
     (void)jobs.start("status",
                      [&tab, provider = tab.model().provider,
-                      pinned = settings->credential_source](const Cancel& cancel) -> Jobs::Done {
-                         return [&tab, credential = providers::credential_state(provider, pinned, cancel)] {
-                             tab.transcript().add_notice(Notice{.tone = Notice::Tone::info,
-                                                                .title = {},
-                                                                .text = "Status",
-                                                                .extra = panel(tab, credential)});
-                         };
+                      now = tab.settings()->now()](const Cancel& cancel) -> Jobs::Done {
+                         return
+                             [&tab, credential = providers::credential_state(
+                                        provider, now->settings, now->settings.credential_source, cancel)] {
+                                 tab.transcript().add_notice(Notice{.tone = Notice::Tone::info,
+                                                                    .title = {},
+                                                                    .text = "Status",
+                                                                    .extra = panel(tab, credential)});
+                             };
                      });
 }
 
