@@ -9,6 +9,7 @@
 #include "engine/cli/completion_templates.h"
 #include "engine/cli/console.h"
 #include "engine/cli/help.h"
+#include "engine/cli/launch_flags.h"
 #include "engine/config/key_table.h"
 
 namespace zelk::cli {
@@ -54,15 +55,18 @@ struct CompletionTables {
     }
 };
 
+void add_flag(CompletionTables& tables, CompletionNode& node, const FlagSpec& flag,
+              std::string_view description) {
+    if (flag.hidden || !flag.use_instead.empty() || !flag.name().starts_with('-') || flag.name() == "--")
+        return;
+    add_completion_pair(node.flags, flag.name(), description);
+    if (flag.takes_value())
+        tables.note_value_flag(
+            flag.name(), flag.choices.empty() ? std::vector<std::string_view>() : split(flag.choices, ' '));
+}
+
 void add_command_flags(CompletionTables& tables, CompletionNode& node, std::span<const FlagSpec> flags) {
-    for (const FlagSpec& flag : flags) {
-        if (flag.hidden || !flag.use_instead.empty() || !flag.name().starts_with('-') || flag.name() == "--")
-            continue;
-        add_completion_pair(node.flags, flag.name(), flag.description);
-        if (flag.takes_value())
-            tables.note_value_flag(flag.name(), flag.choices.empty() ? std::vector<std::string_view>()
-                                                                     : split(flag.choices, ' '));
-    }
+    for (const FlagSpec& flag : flags) add_flag(tables, node, flag, flag.description);
     add_completion_pair(node.flags, "--help", "Show help for this command");
 }
 
@@ -82,7 +86,7 @@ void add_subcommand(CompletionTables& tables, std::string_view command, const Su
 }
 
 // "-r, --resume [last|<id>|<folder>]": two flags, after which "last" may stand.
-void add_launch_flags(CompletionTables& tables, const HelpRow& row) {
+void add_standalone_flags(CompletionTables& tables, const HelpRow& row) {
     std::vector<std::string_view> values;
     const size_t open = row.text.find_first_of("<[");
     if (open != row.text.npos && row.text.substr(open).contains('|')) {
@@ -105,7 +109,12 @@ CompletionTables make_tables() {
         for (const SubcommandSpec& subcommand : command.subcommands)
             if (!subcommand.missing) add_subcommand(tables, command.name, subcommand);
     }
-    for (const HelpRow& row : main_help_flags()) add_launch_flags(tables, row);
+    std::string_view description;
+    for (const LaunchFlag& flag : launch_flags()) {
+        if (!flag.spec.description.empty()) description = flag.spec.description;
+        add_flag(tables, tables.nodes[0], flag.spec, description);
+    }
+    for (const HelpRow& row : standalone_flags()) add_standalone_flags(tables, row);
     return tables;
 }
 

@@ -6,32 +6,27 @@
 #include "engine/cli/console.h"
 #include "engine/cli/failure.h"
 #include "engine/cli/help.h"
+#include "engine/cli/launch_flags.h"
 
 namespace zelk::cli {
 namespace {
 
-// The first flag, in the order of this list, that belongs to the run of an agent and stood before the word.
-std::string_view agent_run_flag(const std::vector<std::string>& forwarded) {
-    static constexpr std::string_view kModes[] = {"--permission-mode", "--ask", "--auto", "--full-access",
-                                                  "--yolo"};
-    static constexpr std::pair<std::string_view, std::string_view> kFlags[] = {
-        {"--provider", "--provider <name>"},
-        {"--model", "--model <id>"},
-        {"--effort", "--effort <level>"},
-        {"--fast", {}},
-        {"--no-fast", {}},
-        {"--ultrafast", {}},
-        {"--no-ultrafast", {}},
-        {"--provider-order", "--provider-order <a,b,...>"},
-        {"--provider-strict", {}},
-        {"--no-provider-strict", {}}};
-    auto given = [&](std::string_view flag) {
-        return std::ranges::any_of(
-            forwarded, [&](std::string_view word) { return word.substr(0, word.find('=')) == flag; });
-    };
-    if (std::ranges::any_of(kModes, given)) return "--permission-mode <mode>";
-    for (auto [flag, shown] : kFlags) {
-        if (given(flag)) return shown.empty() ? flag : shown;
+bool is_given(std::string_view name, const config::LaunchFlags& flags) {
+    return std::ranges::any_of(flags.forwarded,
+                               [&](std::string_view word) { return word.substr(0, word.find('=')) == name; });
+}
+
+// The flag that a complaint names, of those that belong to the run of an agent and stood before the word.
+// Each form of the mode counts as the first one.
+std::string_view agent_run_flag(const config::LaunchFlags& flags) {
+    using For = LaunchFlag::For;
+    for (const For concerns : {For::run_mode, For::run_model, For::run_order}) {
+        std::string_view first;
+        for (const LaunchFlag& flag : launch_flags()) {
+            if (flag.concerns != concerns) continue;
+            if (first.empty() || concerns != For::run_mode) first = flag.spec.form;
+            if (is_given(flag.spec.name(), flags)) return first;
+        }
     }
     return {};
 }
@@ -48,15 +43,13 @@ std::string refused_flags(const CommandLine& line) {
     if (!flags.profile.empty()) return "--profile applies to interactive sessions";
 
     auto given = [&](std::initializer_list<std::string_view> names) {
-        return std::ranges::any_of(flags.forwarded, [&](std::string_view word) {
-            return is_one_of(word.substr(0, word.find('=')), names);
-        });
+        return std::ranges::any_of(names, [&](std::string_view flag) { return is_given(flag, flags); });
     };
     bool order = given({"--provider-order", "--provider-strict", "--no-provider-strict"});
     // A server takes the speed of its sessions here too, for callers that put it there.
     bool only_speed = name == "acp" && given({"--ultrafast", "--no-ultrafast"}) && !order &&
                       !given({"--provider", "--model", "--effort", "--fast"});
-    if (std::string_view flag = agent_run_flag(flags.forwarded); !flag.empty() && !only_speed) {
+    if (std::string_view flag = agent_run_flag(flags); !flag.empty() && !only_speed) {
         if (is_one_of(name, {"ask", "pr", "issue"}) || (name == "acp" && !order)) {
             return "put agent-run flags after the command, as in zelk " + std::string(name) + " " +
                    std::string(flag);

@@ -12,6 +12,7 @@
 #include "base/text/display.h"
 #include "base/version.h"
 #include "engine/cli/console.h"
+#include "engine/cli/launch_flags.h"
 #include "engine/config/early_settings.h"
 #include "engine/config/words.h"
 
@@ -54,40 +55,8 @@ constexpr Row kOthers[] = {{"status", "", "status"},
                            {"help", "", "help"}};
 constexpr std::span<const Row> kGroups[] = {kFirst, kGitHub, kSessions, kModels, kAccount, kUsage, kOthers};
 
+// Beside those of a launch: they stand alone, or anywhere.
 constexpr Row kFlags[] = {
-    {"--context-limit <spec>", "Set name=bytes|off; repeatable"},
-    {"--add-dir <path>", "Add a workspace directory; repeatable"},
-    {"--no-additional-dirs", "Ignore saved additional directories"},
-    {"--tool-placement <spec>",
-     "Offer a built-in tool always or on demand: tool=always or tool=on_demand; repeatable"},
-    {"--provider <name>",
-     "Override the model provider for an interactive session (gateway, google, codex, grok, or a configured "
-     "name), and keep it for the session's later runs"},
-    {"--provider-order <a,b,...>", "Prefer these gateway providers in order for an interactive session"},
-    {"--provider-strict, --no-provider-strict",
-     "Restrict an interactive session to the providers in --provider-order, or clear the restriction"},
-    {"--model <id>",
-     "Override the model for an interactive session, and keep it for the session's later runs"},
-    {"--effort <level>",
-     "Override the reasoning effort for an interactive session, and keep it for the session's later runs"},
-    {"--profile <name>",
-     "Run an interactive session in an agent profile from ~/.zelk/agents or the repository's .zelk/agents"},
-    {"--instances <n>",
-     "Start n zelk instances in one interactive session, each with its own conversation; Down on an empty "
-     "composer, Ctrl+X, or /agents lists them to switch"},
-    {"--control-dir <path>",
-     "Directory for opt-in external control files (wait.json, inbox/, acks/) in an interactive "
-     "session; needs --control-key-fd"},
-    {"--control-key-fd <n>",
-     "Inherited Unix socket fd that zelk reads the control dir's signing key from once at startup: 64 hex "
-     "digits"},
-    {"--fast, --no-fast",
-     "Turn Fast mode on or off for an interactive session, and keep it for the session's later runs"},
-    {"--ultrafast, --no-ultrafast",
-     "Request Ultrafast mode on or off for an interactive session, and keep it for the session's later runs"},
-    {"--permission-mode <mode>",
-     "Set the permission mode for an interactive session: ask, auto, or full-access"},
-    {"--ask, --auto, --full-access", "Shortcuts for each permission mode; --yolo means --full-access"},
     {"-c, --continue", "Resume the remembered workspace session"},
     {"-r, --resume [last|<id>|<folder>]",
      "Pick a saved session, or resume the latest or an exact ID. A session's folder works too."},
@@ -202,7 +171,18 @@ std::string main_help(int width, bool colour) {
     }
 
     page.heading("Flags:");
-    for (const Row& row : kFlags) page.table_row(row.text, column_of(kFlags), row.description);
+    std::vector<std::pair<std::string, std::string_view>> flags;
+    for (const LaunchFlag& flag : launch_flags()) {
+        if (flag.spec.hidden) continue;
+        if (flag.spec.description.empty())
+            flags.back().first.append(", ").append(flag.spec.form);
+        else
+            flags.emplace_back(flag.spec.form, flag.spec.description);
+    }
+    for (const Row& row : kFlags) flags.emplace_back(row.text, row.description);
+    column = 0;
+    for (const auto& [text, description] : flags) column = std::max(column, text.size() + 2);
+    for (const auto& [text, description] : flags) page.table_row(text, column, description);
 
     page.heading("Examples:");
     for (const Row& row : kExamples) {
@@ -217,7 +197,7 @@ std::string main_help(int width, bool colour) {
     return page.take();
 }
 
-std::span<const HelpRow> main_help_flags() { return kFlags; }
+std::span<const HelpRow> standalone_flags() { return kFlags; }
 
 std::string command_help(const CommandSpec& command) {
     std::string text = "zelk ";

@@ -8,13 +8,13 @@ namespace zelk::cli {
 // The screen of `zelk help`, for a terminal of that width.
 std::string main_help(int width, bool colour);
 
-// Its flags: "-c, --continue" and what they do.
+// Its flags beside launch_flags(): "-c, --continue" and what they do.
 struct HelpRow {
     std::string_view text;
     std::string_view description;  // of a command: empty where its summary says it
     std::string_view command;      // whose row it is; left out where that one is switched off
 };
-std::span<const HelpRow> main_help_flags();
+std::span<const HelpRow> standalone_flags();
 
 std::string command_help(const CommandSpec& command);
 std::string usage_line(const CommandSpec& command);  // "usage: zelk teams\n"

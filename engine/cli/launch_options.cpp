@@ -12,6 +12,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/cli/help.h"
+#include "engine/cli/launch_flags.h"
 #include "engine/cli/sessions/arguments.h"
 #include "engine/config/words.h"
 
@@ -21,166 +22,11 @@ namespace {
 using config::LaunchFlags;
 using config::ResumeTarget;
 
-// With the four at the end, these are the flags that a mistyped first word may have meant.
-constexpr FlagSpec kFlags[] = {{"--context-limit <spec>"},
-                               {"--add-dir <path>"},
-                               {"--no-additional-dirs"},
-                               {"--tool-placement <spec>"},
-                               {"--provider <name>", {}, "gateway google codex grok"},
-                               {"--provider-order <a,b,...>"},
-                               {"--provider-strict"},
-                               {"--no-provider-strict"},
-                               {"--model <id>"},
-                               {"--effort <level>"},
-                               {"--fast"},
-                               {"--no-fast"},
-                               {"--ultrafast"},
-                               {"--no-ultrafast"},
-                               {"--permission-mode <mode>", {}, "ask auto full-access"},
-                               {"--ask"},
-                               {"--auto"},
-                               {"--full-access"},
-                               {"--yolo"},
-                               {"--profile <name>"},
-                               {"--instances <n>"},
-                               {"--control-dir <path>"},
-                               {"--control-key-fd <n>"},
-                               {"--help"},
-                               {"--version"},
-                               {"--continue"},
-                               {"--resume"}};
-constexpr std::span<const FlagSpec> kLaunchFlags = std::span(kFlags).first(23);
-
-constexpr std::string_view kUsage =
-    "usage: zelk [--context-limit <spec>] [--add-dir <path>] [--no-additional-dirs] [--tool-placement "
-    "<spec>] [--provider <name>] [--provider-order <a,b,...>] [--provider-strict|--no-provider-strict] "
-    "[--model <id>] [--effort <level>] [--fast|--no-fast] [--ultrafast|--no-ultrafast] "
-    "[--permission-mode <mode>] [--ask] [--auto] [--full-access] [--yolo] [--profile <name>] "
-    "[--instances <n>] [--control-dir <path>] [--control-key-fd <n>] <command>\n";
-
 std::unexpected<Error> mistake(std::string_view name, std::string_view text) {
     return fail(name, "zelk: " + std::string(text) + "\n");
 }
 std::unexpected<Error> with_usage(std::string_view name, std::string_view text) {
-    return fail(name, "zelk: " + std::string(text) + "\n" + std::string(kUsage));
-}
-
-std::string names_of(auto name_at, size_t count) {
-    std::string names;
-    for (size_t i = 0; i < count; ++i) names.append(i ? ", " : "").append(name_at(i));
-    return names;
-}
-
-// ---- One flag each; the text of an error is the sentence for the user.
-
-Result<void> set_context_limit(LaunchFlags& flags, std::string_view text) {
-    size_t equals = text.find('=');
-    std::string_view name = trim(text.substr(0, equals));
-    std::string_view value = equals == text.npos ? std::string_view() : trim(text.substr(equals + 1));
-    if (name.empty() || value.empty())
-        return fail("InvalidContextLimitOverride", "--context-limit takes <limit>=<bytes> or <limit>=off");
-    auto limit = config::parse_context_limit_name(name);
-    if (!limit) {
-        return fail("UnknownContextLimit",
-                    "--context-limit names one of these limits: " +
-                        names_of([](size_t i) { return context_limit_word(config::ContextLimitName(i)); },
-                                 flags.context_limits.size()));
-    }
-    auto bytes = config::parse_context_limit(value);
-    if (!bytes) {
-        return fail("InvalidContextLimitValue",
-                    "--context-limit takes a whole number of bytes or off after its limit's name");
-    }
-    bytes->from = config::ContextLimit::From::command_line;
-    flags.context_limits[static_cast<size_t>(*limit)] = *bytes;
-    return {};
-}
-
-struct OlderWords {
-    bool on_demand = false, always = false;
-    std::string warning() const {
-        if (!on_demand && !always) return {};
-        std::string text = "zelk: --tool-placement: ";
-        if (on_demand) text += "toolbox is now on_demand";
-        if (on_demand && always) text += ", and ";
-        if (always) text += "direct is now always";
-        return text + "; zelk 0.0.24 stops taking the older word" + (on_demand && always ? "s\n" : "\n");
-    }
-};
-
-Result<void> place_tool(LaunchFlags& flags, OlderWords& older, std::string_view text) {
-    auto placed = config::parse_tool_placement_override(text);
-    if (!placed) {
-        std::string_view name = placed.error().name;
-        if (name == "UnknownToolPlacementTool") {
-            return fail(name, "--tool-placement names a built-in tool that can move: " +
-                                  names_of([](size_t i) { return config::kMovableTools[i]; },
-                                           config::kMovableTools.size()));
-        }
-        return fail(name, name == "InvalidToolPlacementValue"
-                              ? "--tool-placement takes always or on_demand after the tool's name"
-                              : "--tool-placement takes <tool>=always or <tool>=on_demand");
-    }
-    if (placed->placement.older_word) (placed->placement.on_demand ? older.on_demand : older.always) = true;
-    flags.tool_placements.push_back({std::string(placed->tool), placed->placement.on_demand});
-    return {};
-}
-
-bool is_profile_name(std::string_view name) {
-    return name.size() <= 64 &&
-           name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_-") == std::string_view::npos;
-}
-
-Result<void> set_flag(LaunchFlags& flags, OlderWords& older, std::string_view flag, std::string_view value) {
-    if (flag == "--context-limit") return set_context_limit(flags, value);
-    if (flag == "--tool-placement") return place_tool(flags, older, value);
-    if (flag == "--no-additional-dirs") {
-        flags.no_additional_dirs = true;
-    } else if (flag == "--add-dir") {
-        if (value.empty()) return fail("MissingAddDirectoryValue", "--add-dir requires a directory path");
-        flags.add_dirs.emplace_back(value);
-    } else if (flag == "--profile") {
-        if (value.empty()) return fail("MissingProfileValue", "--profile requires a profile name");
-        if (!is_profile_name(value)) {
-            return fail("InvalidProfileName", "--profile names use lowercase letters, digits, '-', or '_'");
-        }
-        flags.profile = value;
-    } else if (flag == "--instances") {
-        flags.instances = config::parse_count(value);
-        if (!flags.instances || *flags.instances == 0)
-            return fail("InvalidInstancesValue", "--instances takes a whole number of at least 1");
-    } else if (flag == "--control-dir") {
-        flags.control_dir = trim(value);
-        if (flags.control_dir.empty())
-            return fail("MissingControlDirValue", "--control-dir requires a directory path");
-    } else if (flag == "--control-key-fd") {
-        int fd = 0;
-        auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), fd);
-        if (error != std::errc() || end != value.data() + value.size() || fd < 3) {
-            return fail("InvalidControlKeyFdValue",
-                        "--control-key-fd takes a file descriptor number of at least 3");
-        }
-        flags.control_key_fd = fd;
-    } else {
-        auto taken = config::apply_run_flag(flags.overrides, flag, value);
-        if (taken) return {};
-        if (flag == "--model") return fail("MissingModelValue", "--model requires a model id");
-        if (flag == "--effort")
-            return fail("InvalidEffortValue", "--effort value is not a valid reasoning effort");
-        return std::unexpected(taken.error());
-    }
-    return {};
-}
-
-// The flag as one word, for the sessions that this one starts: they may run in another folder.
-std::string forwarded_word(std::string_view flag, std::string_view value, bool takes_value) {
-    std::string word(flag);
-    if (!takes_value) return word;
-    word += '=';
-    char here[PATH_MAX];
-    if (flag == "--add-dir" && !value.starts_with('/') && realpath(".", here))
-        return word + join_path(here, value);
-    return word.append(value);
+    return fail(name, "zelk: " + std::string(text) + "\n" + launch_usage_line());
 }
 
 struct Reading {
@@ -192,17 +38,14 @@ struct Reading {
 
 Result<Reading> read_flags(std::span<const std::string> words, FlagReader::Mode mode) {
     Reading reading;
-    FlagReader reader(kLaunchFlags, words, mode);
+    FlagReader reader(launch_flag_specs(), words, mode);
     while (auto item = reader.next()) {
         if (item->flag.empty()) {
             if (reading.prompt) return fail("UnquotedPrompt");
             reading.prompt = item->value;
             continue;
         }
-        TRY(set_flag(reading.flags, reading.older, item->flag, item->value));
-        if (item->flag == "--instances" || item->flag.starts_with("--control-")) continue;
-        auto spec = std::ranges::find(kLaunchFlags, item->flag, &FlagSpec::name);
-        reading.flags.forwarded.push_back(forwarded_word(item->flag, item->value, spec->takes_value()));
+        TRY(take_launch_flag(reading.flags, reading.older, *item));
     }
     if (reader.problem()) return fail("InvalidFlag", problem_text(*reader.problem()));
     if (!reading.flags.control_dir.empty() && !reading.flags.control_key_fd) {
@@ -285,7 +128,7 @@ Result<void> read_relaunch(std::span<const std::string> words, config::LaunchOpt
 // ---- What is said about a line that can't be read.
 
 std::string positional_words(std::span<const std::string> words) {
-    FlagReader reader(kLaunchFlags, words);
+    FlagReader reader(launch_flag_specs(), words);
     std::string all;
     while (auto item = reader.next()) {
         if (item->flag.empty()) all.append(all.empty() ? "" : " ").append(item->value);
@@ -316,7 +159,15 @@ std::unexpected<Error> print_flag(std::span<const std::string> words) {
 }
 
 std::unexpected<Error> unknown_flag(const std::string& word) {
-    FlagReader reader(kFlags, {&word, 1});
+    // What starts a session or a command may have been meant too.
+    std::vector<FlagSpec> specs(launch_flag_specs().begin(), launch_flag_specs().end());
+    for (const CommandSpec& command : commands()) {
+        std::vector<std::string_view> names = split(command.aliases, ' ');
+        names.push_back(command.name);
+        for (std::string_view name : names)
+            if (name.starts_with("--")) specs.push_back({name});
+    }
+    FlagReader reader(specs, {&word, 1});
     while (reader.next()) {}
     return with_usage("UnknownLaunchFlag",
                       problem_text(reader.problem().value_or(FlagProblem{.name = word})));
@@ -393,8 +244,6 @@ Result<CommandLine> parse(std::span<const std::string> words) {
 }
 
 }  // namespace
-
-std::span<const FlagSpec> launch_flags() { return kLaunchFlags; }
 
 Result<CommandLine> parse_command_line(std::span<const std::string> words) {
     auto line = parse(words);

@@ -21,7 +21,4 @@ struct CommandLine {
 // standard error; the exit status is 2.
 Result<CommandLine> parse_command_line(std::span<const std::string> words);
 
-// The flags of an interactive session.
-std::span<const FlagSpec> launch_flags();
-
 }  // namespace zelk::cli

@@ -7,7 +7,7 @@
 #include "base/text/display.h"
 #include "engine/cli/console.h"
 #include "engine/cli/help.h"
-#include "engine/cli/launch_options.h"
+#include "engine/cli/launch_flags.h"
 #include "engine/config/words.h"
 
 namespace zelk::cli {
@@ -27,13 +27,13 @@ std::optional<Range> range_of(std::string_view form) {
     return Range{*least, *most};
 }
 
-// These have to stand before the command word.
-std::string placement_hint(std::string_view flag, std::string_view command) {
-    for (std::string_view name :
-         {"--context-limit", "--add-dir", "--no-additional-dirs", "--tool-placement"}) {
-        if (flag != name) continue;
-        auto spec = std::ranges::find(launch_flags(), name, &FlagSpec::name);
-        return "; it goes before the command: zelk " + std::string(spec->form) + " " + std::string(command);
+// Some have to stand before the command word.
+std::string placement_hint(std::string_view name, std::string_view command) {
+    using For = LaunchFlag::For;
+    for (const LaunchFlag& flag : launch_flags()) {
+        if (flag.spec.name() == name && (flag.concerns == For::everything || flag.concerns == For::folders))
+            return "; it goes before the command: zelk " + std::string(flag.spec.form) + " " +
+                   std::string(command);
     }
     return {};
 }

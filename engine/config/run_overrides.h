@@ -25,6 +25,8 @@ struct RunOverrides {
 // one replaces an earlier one. A value that can't be used changes nothing: InvalidAgentRunValue, whose text
 // is for the user ("--permission-mode accepts ask, auto, or full-access").
 Result<bool> apply_run_flag(RunOverrides& overrides, std::string_view flag, std::string_view value);
+// The flags that ask for the same again, one word each: "--model=m".
+std::vector<std::string> run_flag_words(const RunOverrides& overrides);
 
 // Lays them over the settings; a connection that isn't declared is UnknownConfiguredProvider.
 Result<void> apply_overrides(const RunOverrides& overrides, Settings& settings);

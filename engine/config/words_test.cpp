@@ -51,6 +51,21 @@ TEST(RunOverrides, LaterFlagsReplaceEarlierOnesAndBadOnesNothing) {
     EXPECT_EQ(apply_overrides(overrides, settings).error(), "UnknownConfiguredProvider");
 }
 
+TEST(RunOverrides, AreSaidAgainByTheirFlags) {
+    for (const std::vector<std::string>& words :
+         {std::vector<std::string>{"--permission-mode=full-access", "--provider=mine", "--model=a=b",
+                                   "--effort=high", "--fast"},
+          {"--no-fast", "--ultrafast", "--provider-order=a,b", "--provider-strict"},
+          {"--no-fast", "--no-ultrafast", "--provider-order=", "--no-provider-strict"}}) {
+        RunOverrides overrides;
+        for (std::string_view word : words) {
+            size_t equals = std::min(word.find('='), word.size() - 1);
+            EXPECT_TRUE(apply_run_flag(overrides, word.substr(0, word.find('=')), word.substr(equals + 1)));
+        }
+        EXPECT_EQ(run_flag_words(overrides), words);
+    }
+}
+
 TEST(ModelChoice, AskedForThenEnvironmentThenSavedThenBuiltIn) {
     Settings settings;
     EXPECT_EQ(choose_model(settings, ""), std::string(kGatewayModel));

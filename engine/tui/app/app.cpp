@@ -821,7 +821,7 @@ private:
     Result<int> start_again() {
         std::vector<std::string> words = {"zelk"};
         std::ranges::copy(start_.launch.flags.forwarded, std::back_inserter(words));
-        std::ranges::copy(flags_as_now(), std::back_inserter(words));
+        std::ranges::copy(config::run_flag_words(overrides_now()), std::back_inserter(words));
         words.insert(words.end(), {"--resume", restart_->id});
         saver_.finish(Deadline::in_ms(kExitBudgetMs));
         (void)tab_.close();
@@ -856,21 +856,6 @@ private:
             now.ultrafast_mode = model.ultrafast_mode;
         }
         return now;
-    }
-    std::vector<std::string> flags_as_now() const {
-        const config::RunOverrides now = overrides_now();
-        std::vector<std::string> flags;
-        auto add = [&](std::string_view flag, std::string_view value) {
-            flags.push_back(fmt::format("--{}={}", flag, value));
-        };
-        if (now.permission_mode) add("permission-mode", config::permission_mode_word(*now.permission_mode));
-        if (now.provider) add("provider", config::provider_word(*now.provider));
-        if (now.model) add("model", *now.model);
-        if (now.effort) add("effort", *now.effort);
-        if (now.fast_mode) flags.push_back(*now.fast_mode ? "--fast" : "--no-fast");
-        if (now.ultrafast_mode && !now.fast_mode.value_or(false))
-            flags.push_back(*now.ultrafast_mode ? "--ultrafast" : "--no-ultrafast");
-        return flags;
     }
 
     // Only the conversation stays on the terminal.
