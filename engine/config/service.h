@@ -1,19 +1,80 @@
 #pragma once
 #include <string_view>
 
-// Where the maker's services are ("https://host"). A build that is to use them sets them on the compiler's
-// command line; one without says so where they are needed.
+// Where the services are that a person can have an account with ("https://host"), and who we are there. A
+// build that is to use them sets them on the compiler's command line; one without says so where they are
+// needed.
 #ifndef ZELK_GATEWAY_ORIGIN
 #define ZELK_GATEWAY_ORIGIN ""
 #endif
 #ifndef ZELK_SIGN_IN_ISSUER
 #define ZELK_SIGN_IN_ISSUER ""
 #endif
+#ifndef ZELK_SIGN_IN_CLIENT_ID
+#define ZELK_SIGN_IN_CLIENT_ID ""
+#endif
+#ifndef ZELK_PLATFORM_ORIGIN
+#define ZELK_PLATFORM_ORIGIN ""
+#endif
+#ifndef ZELK_CODEX_ISSUER
+#define ZELK_CODEX_ISSUER ""
+#endif
+#ifndef ZELK_CODEX_CLIENT_ID
+#define ZELK_CODEX_CLIENT_ID ""
+#endif
+#ifndef ZELK_GROK_ISSUER
+#define ZELK_GROK_ISSUER ""
+#endif
+#ifndef ZELK_GROK_CLIENT_ID
+#define ZELK_GROK_CLIENT_ID ""
+#endif
+#ifndef ZELK_GROK_PAGE_ORIGIN
+#define ZELK_GROK_PAGE_ORIGIN ""
+#endif
+#ifndef ZELK_GOOGLE_ISSUER
+#define ZELK_GOOGLE_ISSUER ""
+#endif
+#ifndef ZELK_GOOGLE_TOKEN_ORIGIN
+#define ZELK_GOOGLE_TOKEN_ORIGIN ""
+#endif
+#ifndef ZELK_GOOGLE_CLIENT_ID
+#define ZELK_GOOGLE_CLIENT_ID ""
+#endif
+#ifndef ZELK_GOOGLE_CLIENT_SECRET
+#define ZELK_GOOGLE_CLIENT_SECRET ""
+#endif
+#ifndef ZELK_GOOGLE_SCOPE
+#define ZELK_GOOGLE_SCOPE ""
+#endif
+#ifndef ZELK_GOOGLE_TERMS_PAGE
+#define ZELK_GOOGLE_TERMS_PAGE ""
+#endif
+#ifndef ZELK_GOOGLE_CONNECTIONS_PAGE
+#define ZELK_GOOGLE_CONNECTIONS_PAGE ""
+#endif
 
 namespace zelk::config {
 
 constexpr std::string_view kGatewayOrigin = ZELK_GATEWAY_ORIGIN;
-constexpr std::string_view kSignInIssuer = ZELK_SIGN_IN_ISSUER;
 constexpr std::string_view kHomePage = "https://zelk.example";
+
+constexpr std::string_view kSignInIssuer = ZELK_SIGN_IN_ISSUER;
+constexpr std::string_view kSignInClientId = ZELK_SIGN_IN_CLIENT_ID;
+constexpr std::string_view kPlatformOrigin = ZELK_PLATFORM_ORIGIN;  // tells the teams of an account
+
+constexpr std::string_view kCodexIssuer = ZELK_CODEX_ISSUER;
+constexpr std::string_view kCodexClientId = ZELK_CODEX_CLIENT_ID;
+
+constexpr std::string_view kGrokIssuer = ZELK_GROK_ISSUER;
+constexpr std::string_view kGrokClientId = ZELK_GROK_CLIENT_ID;
+constexpr std::string_view kGrokPageOrigin = ZELK_GROK_PAGE_ORIGIN;  // whose script may call us back
+
+constexpr std::string_view kGoogleIssuer = ZELK_GOOGLE_ISSUER;  // also where its sign-in page is
+constexpr std::string_view kGoogleTokenOrigin = ZELK_GOOGLE_TOKEN_ORIGIN;
+constexpr std::string_view kGoogleClientId = ZELK_GOOGLE_CLIENT_ID;
+constexpr std::string_view kGoogleClientSecret = ZELK_GOOGLE_CLIENT_SECRET;
+constexpr std::string_view kGoogleScope = ZELK_GOOGLE_SCOPE;  // lets Gemini models run on the person's plan
+constexpr std::string_view kGoogleTermsPage = ZELK_GOOGLE_TERMS_PAGE;
+constexpr std::string_view kGoogleConnectionsPage = ZELK_GOOGLE_CONNECTIONS_PAGE;
 
 }  // namespace zelk::config
