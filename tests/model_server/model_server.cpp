@@ -64,6 +64,7 @@ struct ModelServer::State {
     Clock::time_point busy_until;
     int busy_status = 503;
     std::map<std::string, http::Server::Handler, std::less<>> others;
+    std::function<int(const http::ServerRequest&)> refusal;
     std::unique_ptr<http::Server> server;  // last: its threads use what stands above
 
     void start(uint16_t port) {
@@ -77,11 +78,18 @@ struct ModelServer::State {
     void answer(const http::ServerRequest& http, http::Responder& responder) {
         std::string_view path = std::string_view(http.target).substr(0, http.target.find('?'));
         http::Server::Handler other;
+        std::function<int(const http::ServerRequest&)> refuses;
         {
             std::lock_guard lock(mutex);
             if (auto found = others.find(path); found != others.end()) other = found->second;
+            refuses = refusal;
         }
         if (other) return other(http, responder);
+        if (const int status = refuses ? refuses(http) : 0) {
+            responder.reply(status, {{"Content-Type", "application/json"}},
+                            error_body({.status = status, .error_code = "credential_refused"}));
+            return;
+        }
         auto protocol = http.method == "POST" ? protocol_of(path) : std::nullopt;
         if (!protocol) {
             std::string list = http.method == "GET" ? model_list(path) : std::string();
@@ -156,6 +164,11 @@ std::vector<ModelRequest> ModelServer::requests() const {
 void ModelServer::serve(std::string path, http::Server::Handler handler) {
     std::lock_guard lock(state_->mutex);
     state_->others[std::move(path)] = std::move(handler);
+}
+
+void ModelServer::guard(std::function<int(const http::ServerRequest&)> refusal) {
+    std::lock_guard lock(state_->mutex);
+    state_->refusal = std::move(refusal);
 }
 
 ModelAnswer flood(size_t bytes, size_t events) {

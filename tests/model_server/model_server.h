@@ -74,6 +74,8 @@ public:
 
     // Answers this path (without its query) in another way.
     void serve(std::string path, http::Server::Handler handler);
+    // Asked about every other request before it is answered: a status to refuse it with, or 0.
+    void guard(std::function<int(const http::ServerRequest&)> refusal);
 
 private:
     struct State;

@@ -6,11 +6,12 @@
 
 #include "tests/model_server/model_server.h"
 #include "tests/model_server/protocols.h"
+#include "tests/sign_in_server/sign_in_server.h"
 
 namespace {
 
 constexpr const char* kHelp =
-    R"(A model to try the program with, without an account:
+    R"end(A model to try the program with, without an account:
 
     model_server --port 8123 &
     ZELK_GATEWAY_BASE_URL=http://127.0.0.1:8123 SORVANE_API_KEY=any zelk
@@ -21,25 +22,35 @@ constexpr const char* kHelp =
   --busy-every N     each Nth request finds it busy, and so does every other for a second
   --busy-notes       it gets busy for a second whenever it is asked for compaction notes
   --list-delay-ms N  before it lists its models
+  --token-life S     seconds until a sign-in's token has to be renewed: 3600
+
+It signs people in as well, in the place of Brantel, ChatGPT, Grok and Google:
+
+    eval "$(model_server --port 8123 --environment)"   # zelk login, and login codex, grok or google, go there
+    curl "http://127.0.0.1:8123/misbehave?at=token&how=hotel"   # the next token request gets a login page
+
+More ways to misbehave stand in tests/sign_in_server/sign_in_server.h. Without a browser, ask for the address
+that zelk shows with "as=alex" added: curl -L "ADDRESS&as=alex".
 
 In a prompt:
   run COMMAND              read FILE
   write FILE TEXT          edit FILE OLD => NEW
   repeat N COMMAND         runs it N times, one after the other
-)";
+)end";
 
 struct Options {
     uint16_t port = 8123;
     int delay_ms = 15, busy_every = 0, list_delay_ms = 0;
     uint64_t window = 0;
-    bool busy_notes = false;
+    bool busy_notes = false, environment = false;
+    long token_life = 3600;
 };
 
 bool read_options(int count, char** words, Options& options) {
     for (int i = 1; i < count; ++i) {
         const std::string_view option = words[i];
-        if (option == "--busy-notes") {
-            options.busy_notes = true;
+        if (option == "--busy-notes" || option == "--environment") {
+            (option == "--busy-notes" ? options.busy_notes : options.environment) = true;
             continue;
         }
         if (++i == count) return false;
@@ -54,6 +65,8 @@ bool read_options(int count, char** words, Options& options) {
             options.busy_every = static_cast<int>(value);
         else if (option == "--list-delay-ms")
             options.list_delay_ms = static_cast<int>(value);
+        else if (option == "--token-life")
+            options.token_life = value;
         else
             return false;
     }
@@ -69,6 +82,12 @@ int main(int count, char** words) {
     if (!read_options(count, words, options)) {
         std::fputs(kHelp, stdout);
         return 2;
+    }
+    if (options.environment) {
+        const std::string address = "http://127.0.0.1:" + std::to_string(options.port);
+        for (const std::string& variable : sign_in_environment(address))
+            std::printf("export %s\n", variable.c_str());
+        return 0;
     }
     ModelServer* self = nullptr;
     std::atomic<int> asked = 0;
@@ -98,6 +117,8 @@ int main(int count, char** words) {
         options.port);
     self = &server;
     server.set_window(options.window);
+    SignInServer sign_in(server);
+    sign_in.set_token_life(std::chrono::seconds(options.token_life));
     for (std::string path : {"/models", "/v1/models", "/coding-agent/v1/models"})
         if (options.list_delay_ms)
             server.serve(path, [&, path](const zelk::http::ServerRequest&, zelk::http::Responder& responder) {
