@@ -115,6 +115,15 @@ TEST_F(Ask, TellsProgramsWhatHappens) {
     EXPECT_EQ(lines[3]["final_output"].text(), "Done.");
     EXPECT_EQ(lines[3]["tool_calls"][size_t{0}]["call_id"].text(), "c1");
 
+    const auto saved = lines_of(zelk.run({"session", "last", "--tail", "1", "--json"}).out);
+    ASSERT_EQ(saved.size(), 1u);
+    EXPECT_EQ(saved[0]["first_turn"].integer(), 1);
+    const json::Value turn = saved[0]["history"][size_t{0}];
+    EXPECT_EQ(turn["user"].raw(), R"({"text":"read it","images":[]})");
+    EXPECT_EQ(turn["assistant"].text(), "Done.");
+    const json::Value result = turn["execution"]["tool_steps"][size_t{0}]["tool_results"][size_t{0}];
+    EXPECT_TRUE(result["output"].text().contains("hello")) << turn.raw();
+
     auto refused = lines_of(ask({"--json", "--no-such-flag", "x"}).out);
     ASSERT_EQ(refused.size(), 1u);
     EXPECT_EQ(refused[0]["error"].text(), "InvalidAskArgs");

@@ -22,6 +22,7 @@
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/rebuild.h"
 #include "engine/sessions/log/summary.h"
+#include "engine/sessions/records/turn_json.h"
 #include "engine/sessions/store/blobs.h"
 
 namespace zelk::cli {
@@ -88,6 +89,11 @@ Result<Detail> read_detail(SessionStore& store, const std::string& id) {
     return detail;
 }
 
+bool is_idle(const TurnRecord& record) {
+    return record.tool_steps.empty() && record.files.empty() && record.steering.empty() &&
+           record.context_notes.empty();
+}
+
 class TextForm {
 public:
     explicit TextForm(std::string& out) : out_(out) {}
@@ -132,9 +138,7 @@ private:
     }
 
     void add(const TurnRecord& record) {
-        if (record.tool_steps.empty() && record.files.empty() && record.steering.empty() &&
-            record.context_notes.empty())
-            return;
+        if (is_idle(record)) return;
         auto outcome = [](bool failed) { return failed ? "failure" : "success"; };
         out_ += "[execution]\n";
         for (const ToolStep& step : record.tool_steps) {
@@ -173,6 +177,55 @@ std::string text_form(const Detail& detail, std::optional<size_t> tail) {
         TextForm(out).add(*detail.history[i]);
     }
     return out;
+}
+
+void write_call(json::Writer& out, const ToolCall& call) {
+    out.begin_object().member("id", call.id).member("name", call.name);
+    out.member("arguments_json", call.arguments_json).end_object();
+}
+
+Result<void> write_turn(json::Writer& out, const Turn& turn) {
+    const auto& how = turn.interruption;
+    out.member("kind", how ? "interrupted" : "assistant");
+    out.key("user").begin_object().member("text", turn.user.text).key("images").begin_array();
+    for (const ImageAttachment& image : turn.user.images)
+        out.begin_object().member("path", image.path).member("media_type", image.media_type).end_object();
+    out.end_array().end_object().key("assistant");
+    how&& turn.assistant.text.empty() ? out.null() : out.value(turn.assistant.text);
+    if (how) {
+        out.key("tool_call");
+        how->tool_call ? write_call(out, *how->tool_call) : void(out.null());
+        out.key("completed_tool_names").begin_array();
+        for (const std::string& name : how->completed_tools) out.value(name);
+        out.end_array();
+    }
+    if (!how || !is_idle(turn.execution))
+        out.key("execution").raw(TRY(sessions::first_schema_turn_json(turn.execution)));
+    return {};
+}
+
+Result<std::string> json_form(const Detail& detail, std::optional<size_t> tail) {
+    const size_t count = detail.history.size(), first = tail ? count - std::min(count, *tail) : 0;
+    std::string text;
+    json::Writer out(text);
+    out.begin_object().member("kind", "session_detail").member("id", detail.id);
+    out.member("created_at_ms", detail.created_ms).member("updated_at_ms", detail.updated_ms);
+    out.member("history_len", count);
+    if (tail) out.member("first_turn", first + 1);
+    out.member("conversation_language", detail.language).key("history").begin_array();
+    for (size_t i = first; i < count; ++i) {
+        out.begin_object();
+        if (const auto* compacted = std::get_if<CompactedSummary>(detail.history[i].get()))
+            out.member("kind", "compacted_summary")
+                .member("summary", compacted->summary)
+                .member("removed_turn_count", compacted->removed_turns)
+                .member("compaction_count", compacted->compaction_count);
+        else
+            TRY(write_turn(out, std::get<Turn>(*detail.history[i])));
+        out.end_object();
+    }
+    out.end_array().end_object();
+    return text + "\n";
 }
 
 std::string summary_form(const sessions::CatalogEntry& entry, bool json) {
@@ -215,7 +268,8 @@ Result<std::string> inspect(const Request& request, std::string& id) {
         if (!named || !*named) return fail("NotInZelkSession");
         id = named;
     }
-    return text_form(TRY(read_detail(store, id)), request.tail);
+    const Detail detail = TRY(read_detail(store, id));
+    return request.json ? json_form(detail, request.tail) : text_form(detail, request.tail);
 }
 
 }  // namespace
@@ -226,8 +280,6 @@ Result<int> run_session(const Invocation& invocation) {
     if (verb == "fork") return not_in_this_build("session fork");
     const auto request = read_request(invocation);
     if (!request) return report_usage_error(invocation, "InvalidSessionArgs");
-    if (request->json && (request->is_id || request->session != "last" || request->tail))
-        return not_in_this_build("session <id> --json");
     std::string id;
     const auto text = inspect(*request, id);
     if (!text) return report_open_failure(id, text.error(), request->json);

@@ -13,6 +13,8 @@ namespace {
 
 constexpr std::string_view kNoModel = "(no model selected)";
 
+}  // namespace
+
 std::optional<Effort> read_effort(std::string_view word) {
     for (std::string_view automatic : {"auto", "adaptive", "default"})
         if (equal_ignoring_case(word, automatic)) return "auto";
@@ -20,8 +22,6 @@ std::optional<Effort> read_effort(std::string_view word) {
     if (word.empty() || word.size() > 64 || !std::ranges::all_of(word, fits)) return {};
     return Effort(word);
 }
-
-}  // namespace
 
 template <typename F>
 void describe(F& f, In<F, CompactionRecord>& record) {

@@ -28,10 +28,36 @@ using In = std::conditional_t<Fields::kWrites, const T, T>;
 // written at all; `defaulted` is always written, and its default stands where it isn't there.
 enum class Absent { never, null, left_out, defaulted };
 
-class FieldWriter {
+// What differs between stored objects that have much in common. This is how the log has its items; turns as
+// JSON have another (turn_json.cpp), with descriptions of their own where the members differ too.
+struct ItemForm {
+    static bool may_miss(Absent absent) { return absent != Absent::never; }
+    static Absent no_handle() { return Absent::null; }  // a file change without one
+    // Text that isn't UTF-8: readers take the bytes back one by one.
+    static void write_bytes(json::Writer& out, std::string_view bytes) {
+        out.begin_array();
+        for (char c : bytes) out.value(static_cast<unsigned>(static_cast<unsigned char>(c)));
+        out.end_array();
+    }
+    static bool read_bytes(json::Value found, std::string& bytes) {
+        if (!found.is(json::Kind::array)) return false;
+        bytes.clear();
+        for (json::Value byte : found.items()) {
+            uint64_t code = byte.unsigned_().value_or(256);
+            if (code > 255) return false;
+            bytes += static_cast<char>(code);
+        }
+        return true;
+    }
+};
+
+template <typename Form>
+class BasicFieldWriter {
 public:
     static constexpr bool kWrites = true;
-    explicit FieldWriter(std::string& out) : out_(out, json::Writer::Style::store) {}
+    explicit BasicFieldWriter(std::string& out, Form how = {})
+        : form(how), out_(out, json::Writer::Style::store) {}
+    const Form form;
 
     template <typename T>
     void operator()(std::string_view name, const T& value, Absent absent = Absent::never) {
@@ -69,6 +95,12 @@ public:
 
     json::Writer& json() { return out_; }
 
+    // The value can't stand as JSON.
+    void wrong(std::string_view name) {
+        if (failure_.empty()) failure_ = name;
+    }
+    std::string_view failure() const { return failure_; }
+
 private:
     template <typename T>
     static bool is_there(const T& value) {
@@ -83,44 +115,44 @@ private:
         }
     }
     void text(std::string_view text) {
-        if (is_utf8(text)) {
+        if (is_utf8(text))
             out_.value(text);
-            return;
-        }
-        out_.begin_array();  // readers take the bytes back one by one
-        for (char c : text) out_.value(static_cast<unsigned>(static_cast<unsigned char>(c)));
-        out_.end_array();
+        else
+            form.write_bytes(out_, text);
     }
 
     json::Writer out_;
+    std::string_view failure_;
 };
 
-class FieldReader {
+template <typename Form>
+class BasicFieldReader {
 public:
     static constexpr bool kWrites = false;
     // Strict: a member that nothing asked for is UnknownField.
-    FieldReader(json::Value object, bool strict)
-        : object_(object), next_(object.members().begin()), end_(object.members().end()), strict_(strict) {
+    BasicFieldReader(json::Value object, bool strict, Form how = {})
+        : form(how),
+          object_(object),
+          next_(object.members().begin()),
+          end_(object.members().end()),
+          strict_(strict) {
         if (!object.is(json::Kind::object)) wrong("UnexpectedToken");
     }
+    const Form form;
 
     template <typename T>
     void operator()(std::string_view name, T& value, Absent absent = Absent::never) {
         json::Value found = take(name);
-        if (!found || (found.is(json::Kind::null) && absent != Absent::never)) {
-            if (absent == Absent::never) wrong("MissingField");
-            return;
-        }
+        if (!found && !form.may_miss(absent)) return wrong("MissingField");
+        if (!found || (found.is(json::Kind::null) && absent != Absent::never)) return;
         read(found, value);
     }
     template <typename E, size_t kSize>
     void word(std::string_view name, E& value, const EnumWords<E, kSize>& words,
               Absent absent = Absent::never) {
         json::Value found = take(name);
-        if (!found) {
-            if (absent == Absent::never) wrong("MissingField");
-            return;
-        }
+        if (!found && !form.may_miss(absent)) return wrong("MissingField");
+        if (!found) return;
         const std::optional<E> known = stored_value(found, words);
         if (!known) return wrong("InvalidEnumTag");
         value = *known;
@@ -143,7 +175,7 @@ public:
             value.reserve(found.size());
             for (json::Value item : found.items()) read(item, value.emplace_back());
         } else {
-            FieldReader inner(found, strict_);
+            BasicFieldReader inner(found, strict_, form);
             if (inner.failure_.empty()) describe(inner, value);
             inner.finish();
             if (!inner.failure_.empty()) wrong(inner.failure_);
@@ -178,13 +210,7 @@ private:
             value.assign(*string);
             return;
         }
-        if (!found.is(json::Kind::array)) return wrong("UnexpectedToken");
-        value.clear();
-        for (json::Value byte : found.items()) {
-            uint64_t code = byte.unsigned_().value_or(256);
-            if (code > 255) return wrong("UnexpectedToken");
-            value += static_cast<char>(code);
-        }
+        if (!form.read_bytes(found, value)) wrong("UnexpectedToken");
     }
     template <typename From, typename T>
     void number(std::optional<From> found, T& value) {
@@ -199,5 +225,8 @@ private:
     bool strict_;
     std::string_view failure_;
 };
+
+using FieldWriter = BasicFieldWriter<ItemForm>;
+using FieldReader = BasicFieldReader<ItemForm>;
 
 }  // namespace zelk::sessions

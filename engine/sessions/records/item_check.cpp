@@ -51,15 +51,14 @@ private:
     std::string_view broken_;
 };
 
-// Review lines stand alone; a handle stands for the content.
+}  // namespace
+
 bool content_source_holds(const CommittedFilePresentation& file) {
     bool content = file.previous_content || file.after_content;
     if (file.review_lines) return !content && file.content_handle.empty();
     if (file.content_handle.empty()) return true;
     return !content && file.content_handle.starts_with("diff-") && file.content_handle.ends_with(".json");
 }
-
-}  // namespace
 
 bool is_label(std::string_view text, size_t limit) {
     return !text.empty() && text.size() <= limit && std::none_of(text.begin(), text.end(), [](char c) {

@@ -28,6 +28,9 @@ Result<void> check_item(const OpenedRecordItem& item);
 Result<void> check_item(const McpBridgeCall& item);
 inline Result<void> check_item(const auto&) { return {}; }  // what has no rules
 
+// Review lines stand alone; a handle stands for the content.
+bool content_source_holds(const CommittedFilePresentation& file);
+
 // 1 to `limit` bytes of UTF-8 without control characters: what may stand on one line.
 bool is_label(std::string_view text, size_t limit = 1024);
 

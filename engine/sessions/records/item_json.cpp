@@ -3,9 +3,7 @@
 #include <algorithm>
 
 #include "base/text/base64.h"
-#include "engine/conversation/words.h"
-#include "engine/sessions/records/documents.h"
-#include "engine/sessions/records/fields.h"
+#include "engine/sessions/records/common_fields.h"
 #include "engine/sessions/records/item_check.h"
 
 namespace zelk::sessions {
@@ -20,109 +18,19 @@ constexpr auto kIdentities = enum_words<ToolCall::Identity>({{ToolCall::Identity
                                                              {ToolCall::Identity::empty, "empty"},
                                                              {ToolCall::Identity::wrong_type, "wrong_type"}});
 constexpr auto kProvenances = enum_words<bool>({{false, "zelk_local"}, {true, "provider_executed"}});
-constexpr auto kStatuses = enum_words<bool>({{false, "success"}, {true, "failure"}});
 constexpr auto kCompleteness =
     enum_words<ToolResult::Completeness>({{ToolResult::Completeness::complete, "complete"},
                                           {ToolResult::Completeness::partial, "partial"},
                                           {ToolResult::Completeness::unknown, "unknown"}});
-constexpr auto kFileKinds = enum_words<bool>({{false, "added"}, {true, "edited"}});
-constexpr auto kLineKinds = enum_words<DiffLine::Kind>({{DiffLine::Kind::context, "context"},
-                                                        {DiffLine::Kind::addition, "addition"},
-                                                        {DiffLine::Kind::deletion, "deletion"},
-                                                        {DiffLine::Kind::elision, "elision"},
-                                                        {DiffLine::Kind::notice, "notice"}});
-constexpr auto kEndings = enum_words<bool>({{false, "cancelled"}, {true, "failed"}});
 constexpr auto kPurposes = enum_words<bool>({{false, "turn"}, {true, "compaction"}});
 constexpr auto kOutcomes =
     enum_words<ModelCallRecord::Outcome>({{ModelCallRecord::Outcome::completed, "completed"},
                                           {ModelCallRecord::Outcome::failed, "failed"},
                                           {ModelCallRecord::Outcome::cancelled, "cancelled"}});
-constexpr auto kEndKinds =
-    enum_words<ActionEnd::Kind>({{ActionEnd::Kind::exit_code, "exit_code"},
-                                 {ActionEnd::Kind::signal, "signal"},
-                                 {ActionEnd::Kind::timed_out, "timed_out"},
-                                 {ActionEnd::Kind::output_capture_failed, "output_capture_failed"},
-                                 {ActionEnd::Kind::started, "started"},
-                                 {ActionEnd::Kind::condition_met, "condition_met"},
-                                 {ActionEnd::Kind::safety_ceiling, "safety_ceiling"},
-                                 {ActionEnd::Kind::cancelled, "cancelled"},
-                                 {ActionEnd::Kind::exited, "exited"},
-                                 {ActionEnd::Kind::failed, "failed"}});
-struct Lifecycle {  // of which turn and call a file change comes
-    uint64_t turn_id{};
-    std::string call_id;
-};
 
 }  // namespace
 
 // ---- what the items are made of ----
-
-template <typename F>
-void describe(F& f, In<F, DiffLine>& line) {
-    f.word("kind", line.kind, kLineKinds);
-    f("old_line", line.old_line, Absent::null);
-    f("new_line", line.new_line, Absent::null);
-    f("text", line.text);
-}
-
-template <typename F>
-void describe(F& f, In<F, TurnFileEntry>& file) {
-    f("path", file.path);
-    f("new_path", file.new_path, Absent::null);
-    f("tool_call_id", file.tool_call_id);
-    f("tool_name", file.tool_name);
-    if constexpr (!F::kWrites) file.action = TurnFileEntry::Action::unknown;
-    f.word("action", file.action, kFileActionWords, Absent::defaulted);
-    f.word("status", file.failed, kStatuses, Absent::defaulted);
-    f("model_view_covers_full_file", file.model_view_covers_full_file, Absent::defaulted);
-    f("stale", file.stale, Absent::defaulted);
-}
-
-template <typename F>
-void describe(F& f, In<F, TokenProgress>& tokens) {
-    f("input_tokens", tokens.input_tokens, Absent::defaulted);
-    f("output_tokens", tokens.output_tokens, Absent::defaulted);
-    f("input_exact", tokens.input_exact, Absent::defaulted);
-    f("output_exact", tokens.output_exact, Absent::defaulted);
-}
-
-template <typename F>
-void describe(F& f, In<F, TurnSummary>& summary) {
-    f("started_at_ms", summary.started_at_ms, Absent::defaulted);
-    f("completed_at_ms", summary.completed_at_ms, Absent::defaulted);
-    f("thinking_duration_ms", summary.thinking_duration_ms, Absent::defaulted);
-    f("turn_duration_ms", summary.turn_duration_ms, Absent::defaulted);
-    f("token_progress", summary.token_progress, Absent::defaulted);
-}
-
-template <typename F>
-void describe(F& f, In<F, ContextSource>& source) {
-    f("path", source.path);
-    f("stamp", source.stamp);
-}
-
-template <typename F>
-void describe(F& f, In<F, Lifecycle>& id) {
-    f("turn_id", id.turn_id);
-    f("call_id", id.call_id);
-}
-
-template <typename F>
-void describe(F& f, In<F, ProviderReplay>& replay) {
-    // One level down: {"source":{"provider":…,"model":…},"parts_json":…}
-    if constexpr (F::kWrites) {
-        f.json().key("source").begin_object().key("provider");
-        write_provider(f.json(), replay.provider);
-        f.json().member("model", replay.model).end_object();
-    } else {
-        json::Value source = f.take("source");
-        replay.model = source["model"].text();
-        auto provider = read_provider(source["provider"]);
-        if (provider) replay.provider = *provider;
-        if (!provider || source.size() != 2 || !source["model"]) f.wrong("InvalidProviderRoute");
-    }
-    f("parts_json", replay.parts_json);
-}
 
 template <typename F>
 void describe(F& f, In<F, ImageAttachment>& image) {
@@ -158,42 +66,12 @@ void describe(F& f, In<F, ImageAttachment>& image) {
     }
 }
 
-// A file change as people see it. Review lines are a side item of their own.
-struct ShownChange {
-    CommittedFilePresentation file;
-    std::optional<Lifecycle> lifecycle;
-};
-
-template <typename F>
-void describe(F& f, In<F, ShownChange>& change) {
-    auto& file = change.file;
-    bool edited = !file.added;
-    f("path", file.path);
-    f.word("kind", edited, kFileKinds);
-    f("lines", file.lines);
-    f("additions", file.additions);
-    f("deletions", file.deletions);
-    f("truncated", file.truncated);
-    f("previous_content", file.previous_content, Absent::null);
-    f("after_content", file.after_content, Absent::null);
-    f("lifecycle_id", change.lifecycle, Absent::null);
-    f("content_handle", file.content_handle, Absent::null);
-    f("review_lines", file.review_lines, Absent::left_out);
-    if constexpr (!F::kWrites) {
-        file.added = !edited;
-        if (change.lifecycle) file.turn_id = change.lifecycle->turn_id;
-    }
-}
-
 template <typename F>
 void describe_change(F& f, In<F, ToolResult>& result) {
     std::optional<ShownChange> change;
     if constexpr (F::kWrites) {
-        if (result.file) {
-            change.emplace(*result.file);
-            change->file.review_lines.reset();
-            if (result.file->turn_id) change->lifecycle = {result.file->turn_id, result.call_id};
-        }
+        change = shown_change(result);
+        if (change) change->file.review_lines.reset();  // a side item of their own
     }
     f("committed_file_presentation", change, Absent::null);
     if constexpr (!F::kWrites) {
@@ -285,15 +163,10 @@ void describe(F& f, In<F, UserContent>& user) {
 template <typename F>
 void describe(F& f, In<F, AssistantMessage>& message) {
     f("text", message.text);
-    if constexpr (F::kWrites) {
-        // A connection without a fingerprint is never the same again: its replay is of no use to anyone.
-        const auto& replay = message.replay;
-        bool useful =
-            replay && (replay->provider.kind != ProviderKind::connection || replay->provider.binding);
-        f("provider_replay", useful ? replay : std::nullopt, Absent::null);
-    } else {
+    if constexpr (F::kWrites)
+        f("provider_replay", useful_replay(message.replay), Absent::null);
+    else
         f("provider_replay", message.replay, Absent::null);
-    }
     f("standalone_response", message.standalone, Absent::defaulted);
 }
 
@@ -363,18 +236,6 @@ void describe(F& f, In<F, ContextNote>& note) {
 template <typename F>
 void describe(F& f, In<F, RuntimeContextItem>& item) {
     f("messages", item.messages);
-}
-
-template <typename F>
-void describe(F& f, In<F, ToolboxMenuItem>& menu) {
-    f("text", menu.text);
-    f("entries_hash", menu.entries_hash);
-}
-
-template <typename F>
-void describe(F& f, In<F, ToolboxNotedItem>& noted) {
-    f("entries_hash", noted.entries_hash);
-    f("compaction_count", noted.compaction_count);
 }
 
 template <typename F>

@@ -6,6 +6,7 @@
 
 #include "base/json/writer.h"
 #include "base/text/ascii.h"
+#include "base/text/base64.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
@@ -14,7 +15,7 @@
 namespace zelk::sessions {
 namespace {
 
-constexpr size_t kMaxPreview = 4096;
+constexpr size_t kMaxPreview = 4096, kMaxImages = 8;
 constexpr std::string_view kGone =
     "Saved tool-result content is unavailable. The complete output could not be restored.";
 
@@ -120,6 +121,27 @@ Result<std::string> image_list_json(const std::vector<ToolImage>& images, bool b
     }
     writer.end_array();
     return list;
+}
+
+Result<std::vector<ToolImage>> read_image_list(json::Value list, const ReadBlob& read_blob) {
+    if (!list.is(json::Kind::array)) return fail("InvalidImage");
+    if (list.size() > kMaxImages) return fail("ImageLimitExceeded");
+    std::vector<ToolImage> images;
+    for (json::Value item : list.items()) {
+        ToolImage image{.media_type = std::string(item["mimeType"].text()),
+                        .blob = std::string(item["inline_ref"].text()),
+                        .source_ref = std::string(item["source_ref"].text())};
+        if (std::string_view data = item["data"].text(); !data.empty()) {
+            image.base64 = std::make_shared<const std::string>(data);
+        } else if (!image.blob.empty() && !item["dropped"]) {
+            auto bytes = read_blob ? read_blob(image.blob) : fail("NotFound");
+            if (bytes) image.base64 = std::make_shared<const std::string>(base64(*bytes));
+        }
+        const bool there = image.base64 || !image.blob.empty() || !image.source_ref.empty();
+        if (image.media_type.empty() || !there) return fail("InvalidImage");
+        images.push_back(std::move(image));
+    }
+    return images;
 }
 
 }  // namespace zelk::sessions

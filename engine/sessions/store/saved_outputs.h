@@ -3,6 +3,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/json/json.h"
 #include "engine/conversation/message.h"
 #include "engine/sessions/store/durable_session.h"
 
@@ -35,5 +36,9 @@ void restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewe
 
 // Images as stored documents list them. Without their data where a blob has it: `by_reference`.
 Result<std::string> image_list_json(const std::vector<ToolImage>& images, bool by_reference);
+
+// Back from there. An image whose bytes `read_blob` hasn't got is its digest alone. ImageLimitExceeded,
+// InvalidImage.
+Result<std::vector<ToolImage>> read_image_list(json::Value list, const ReadBlob& read_blob);
 
 }  // namespace zelk::sessions

@@ -6,9 +6,9 @@
 
 #include "base/error_words.h"
 #include "base/json/writer.h"
-#include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
+#include "engine/sessions/store/saved_outputs.h"
 #include "engine/tools/answer.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/results/command_replay.h"
@@ -21,7 +21,6 @@ constexpr std::string_view kName = "read_tool_result";
 constexpr uint64_t kStandardBytes = 8192;
 constexpr uint64_t kMaxBytes = 65'536;
 constexpr int kMaxMatches = 50;
-constexpr size_t kMaxImages = 8;
 
 struct Request {
     std::string handle, query;
@@ -228,20 +227,12 @@ Result<std::vector<ToolImage>> read_saved_images(const std::string& handle, sess
     Shared text = TRY(session.read_output(handle));
     auto list = TRY(json::Document::parse(*text));
     if (!list.root().is(json::Kind::array)) return fail("InvalidImageArtifact");
-    if (list.root().size() > kMaxImages) return fail("ImageLimitExceeded");
-    std::vector<ToolImage> images;
-    for (json::Value item : list.root().items()) {
-        ToolImage image{.media_type = std::string(item["mimeType"].text()),
-                        .blob = std::string(item["inline_ref"].text()),
-                        .source_ref = std::string(item["source_ref"].text())};
-        if (std::string_view data = item["data"].text(); !data.empty())
-            image.base64 = std::make_shared<const std::string>(data);
-        else if (!image.blob.empty())
-            image.base64 = std::make_shared<const std::string>(base64(*TRY(session.read_blob(image.blob))));
-        if (image.media_type.empty() || (!image.base64 && image.source_ref.empty()))
-            return fail("InvalidImage");
-        images.push_back(std::move(image));
-    }
+    auto blob = [&](std::string_view digest) -> Result<std::string> {
+        return *TRY(session.read_blob(digest));
+    };
+    auto images = TRY(sessions::read_image_list(list.root(), blob));
+    for (const ToolImage& image : images)
+        if (!image.base64 && image.source_ref.empty()) return fail("InvalidImage");
     return images;
 }
 
