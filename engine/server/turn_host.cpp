@@ -8,7 +8,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
-#include "engine/agent/retry/status_line.h"
+#include "engine/agent/retry/turn_state.h"
 #include "engine/server/plain_text.h"
 #include "engine/tools/wording/titles.h"
 
@@ -19,33 +19,15 @@ using agent::SessionText;
 using agent::TurnState;
 using policy::ApprovalAnswer;
 
-std::string_view word(TurnState::State state) {
-    switch (state) {
-        case TurnState::State::waiting: return "waiting";
-        case TurnState::State::retrying: return "retrying";
-        case TurnState::State::need_user: return "need_user";
-        case TurnState::State::recovered: return "recovered";
-        case TurnState::State::failed: return "failed";
-        case TurnState::State::interrupted: return "interrupted";
-        case TurnState::State::cleared: break;
-    }
-    return {};
-}
-
 std::string recovery_update(const TurnState& state) {
     std::string out;
     json::Writer writer(out);
     writer.begin_object().member("sessionUpdate", "session_info_update").key("_meta").begin_object();
     writer.key("zelk").begin_object().key("modelResponseRecovery");
-    if (state.state == TurnState::State::cleared) {
+    if (state.state == TurnState::State::cleared)
         writer.null();
-    } else {
-        writer.begin_object().member("state", word(state.state)).member("attempt", state.attempt);
-        if (state.cause) writer.member("cause", agent::failure_word(*state.cause));
-        if (state.need) writer.member("need", agent::failure_word(*state.need));
-        if (!state.message.empty()) writer.member("message", state.message);
-        writer.end_object();
-    }
+    else
+        agent::write_turn_state(writer, state);
     writer.end_object().end_object().end_object();
     return out;
 }

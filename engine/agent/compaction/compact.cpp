@@ -6,6 +6,7 @@
 
 #include "base/error_words.h"
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/agent/compaction/block.h"
 #include "engine/agent/compaction/notes_reply.h"
@@ -28,7 +29,8 @@ namespace zelk::agent {
 namespace {
 
 using Why = CompactionOrder::Why;
-constexpr std::string_view kWhy[] = {"manual", "automatic", "provider_overflow"};
+constexpr auto kWhy = enum_words<Why>(
+    {{Why::asked, "manual"}, {Why::automatic, "automatic"}, {Why::overflow, "provider_overflow"}});
 
 constexpr uint64_t kUnlimited = UINT64_MAX;
 constexpr int kSmallerRequests = 3;
@@ -118,8 +120,7 @@ private:
         // What earlier compactions left may be too much for another model's window.
         if (must_fit_ && before_ && half && estimate_tokens(compacted_conversation(state_)) > room(*half))
             return CompactionCut{};
-        trace("context_compaction", "decision=no_op origin={} reason=nothing_to_compact",
-              kWhy[static_cast<int>(order_.why)]);
+        trace("context_compaction", "decision=no_op origin={} reason=nothing_to_compact", kWhy[order_.why]);
         return std::nullopt;
     }
 
@@ -372,7 +373,7 @@ private:
                 summary.summary = compaction_state_text(state_);
             }
         trace("context_compaction", "committed origin={} removed_turns={} summary_bytes={} tools={}",
-              kWhy[static_cast<int>(order_.why)], cut.turn, summary.summary.size(), state_.tool_count);
+              kWhy[order_.why], cut.turn, summary.summary.size(), state_.tool_count);
         const size_t in_history = turns_.size() - turn_.order.begun;
         const auto kept = static_cast<ptrdiff_t>(in_history - std::min(cut.turn, in_history));
         History history{std::make_shared<const HistoryEntry>(summary)};

@@ -10,6 +10,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/conversation/reserved_tags.h"
@@ -36,20 +37,23 @@ constexpr std::string_view kGuidance =
 struct OmissionWords {
     std::string_view reason, phrase, advice;
 };
-constexpr OmissionWords kOmissionWords[kOmissions] = {
-    {"home unavailable", "HOME is not available", "set HOME to an accessible directory"},
-    {"workspace is not below home", "", ""},
-    {"unsafe target", "not a safe local path", "use an absolute local target"},
-    {"unreadable rule file", "zelk can't read it", "make the rule file readable UTF-8"},
-    {"oversized rule file", "too large", "keep the rule file smaller than 67108864 bytes"},
-    {"non-regular rule file", "not a regular file", "replace the source with a regular file"},
-    {"symlinked rule file", "a symlink", "replace the symlink with a regular file"},
-    {"selection cap", "too many files apply", "reduce applicable AGENTS.md files"},
-    {"host cannot read instruction files", "the host can't read instruction files",
-     "add readFile to the host workspace adapter"},
-    {"a hook left it out", "a hook left it out", "check the hook that left it out"}};
-
-const OmissionWords& words_of(Omission why) { return kOmissionWords[size_t(why)]; }
+constexpr auto kOmissionWords = enum_table<Omission, OmissionWords>(
+    {{Omission::home_unavailable,
+      {"home unavailable", "HOME is not available", "set HOME to an accessible directory"}},
+     {Omission::not_below_home, {"workspace is not below home", "", ""}},
+     {Omission::unsafe_target, {"unsafe target", "not a safe local path", "use an absolute local target"}},
+     {Omission::unreadable,
+      {"unreadable rule file", "zelk can't read it", "make the rule file readable UTF-8"}},
+     {Omission::oversized,
+      {"oversized rule file", "too large", "keep the rule file smaller than 67108864 bytes"}},
+     {Omission::not_regular,
+      {"non-regular rule file", "not a regular file", "replace the source with a regular file"}},
+     {Omission::symlink, {"symlinked rule file", "a symlink", "replace the symlink with a regular file"}},
+     {Omission::too_many, {"selection cap", "too many files apply", "reduce applicable AGENTS.md files"}},
+     {Omission::host_cannot_read,
+      {"host cannot read instruction files", "the host can't read instruction files",
+       "add readFile to the host workspace adapter"}},
+     {Omission::by_hook, {"a hook left it out", "a hook left it out", "check the hook that left it out"}}});
 
 std::string short_hash(std::string_view text) { return sha256_hex(text).substr(0, 24); }
 
@@ -189,7 +193,7 @@ void OmittedInstructions::add(std::string_view path, Omission why, Texts& notice
         digest_.add(path);
         return;
     }
-    const OmissionWords& words = words_of(why);
+    const OmissionWords& words = kOmissionWords[why];
     if (trace_on("context")) {
         std::string_view start = utf8_prefix(path, kMostPathBytes);
         if (start.size() == path.size())
@@ -212,14 +216,14 @@ void OmittedInstructions::write(std::string& text, std::string_view workspace_ro
         text += fmt::format("<project-rules-omitted from=\"{}\"", clipped(path));
         if (path.size() > kMostPathBytes)
             text += fmt::format(" source_bytes=\"{}\" source_sha256=\"{}\"", path.size(), short_hash(path));
-        text += fmt::format(" reason=\"{}\" />", words_of(record.why).reason);
+        text += fmt::format(" reason=\"{}\" />", kOmissionWords[record.why].reason);
     }
     if (more_ == 0) return;
 
     std::string reasons, phrases, digest = hex(digest_.finish()).substr(0, 24);
     for (size_t i = 0; i < kOmissions; ++i) {
         if (!reasons_[i]) continue;
-        const OmissionWords& words = kOmissionWords[i];
+        const OmissionWords& words = kOmissionWords[Omission(i)];
         reasons += fmt::format("{}{}:{}", reasons.empty() ? "" : ", ", words.reason, reasons_[i]);
         if (!words.phrase.empty())
             phrases += fmt::format("{}{}: {}", phrases.empty() ? "" : ", ", words.phrase, reasons_[i]);

@@ -3,7 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <array>
+
+#include "base/text/enum_words.h"
 
 namespace zelk::agent {
 namespace {
@@ -11,24 +12,20 @@ namespace {
 struct KindRow {
     std::string_view word, title;
 };
-constexpr std::array<KindRow, 13> kKinds{{{"none", ""},
-                                          {"offline", "Offline"},
-                                          {"dropped", "Connection lost"},
-                                          {"server", "Gateway error"},
-                                          {"rate_limited", "Rate limited"},
-                                          {"too_long", "Conversation too long"},
-                                          {"rejected", ""},
-                                          {"sign_in", ""},
-                                          {"quota", ""},
-                                          {"daily_limit", ""},
-                                          {"content_filter", "Blocked by the content filter"},
-                                          {"unreadable", "Unreadable reply"},
-                                          {"refused", "Gateway refused the login"}}};
-
-const KindRow& row(TurnFailureKind kind) {
-    auto at = static_cast<size_t>(kind);
-    return kKinds[at < kKinds.size() ? at : 0];
-}
+constexpr auto kKinds = enum_table<TurnFailureKind, KindRow>(
+    {{TurnFailureKind(), {"none", ""}},
+     {TurnFailureKind::offline, {"offline", "Offline"}},
+     {TurnFailureKind::dropped, {"dropped", "Connection lost"}},
+     {TurnFailureKind::server, {"server", "Gateway error"}},
+     {TurnFailureKind::rate_limited, {"rate_limited", "Rate limited"}},
+     {TurnFailureKind::too_long, {"too_long", "Conversation too long"}},
+     {TurnFailureKind::rejected, {"rejected", ""}},
+     {TurnFailureKind::sign_in, {"sign_in", ""}},
+     {TurnFailureKind::quota, {"quota", ""}},
+     {TurnFailureKind::daily_limit, {"daily_limit", ""}},
+     {TurnFailureKind::content_filter, {"content_filter", "Blocked by the content filter"}},
+     {TurnFailureKind::unreadable, {"unreadable", "Unreadable reply"}},
+     {TurnFailureKind::refused, {"refused", "Gateway refused the login"}}});
 
 // Never "0s": the next try is still ahead.
 uint64_t seconds_left(uint64_t ms) { return std::max<uint64_t>(1, ms / 1000 + (ms % 1000 != 0)); }
@@ -39,8 +36,8 @@ StatusLine need_line(NeedUser need, std::string text, std::string short_text = {
 
 }  // namespace
 
-std::string_view failure_title(TurnFailureKind kind) { return row(kind).title; }
-std::string_view failure_word(TurnFailureKind kind) { return row(kind).word; }
+std::string_view failure_title(TurnFailureKind kind) { return kKinds[kind].title; }
+std::string_view failure_word(TurnFailureKind kind) { return kKinds[kind].word; }
 
 std::optional<TurnFailureKind> as_failure(NeedUser need) {
     switch (need) {

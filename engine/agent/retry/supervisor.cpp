@@ -7,6 +7,7 @@
 #include "base/crypto/hash.h"
 #include "base/json/writer.h"
 #include "base/trace/trace.h"
+#include "engine/agent/retry/turn_state.h"
 
 namespace zelk::agent {
 namespace {
@@ -36,12 +37,6 @@ bool is_passing(TurnFailureKind kind) {
     }
 }
 
-std::string_view state_word(TurnState::State state) {
-    constexpr std::string_view kWords[] = {"waiting", "retrying",    "need_user", "recovered",
-                                           "failed",  "interrupted", "recovered"};
-    return kWords[static_cast<size_t>(state)];
-}
-
 }  // namespace
 
 std::string stopped_notice(TurnFailureKind kind, uint64_t attempts) {
@@ -58,17 +53,6 @@ std::string stopped_notice(TurnFailureKind kind, uint64_t attempts) {
         }
     };
     return fmt::format("⚠ {} · stopped after {} attempt{}", title(), attempts, attempts == 1 ? "" : "s");
-}
-
-std::string turn_state_json(const TurnState& state) {
-    std::string json;
-    json::Writer writer(json, json::Writer::Style::store);
-    writer.begin_object().member("state", state_word(state.state)).member("attempt", state.attempt);
-    if (state.cause) writer.member("cause", failure_word(*state.cause));
-    if (state.need) writer.member("need", failure_word(*state.need));
-    if (!state.message.empty()) writer.member("message", state.message);
-    writer.end_object();
-    return json;
 }
 
 RetrySupervisor::RetrySupervisor(AgentSession& session, TurnHost& host, const Cancel& cancel,
@@ -114,8 +98,12 @@ void RetrySupervisor::report(TurnState state) {
     if (before == told_ || !store) return;
     TurnState kept = state;
     if (state.state != TurnState::State::failed) kept.message.clear();
-    if (auto noted = store->note("model_recovery", turn_state_json(kept)); !noted)
-        trace("recovery", "{} not noted: {}", state_word(state.state), noted.error().name);
+    if (state.state == TurnState::State::cleared) kept.state = TurnState::State::recovered;
+    std::string json;
+    json::Writer writer(json, json::Writer::Style::store);
+    write_turn_state(writer, kept);
+    if (auto noted = store->note("model_recovery", json); !noted)
+        trace("recovery", "{} not noted: {}", kTurnStates[kept.state], noted.error().name);
 }
 
 void RetrySupervisor::tell(const StatusLine& line) {

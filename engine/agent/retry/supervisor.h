@@ -61,6 +61,5 @@ private:
 
 // "⚠ Rate limited · stopped after 3 attempts"
 std::string stopped_notice(TurnFailureKind kind, uint64_t attempts);
-std::string turn_state_json(const TurnState& state);
 
 }  // namespace zelk::agent

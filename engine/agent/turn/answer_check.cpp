@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
 #include "base/text/utf8.h"
 
 namespace zelk::agent {
@@ -49,12 +50,16 @@ Completion classify_completion(const providers::ModelReply& reply) {
 }
 
 std::optional<CallDefect> find_call_defect(const providers::ModelReply& reply) {
-    constexpr std::string_view kIdentities[] = {"valid", "absent", "empty", "wrong_type"};
+    using Identity = ToolCall::Identity;
+    static constexpr auto kIdentities = enum_words<Identity>({{Identity::valid, "valid"},
+                                                              {Identity::absent, "absent"},
+                                                              {Identity::empty, "empty"},
+                                                              {Identity::wrong_type, "wrong_type"}});
     const auto& calls = reply.message.tool_calls;
     if (reply.result_defect) return bad_result(fmt::format("{}", static_cast<int>(*reply.result_defect)));
     for (const ToolCall& call : calls) {
         if (auto state = identity(call); state != ToolCall::Identity::valid) {
-            std::string_view word = kIdentities[static_cast<size_t>(state)];
+            std::string_view word = kIdentities[state];
             if (call.provider_executed) return bad_result(word);
             return CallDefect{"MalformedAuthoritativeToolIdentity", "malformed_tool_identity",
                               std::string(word)};

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "base/text/enum_words.h"
+
 namespace zelk::agent {
 namespace {
 
@@ -52,9 +54,12 @@ OutputCut read_output_cut(const providers::ModelReply& reply, std::optional<uint
 }
 
 std::string_view recovery_word(Recovery recovery) {
-    constexpr std::string_view kWords[] = {"run_complete_calls", "ask_smaller_steps", "continue_text",
-                                           "act_now", "stop"};
-    return kWords[static_cast<size_t>(recovery)];
+    static constexpr auto kWords = enum_words<Recovery>({{Recovery::run_complete_calls, "run_complete_calls"},
+                                                         {Recovery::ask_smaller_steps, "ask_smaller_steps"},
+                                                         {Recovery::continue_text, "continue_text"},
+                                                         {Recovery::act_now, "act_now"},
+                                                         {Recovery::stop, "stop"}});
+    return kWords[recovery];
 }
 
 std::string cut_message(const OutputCut& cut) {

@@ -41,7 +41,7 @@ uint64_t note_prompt(std::string_view session, std::string_view model, std::stri
     return last_number;
 }
 
-void note_prompt_end(uint64_t number, std::string_view outcome) {
+void note_prompt_end(uint64_t number, TurnEnd::Outcome outcome) {
     std::lock_guard lock(mutex);
     auto noted = std::ranges::find(prompts, number, &RecentPrompt::number);
     if (noted == prompts.end()) return;

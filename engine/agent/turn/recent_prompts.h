@@ -4,6 +4,8 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/agent/events.h"
+
 namespace zelk::agent {
 
 // The last prompts of this process, of all its sessions, for reports on what it did.
@@ -12,11 +14,11 @@ struct RecentPrompt {
     int64_t started_at_ms{}, ended_at_ms{};  // ended: 0 while it runs
     uint64_t bytes{};
     std::string session, model, effort, preview;
-    std::string outcome;  // "completed", "interrupted", "failed", "paused"
+    TurnEnd::Outcome outcome{};
 };
 uint64_t note_prompt(std::string_view session, std::string_view model, std::string_view effort,
                      std::string_view prompt);  // its number
-void note_prompt_end(uint64_t number, std::string_view outcome);
+void note_prompt_end(uint64_t number, TurnEnd::Outcome outcome);
 std::vector<RecentPrompt> recent_prompts();  // at most 128, the oldest first
 
 }  // namespace zelk::agent

@@ -207,8 +207,7 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& ho
         ending = {.outcome = TurnEnd::Outcome::failed, .finish_reason = "error"};
         ending.error = std::move(ran).error();
     }
-    constexpr std::string_view kOutcomes[] = {"completed", "interrupted", "failed", "paused"};
-    note_prompt_end(noted, kOutcomes[static_cast<size_t>(ending.outcome)]);
+    note_prompt_end(noted, ending.outcome);
     return finish_turn(turn, std::move(ending));
 }
 

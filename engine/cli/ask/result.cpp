@@ -5,7 +5,7 @@
 #include "base/json/writer.h"
 #include "base/sync/date.h"
 #include "base/text/enum_words.h"
-#include "engine/agent/retry/status_line.h"
+#include "engine/agent/retry/turn_state.h"
 
 namespace zelk::cli {
 namespace {
@@ -70,26 +70,6 @@ void write_call(Writer& out, const CallSummary& call) {
     out.end_object();
 }
 
-using State = agent::TurnState::State;
-constexpr auto kRecoveryStates = enum_words<State>({{State::waiting, "waiting"},
-                                                    {State::retrying, "retrying"},
-                                                    {State::need_user, "need_user"},
-                                                    {State::recovered, "recovered"},
-                                                    {State::failed, "failed"},
-                                                    {State::interrupted, "interrupted"},
-                                                    {State::cleared, ""}});  // then there is none to tell
-
-void write_recovery(Writer& out, const agent::TurnState& state) {
-    out.key("recovery")
-        .begin_object()
-        .member("state", kRecoveryStates[state.state])
-        .member("attempt", state.attempt);
-    if (state.cause) out.member("cause", agent::failure_word(*state.cause));
-    if (state.need) out.member("need", agent::failure_word(*state.need));
-    if (!state.message.empty()) out.member("message", state.message);
-    out.end_object();
-}
-
 }  // namespace
 
 std::string result_line(const AskResult& result, bool streamed) {
@@ -120,7 +100,7 @@ std::string result_line(const AskResult& result, bool streamed) {
         if (failure->http_status) out.member("http_status", *failure->http_status);
         out.end_object();
     }
-    if (result.recovery) write_recovery(out, *result.recovery);
+    if (result.recovery) agent::write_turn_state(out.key("recovery"), *result.recovery);
     if (result.partial) out.member("partial", true);
     out.key("notices").begin_array();
     for (const ResultNotice& notice : result.notices)

@@ -1,0 +1,15 @@
+#include "engine/agent/retry/turn_state.h"
+
+#include "engine/agent/retry/status_line.h"
+
+namespace zelk::agent {
+
+void write_turn_state(json::Writer& out, const TurnState& state) {
+    out.begin_object().member("state", kTurnStates[state.state]).member("attempt", state.attempt);
+    if (state.cause) out.member("cause", failure_word(*state.cause));
+    if (state.need) out.member("need", failure_word(*state.need));
+    if (!state.message.empty()) out.member("message", state.message);
+    out.end_object();
+}
+
+}  // namespace zelk::agent
