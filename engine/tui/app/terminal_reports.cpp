@@ -10,6 +10,7 @@
 #include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 
 namespace zelk::tui {
 namespace {
@@ -40,10 +41,12 @@ bool is_dated_from(std::string_view version, int wanted) {
 
 std::string state_sequence(const AgentState& state) {
     using Kind = AgentState::Kind;
-    constexpr std::string_view kOutcomes[] = {"idle", "done", "error"};
+    using Outcome = AgentState::Outcome;
+    static constexpr auto kOutcomes =
+        enum_words<Outcome>({{Outcome::idle, "idle"}, {Outcome::done, "done"}, {Outcome::error, "error"}});
     std::string text = "\x1b]7501;state=";
     switch (state.kind) {
-        case Kind::finished: text += kOutcomes[static_cast<int>(state.outcome)]; break;
+        case Kind::finished: text += kOutcomes[state.outcome]; break;
         case Kind::working: text += "working"; break;
         case Kind::permission: text += "blocked:kind=permission"; break;
         case Kind::question: text += "blocked:kind=question"; break;

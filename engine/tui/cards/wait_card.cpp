@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
 #include "engine/tui/view/status_rows.h"
@@ -10,10 +11,9 @@
 namespace zelk::tui {
 namespace {
 
-std::string_view label(WaitAction action) {
-    constexpr std::string_view kLabels[] = {"Retry", "Change model", "Stop this turn"};
-    return kLabels[static_cast<int>(action)];
-}
+constexpr auto kLabels = enum_words<WaitAction>({{WaitAction::retry, "Retry"},
+                                                 {WaitAction::change_model, "Change model"},
+                                                 {WaitAction::stop, "Stop this turn"}});
 
 }  // namespace
 
@@ -61,7 +61,7 @@ std::vector<Line> WaitCard::view(int columns, int max_rows, const Theme& theme, 
     if (max_rows > static_cast<int>(rows.size() + actions_.size()) + 2) rows.emplace_back();
     for (size_t i = 0; i < actions_.size(); ++i) {
         const bool selected = i == selected_ && attention != Attention::writing;
-        rows.push_back({{fmt::format("  {}{} {}", selected ? "▸ " : "  ", i + 1, label(actions_[i])),
+        rows.push_back({{fmt::format("  {}{} {}", selected ? "▸ " : "  ", i + 1, kLabels[actions_[i]]),
                          selected ? theme.tag : theme.dim,
                          {}}});
     }

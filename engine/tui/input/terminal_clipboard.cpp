@@ -6,6 +6,7 @@
 #include "base/crypto/secret.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
 
 namespace zelk::tui {
 namespace {
@@ -13,13 +14,14 @@ namespace {
 using std::string_view;
 
 // As the protocol has them: in base64, and compared so.
-constexpr string_view kTypes[] = {"aW1hZ2UvcG5n", "dGV4dC9wbGFpbjtjaGFyc2V0PXV0Zi04", "dGV4dC9wbGFpbg=="};
+using Type = TerminalClipboard::Type;
+constexpr auto kTypes = enum_words<Type>({{Type::png, "aW1hZ2UvcG5n"},
+                                          {Type::utf8_text, "dGV4dC9wbGFpbjtjaGFyc2V0PXV0Zi04"},
+                                          {Type::text, "dGV4dC9wbGFpbg=="}});
 constexpr string_view kListOfTypes = "Lg==";
 
 constexpr int64_t kModeMs = 2000, kAnswerMs = 60'000, kPacketMs = 5000;
 constexpr size_t kLargestImage = 64 << 20, kLongestPassword = 128, kLongestList = 4096;
-
-string_view type_text(TerminalClipboard::Type type) { return kTypes[static_cast<size_t>(type)]; }
 
 }  // namespace
 
@@ -34,7 +36,7 @@ void TerminalClipboard::begin(State state, Type type, size_t most_bytes, int64_t
 std::string TerminalClipboard::ask_for_image(int64_t now_ms) {
     begin(State::asked_for_mode, Type::png, kLargestImage, now_ms + kModeMs);
     pasted_ = false;
-    return "\x1b[?5522$p\x1b]5522;type=read;" + std::string(type_text(Type::png)) + "\x1b\\";
+    return "\x1b[?5522$p\x1b]5522;type=read;" + std::string(kTypes[Type::png]) + "\x1b\\";
 }
 
 std::string TerminalClipboard::fetch(const Paste& paste, Type type, size_t most_bytes, int64_t now_ms) {
@@ -43,7 +45,7 @@ std::string TerminalClipboard::fetch(const Paste& paste, Type type, size_t most_
     std::string request = "\x1b]5522;type=read";
     if (paste.primary) request += ":loc=primary";
     if (!paste.password.empty()) request += ":pw=" + base64(paste.password);
-    return request + ":name=" + base64("Paste event") + ";" + std::string(type_text(type)) + "\x1b\\";
+    return request + ":name=" + base64("Paste event") + ";" + std::string(kTypes[type]) + "\x1b\\";
 }
 
 void TerminalClipboard::take_mode(bool supported, int64_t now_ms) {
@@ -126,7 +128,7 @@ void TerminalClipboard::read_answer(const Packet& packet, int64_t now_ms) {
         }
     } else if (status == "DATA" && state_ == State::receiving) {
         until_ms_ = now_ms + kPacketMs;
-        if (packet.mime != type_text(type_) || !packet.payload) return;
+        if (packet.mime != kTypes[type_] || !packet.payload) return;
         auto bytes = from_base64(*packet.payload);
         if (!bytes) return end_read(End::malformed, now_ms + kPacketMs);
         if (bytes->size() > most_bytes_ - data_.size()) return end_read(End::too_large, now_ms + kPacketMs);

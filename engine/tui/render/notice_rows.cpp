@@ -7,6 +7,7 @@
 #include "base/net/url.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 #include "engine/conversation/image.h"
 #include "engine/tui/render/inline_markdown.h"
 #include "engine/tui/render/theme.h"
@@ -68,12 +69,22 @@ Line linked_text(std::string_view text, const Style& style, bool full) {
 }
 
 void notice_rows(const Notice& notice, int columns, const Theme& theme, bool full, std::vector<Line>& rows) {
-    constexpr std::string_view kSigns[] = {"i", "✓", "⚠", "✗", "⊘", "*", "▪"};
-    const Style* const looks[] = {&theme.accent, &theme.success,      &theme.warning, &theme.error,
-                                  &theme.dim,    &theme.notice_label, &theme.warning};
-    const Style& head = *looks[static_cast<int>(notice.tone)];
+    using Tone = Notice::Tone;
+    struct Look {
+        std::string_view sign;
+        Style Theme::* style;
+    };
+    static constexpr auto kLooks = enum_table<Tone, Look>({{Tone::info, {"i", &Theme::accent}},
+                                                           {Tone::success, {"✓", &Theme::success}},
+                                                           {Tone::warning, {"⚠", &Theme::warning}},
+                                                           {Tone::error, {"✗", &Theme::error}},
+                                                           {Tone::cancelled, {"⊘", &Theme::dim}},
+                                                           {Tone::note, {"*", &Theme::notice_label}},
+                                                           {Tone::stopped, {"▪", &Theme::warning}}});
+    const Look& look = kLooks[notice.tone];
+    const Style& head = theme.*look.style;
     Line line;
-    append(line, kSigns[static_cast<int>(notice.tone)], head);
+    append(line, look.sign, head);
     append(line, " ", head);
     if (!notice.title.empty()) append(line, printable(notice.title) + ":", head);
     const std::string_view text = trim(notice.text, "\r\n");

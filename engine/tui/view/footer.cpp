@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 #include "base/text/width.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
@@ -36,8 +37,10 @@ std::string place(const Footer& footer, int room) {
 
 // In at most `columns` columns: what doesn't fit is left out.
 Line status(const Footer& footer, int columns, const Theme& theme) {
-    constexpr std::string_view kModes[] = {"ask", "auto", "full access"};
-    const std::string_view mode = kModes[static_cast<int>(footer.mode)];
+    static constexpr auto kModes = enum_words<PermissionMode>({{PermissionMode::ask, "ask"},
+                                                               {PermissionMode::auto_, "auto"},
+                                                               {PermissionMode::full_access, "full access"}});
+    const std::string_view mode = kModes[footer.mode];
     const std::string model = printable(short_model_name(footer.model));
     Line line{{"  ", theme.dim, {}}};
     bool first = true;

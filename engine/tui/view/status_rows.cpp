@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 #include "engine/agent/retry/status_line.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
@@ -30,7 +31,11 @@ void add_prompt(std::string_view prompt, size_t most, int columns, const Theme& 
 }
 
 std::string working_text(const TurnStatus& status, int64_t now_ms) {
-    constexpr std::string_view kPhases[] = {"Working", "Thinking", "Generating", "Running"};
+    using Phase = agent::TurnPhase;
+    static constexpr auto kPhases = enum_words<Phase>({{Phase::working, "Working"},
+                                                       {Phase::thinking, "Thinking"},
+                                                       {Phase::generating, "Generating"},
+                                                       {Phase::running, "Running"}});
     if (!status.stopping && status.trouble) {
         const std::string& message = status.trouble->message;  // which keys help is said beside it
         return "• " + printable(message.substr(0, message.find(" · press Esc")));
@@ -40,7 +45,7 @@ std::string working_text(const TurnStatus& status, int64_t now_ms) {
         fmt::format("• {} ({})",
                     status.compacting ? (status.stopping ? "Stopping compaction" : "Compacting")
                     : status.stopping ? "Cancelling…"
-                                      : kPhases[static_cast<int>(status.phase)],
+                                      : kPhases[status.phase],
                     agent::wait_duration(seconds));
     if (status.input_tokens || status.output_tokens)
         text +=
