@@ -7,10 +7,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 
 #include "base/crypto/random.h"
 #include "base/files/path.h"
+#include "base/test_switches.h"
 
 namespace zelk {
 namespace {
@@ -148,10 +148,7 @@ void make_folders_above(std::string_view path, mode_t mode) {
 }
 
 void before_durable_change() {
-#ifdef ZELK_CHECKED
-    const char* wish = std::getenv("ZELK_TEST_FAIL_ON_DURABLE_MUTATION");
-    if (wish && std::string_view(wish) == "1") ::_exit(86);
-#endif
+    if (test_switch(TestSwitch::end_at_durable_change) == "1") ::_exit(86);
 }
 
 Result<void> replace_file(const Folder& folder, std::string_view name, std::string_view bytes,

@@ -4,11 +4,11 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <optional>
 
 #include "base/sync/deadline.h"
+#include "base/test_switches.h"
 #include "base/trace/trace.h"
 
 namespace zelk {
@@ -23,13 +23,10 @@ std::optional<int64_t> read_stamp(const Folder& folder, std::string_view name) {
 }
 
 // Lets a test see that somebody waits.
-void show_contention([[maybe_unused]] const Folder& folder) {
-#ifdef ZELK_CHECKED
-    const char* wish = std::getenv("ZELK_TEST_AUTH_LOCK_CONTENTION");
-    if (!wish || std::string_view(wish) != "1") return;
+void show_contention(const Folder& folder) {
+    if (test_switch(TestSwitch::show_lock_wait) != "1") return;
     auto file = folder.file("auth-lock-contention", O_WRONLY | O_CREAT | O_TRUNC);
     if (file) (void)write_all(file->get(), "contended\n");
-#endif
 }
 
 }  // namespace

@@ -1,9 +1,8 @@
 #include "engine/agent/session_setup.h"
 
-#include <cstdlib>
-
 #include "base/error_words.h"
 #include "base/files/home.h"
+#include "base/test_switches.h"
 #include "base/text/display.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/words.h"
@@ -101,8 +100,7 @@ Result<std::shared_ptr<policy::RememberedDecisions>> remembered_decisions(
 // A run without a person gives up some time. Tests don't wait that long.
 uint64_t unattended_retry_budget() {
     constexpr uint64_t kBudget = 300000;
-    const char* text = std::getenv("ZELK_TEST_RECOVERY_RETRY_BUDGET_MS");
-    auto budget = text ? config::parse_count(text) : std::nullopt;
+    auto budget = config::parse_count(test_switch(TestSwitch::retry_budget_ms));
     return budget && *budget >= 100 && *budget <= kBudget ? *budget : kBudget;
 }
 

@@ -1,11 +1,9 @@
 #include "engine/sessions/open_session.h"
 
-#include <unistd.h>
-
 #include <algorithm>
-#include <cstdlib>
 #include <mutex>
 
+#include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
@@ -127,10 +125,7 @@ OpenSession::~OpenSession() = default;
 
 Result<std::unique_ptr<OpenSession>> OpenSession::create_or_open(const SessionSelector& selector) {
     using enum SessionSelector::Kind;
-    // Lets a test prove that a command writes nothing.
-    const char* refuse = std::getenv("ZELK_TEST_FAIL_ON_DURABLE_MUTATION");
-    if (refuse && std::string_view(refuse) == "1") ::_exit(86);
-
+    before_durable_change();
     auto store = SessionStore::of_home();
     SessionHost host = kHosts[selector.host];
     auto opened = [](std::unique_ptr<DurableSession> session) {

@@ -1,8 +1,8 @@
 #include "engine/providers/gateway/endpoint.h"
 
-#include <cstdlib>
-
 #include "base/net/loopback_url.h"
+#include "base/process/environment.h"
+#include "base/test_switches.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/config/service.h"
@@ -14,14 +14,13 @@ namespace {
 constexpr std::string_view kChatPath = "/v4/ai/language-model";
 
 // Addresses from the environment are for gateways on this machine; what else stands there is left alone.
-std::string local_url(const char* variable) {
-    const char* value = std::getenv(variable);
-    if (!value || trim(value).empty()) return {};
+std::string local_url(std::string_view value) {
+    if (trim(value).empty()) return {};
     if (auto good = check_loopback_url(value); !good) {
-        trace("gateway", "{} is ignored: {}", variable, good.error().name);
+        trace("gateway", "an address of the environment is ignored: {}", good.error().name);
         return {};
     }
-    return value;
+    return std::string(value);
 }
 
 std::string without_slashes(std::string url) {
@@ -32,7 +31,8 @@ std::string without_slashes(std::string url) {
 }  // namespace
 
 Result<std::string> gateway_base_url(const config::Settings& settings) {
-    if (std::string url = local_url("ZELK_GATEWAY_BASE_URL"); !url.empty()) return without_slashes(url);
+    if (std::string url = local_url(environment_variable("ZELK_GATEWAY_BASE_URL")); !url.empty())
+        return without_slashes(url);
     const auto& endpoint = settings.gateway_endpoint;
     if (endpoint && endpoint->error.empty()) return endpoint->base_url;
     if (config::kGatewayOrigin.empty()) return std::unexpected(credential_error("GatewayAddressMissing"));
@@ -40,8 +40,9 @@ Result<std::string> gateway_base_url(const config::Settings& settings) {
 }
 
 Result<std::string> gateway_chat_url(const config::Settings& settings) {
-    for (const char* variable : {"ZELK_TEST_GATEWAY_CHAT_URL", "ZELK_GATEWAY_CHAT_URL"})
-        if (std::string url = local_url(variable); !url.empty()) return url;
+    for (std::string_view chosen :
+         {test_switch(TestSwitch::gateway_chat_url), environment_variable("ZELK_GATEWAY_CHAT_URL")})
+        if (std::string url = local_url(chosen); !url.empty()) return url;
     if (const auto& endpoint = settings.gateway_endpoint; endpoint && !endpoint->error.empty())
         return std::unexpected(credential_error(endpoint->error));
     std::string base = TRY(gateway_base_url(settings));
@@ -49,7 +50,7 @@ Result<std::string> gateway_chat_url(const config::Settings& settings) {
 }
 
 Result<std::string> gateway_models_url(const config::Settings& settings) {
-    if (std::string url = local_url("ZELK_TEST_GATEWAY_MODELS_URL"); !url.empty()) return url;
+    if (std::string url = local_url(test_switch(TestSwitch::gateway_models_url)); !url.empty()) return url;
     std::string base = TRY(gateway_base_url(settings));
     return base.append("/coding-agent/v1/models");
 }

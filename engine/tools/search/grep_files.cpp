@@ -4,10 +4,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 
 #include "base/files/file.h"
 #include "base/files/resolve_path.h"
+#include "base/test_switches.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
@@ -215,9 +215,9 @@ Result<ToolOutput> run_grep(const GrepRequest& request, const SearchRoot& root, 
 
 // Tests look at a call while it runs: it ends when the file that they name is there.
 Result<void> wait_for_release(const Cancel& cancel) {
-    const char* path = std::getenv("ZELK_TEST_GREP_RELEASE");
-    if (!path || *path != '/') return {};
-    while (::access(path, F_OK) != 0) {
+    const std::string path(test_switch(TestSwitch::grep_release));
+    if (!path.starts_with('/')) return {};
+    while (::access(path.c_str(), F_OK) != 0) {
         auto waited = wait_for_fd(-1, 0, Deadline::in_ms(1), cancel);
         if (waited.error() == "Cancelled") return fail("Cancelled");
     }

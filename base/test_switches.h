@@ -1,0 +1,20 @@
+#pragma once
+#include <string_view>
+
+namespace zelk {
+
+// Every environment variable by which a test steers the program. What ends or delays a process is looked at
+// only in builds with checks, which nobody ships.
+enum class TestSwitch {
+    gateway_chat_url,
+    gateway_models_url,
+    retry_budget_ms,  // how long a run without a person waits for its model
+
+    // With checks only
+    end_at_durable_change,  // 1: with status 86, before the first one
+    show_lock_wait,         // 1: a file tells that somebody waits for the sign-in's lock
+    grep_release            // grep_files ends when the file of this name is there
+};
+std::string_view test_switch(TestSwitch which);  // empty: not set
+
+}  // namespace zelk
