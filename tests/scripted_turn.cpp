@@ -32,7 +32,7 @@ void use_local_model(agent::AgentSession& session) {
     session.settings = with_settings(std::move(settings));
     session.route.model.provider = *config::bind_provider({ProviderKind::connection, "local", {}}, {local});
     session.route.model.model = "tiny";
-    session.mode = PermissionMode::full_access;
+    session.access = std::make_shared<policy::Access>(session.settings, PermissionMode::full_access);
 }
 
 providers::ModelResult ScriptedProvider::send_chat(

@@ -82,9 +82,8 @@ struct TurnEnd {
     std::optional<providers::ModelFailure> model_failure;
     std::optional<Error> error, save_error;  // save_error: the turn is in memory only
 };
-using SessionEvent =
-    std::variant<PromptBegun, SessionText, ToolActivity, CommandOutput, TurnState, TokenUpdate, TurnPhase,
-                 SetupWanted, ContextCompaction, policy::PermissionRule, ModelChoice, ModelCallRecord,
-                 CredentialSource, TurnEnd>;
+using SessionEvent = std::variant<PromptBegun, SessionText, ToolActivity, CommandOutput, TurnState,
+                                  TokenUpdate, TurnPhase, SetupWanted, ContextCompaction, policy::Grant,
+                                  ModelChoice, ModelCallRecord, CredentialSource, TurnEnd>;
 
 }  // namespace zelk::agent

@@ -21,8 +21,7 @@ struct SteeringDecision {
 class TurnHost {  // questions: from the turn's thread or a tool's
 public:
     virtual ~TurnHost() = default;
-    virtual void report(const SessionEvent&) {}  // any thread
-    virtual PermissionMode permission_mode(PermissionMode at_start) { return at_start; }
+    virtual void report(const SessionEvent&) {}                                 // any thread
     virtual SteeringDecision next_input(StepBoundary, Deadline) { return {}; }  // waits for mail till then
     // An error ends the turn, as when nobody is there to be asked: NonInteractivePermissionRequired.
     virtual Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest&, const Cancel&) {

@@ -7,6 +7,7 @@
 #include "engine/config/active_settings.h"
 #include "engine/conversation/choices.h"
 #include "engine/extensions/hooks/hooks.h"
+#include "engine/policy/access.h"
 #include "engine/sessions/open_session.h"
 #include "engine/tools/tool.h"
 
@@ -40,13 +41,11 @@ struct AgentSession {  // what lasts from turn to turn
     Route route;  // this and the dialogue: while a turn runs, its thread alone
     Dialogue dialogue;
 
-    // As the person has it:
-    PermissionMode mode{};
-    policy::Permissions permissions;
-
-    std::shared_ptr<config::ActiveSettings> settings;  // never null; read as they are at each moment
-    std::shared_ptr<sessions::OpenSession> store;      // null: --no-save
-    bool store_failed{};                               // it takes no turn: the session goes on unsaved
+    // Each guards itself, and is read as it is at each moment:
+    std::shared_ptr<config::ActiveSettings> settings;  // never null, nor is the next one
+    std::shared_ptr<policy::Access> access;
+    std::shared_ptr<sessions::OpenSession> store;  // null: --no-save
+    bool store_failed{};                           // it takes no turn: the session goes on unsaved
     std::shared_ptr<extensions::HookRuntime> hooks;
 
     sessions::OpenSession* saved_in() const { return store_failed ? nullptr : store.get(); }

@@ -79,14 +79,6 @@ Result<Choice> choose(const config::LoadedSettings& loaded, const config::Settin
     return choice;
 }
 
-policy::Permissions permissions_of(const config::Settings& settings, const std::string& workspace) {
-    policy::Permissions permissions{.rules = permission_rules(settings)};
-    permissions.folders.push_back(workspace);
-    for (const config::AdditionalDirectory& directory : settings.additional_directories)
-        if (directory.active) permissions.folders.push_back(directory.path);
-    return permissions;
-}
-
 // What this session's person decided in it before.
 Result<std::shared_ptr<policy::RememberedDecisions>> remembered_decisions(
     const sessions::OpenSession& store) {
@@ -176,9 +168,8 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.setup.base_prompt = std::move(request.base_prompt);
     session.setup.system_texts = std::move(request.system_texts);
     session.setup.command_limit_ms = request.command_limit_ms;
-    session.mode = settings.permission_mode;
-    session.permissions = permissions_of(settings, workspace);
-    if (session.store) session.permissions.remembered = TRY(remembered_decisions(*session.store));
+    session.access = std::make_shared<policy::Access>(request.settings, settings.permission_mode);
+    if (session.store) session.access->set_remembered(TRY(remembered_decisions(*session.store)));
     if (request.surface == Surface::ask) session.setup.retry_budget_ms = unattended_retry_budget();
     session.setup.tools = tools::built_in_tools(workspace);
     for (const tools::Tool& tool : *session.setup.tools)
@@ -189,14 +180,6 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
         TRY(session.store->set(sessions::SessionSettingKey::prefs, kept));
     }
     return prepared;
-}
-
-std::vector<policy::PermissionRule> permission_rules(const config::Settings& settings) {
-    std::vector<policy::PermissionRule> rules;
-    for (const config::PermissionRule& rule : settings.permission_rules)
-        rules.push_back(
-            {rule.tool, rule.pattern, static_cast<policy::PermissionRule::Decision>(rule.decision)});
-    return rules;
 }
 
 std::string undelivered_text(size_t prompts) {

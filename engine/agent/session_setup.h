@@ -44,9 +44,6 @@ struct PreparedSession {
 // model and of credentials.
 Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& cancel);
 
-// The settings' own, as turns go by them.
-std::vector<policy::PermissionRule> permission_rules(const config::Settings& settings);
-
 // "2 prompts you sent before zelk stopped were not delivered": the open inputs of a stored session.
 std::string undelivered_text(size_t prompts);
 

@@ -12,9 +12,10 @@ std::shared_ptr<const Permissions> Access::now() const {
     // Read under the lock: an older reading never replaces a newer one.
     auto loaded = settings_->now();
     if (loaded == from_) return now_;
-    Permissions next{.grants = now_->grants, .remembered = now_->remembered, .mode = now_->mode};
-    for (const config::PermissionRule& rule : loaded->settings.permission_rules)
-        next.rules.push_back({rule.tool, rule.pattern, static_cast<PermissionRule::Decision>(rule.decision)});
+    Permissions next{.rules = loaded->settings.permission_rules,
+                     .grants = now_->grants,
+                     .remembered = now_->remembered,
+                     .mode = now_->mode};
     next.folders.push_back(settings_->workspace());
     for (const config::AdditionalDirectory& directory : loaded->settings.additional_directories)
         if (directory.active) next.folders.push_back(directory.path);
@@ -38,10 +39,10 @@ void Access::set_remembered(std::shared_ptr<const RememberedDecisions> decisions
     change([&](Permissions& next) { next.remembered = std::move(decisions); });
 }
 
-std::vector<PermissionRule> Access::grant(std::vector<PermissionRule> grants) {
-    std::vector<PermissionRule> added;
+std::vector<Grant> Access::grant(std::vector<Grant> grants) {
+    std::vector<Grant> added;
     change([&](Permissions& next) {
-        for (PermissionRule& grant : grants) {
+        for (Grant& grant : grants) {
             if (std::ranges::find(next.grants, grant) != next.grants.end()) continue;
             next.grants.push_back(grant);
             added.push_back(std::move(grant));

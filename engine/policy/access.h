@@ -17,7 +17,7 @@ public:
     std::shared_ptr<const Permissions> now() const;  // the same one as long as nothing changed
     void set_mode(PermissionMode mode);
     void set_remembered(std::shared_ptr<const RememberedDecisions> decisions);
-    std::vector<PermissionRule> grant(std::vector<PermissionRule> grants);  // those that are new
+    std::vector<Grant> grant(std::vector<Grant> grants);  // those that are new
     void forget_grants();
 
 private:

@@ -20,7 +20,7 @@ TEST(Access, AgentsShareTheSettingsAndKeepTheirOwnGrants) {
     settings.additional_directories = {{.path = "/more", .active = true}, {.path = "/gone"}};
     const auto shared = settings_of(settings);
     Access one(shared, PermissionMode::ask), other(shared, PermissionMode::auto_);
-    const PermissionRule files{"edit", "/project/*"};
+    const Grant files{"edit", "/project/*"};
     EXPECT_EQ(one.grant({files, files}).size(), 1u);
     EXPECT_TRUE(one.grant({files}).empty());
 

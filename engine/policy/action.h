@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -8,6 +9,7 @@
 #include <vector>
 
 #include "base/files/folder.h"
+#include "engine/config/settings.h"
 #include "engine/conversation/turn.h"
 #include "engine/providers/provider.h"
 
@@ -49,25 +51,31 @@ struct Action {  // exactly what will run
     std::string bound;         // what a yes for good holds for besides the targets
     std::vector<Action> more;  // what the same call does as well: it runs when all of it may
 };
-struct PermissionRule {
-    std::string tool, value;  // patterns
-    enum class Decision { allow, ask, deny } decision{};
-    uint64_t generation{};  // a grant's shell environment
-    std::string bound{};    // a grant's: what else must be as it was, such as a command's folder and shell
-    bool below{};           // a grant's: for all that the folder in its value holds
-    bool operator==(const PermissionRule&) const = default;
+using config::PermissionRule;
+struct Grant {  // what a person allowed for this session
+    std::string tool, value;
+    uint64_t generation{};  // of the shell's environment
+    std::string bound{};    // what else must be as it was, such as a command's folder and shell
+    bool below{};           // for all that the folder in its value holds
+    bool operator==(const Grant&) const = default;
 };
 class RememberedDecisions;
 struct Permissions {
-    std::vector<PermissionRule> rules, grants;  // settings' (last match decides), session's
+    std::vector<PermissionRule> rules;  // the settings': the last that matches decides
+    std::vector<Grant> grants;
     std::shared_ptr<const RememberedDecisions> remembered;
-    Texts folders;          // workspace and added
-    PermissionMode mode{};  // of an Access only: judge() is handed its own
+    Texts folders;  // workspace and added
+    PermissionMode mode{};
 };
-struct ReviewContext {  // no ask: no reviewer
-    std::function<providers::ModelResult(const providers::ModelRequest&, const Cancel&)> ask;
+struct Hearing {  // who is heard besides rules, grants and memory; by default nobody
+    // What hooks say of this call. Allow counts where nothing else decides; ask asks even with full access.
+    enum class Hook { none, allow, ask } hook{};
+    // The safety review of auto mode; none: a person decides.
+    std::function<providers::ModelResult(const providers::ModelRequest&, const Cancel&)> reviewer;
+    std::string_view persons_words;  // all that it may trust
     std::span<const ModelMessage> conversation;
-    unsigned left{};  // in this turn
+    const ToolDefinition* tool{};
+    std::atomic<unsigned>* reviews_left{};  // of the turn
 };
 enum class PermissionSource {
     configured_rule,  // or nobody had to be asked
@@ -111,10 +119,11 @@ struct ApprovalAnswer {
 };
 std::string_view source_word(PermissionSource source);
 
-Result<Verdict> judge(const Action&, const Permissions&, PermissionMode, const ReviewContext&, const Cancel&);
+// Any thread, many at once. Who prepares a call and has it judged uses the same permissions for both.
+Result<Verdict> judge(const Action&, const Permissions&, const Hearing&, const Cancel&);
 
-// What follows from the answer to the question that `asked` was. Keeps what "always" allows in the grants;
-// the turn stores it.
-Verdict settle(const Action&, const ApprovalAnswer&, Permissions&, const Verdict& asked = {});
+// What follows from the answer to the question that `asked` was. After "always" the caller gives the
+// grants_for_session() to the agent's Access.
+Verdict settle(const ApprovalAnswer&, const Verdict& asked = {});
 
 }  // namespace zelk::policy

@@ -101,8 +101,8 @@ ApprovalPreview approval_preview(const Action& action, std::string_view title) {
     return preview;
 }
 
-std::vector<PermissionRule> grants_for_session(const Action& action) {
-    std::vector<PermissionRule> grants;
+std::vector<Grant> grants_for_session(const Action& action) {
+    std::vector<Grant> grants;
     if (needs_each_yes(action)) return {};
     if (auto* change = std::get_if<FileMutation>(&action.detail)) {
         const std::string& root = change->workspace_root;
@@ -113,7 +113,7 @@ std::vector<PermissionRule> grants_for_session(const Action& action) {
         for (const std::string& target : action.targets) grants.push_back(grant_for(action, target));
     }
     for (const Action& other : action.more) {
-        std::vector<PermissionRule> more = grants_for_session(other);
+        std::vector<Grant> more = grants_for_session(other);
         if (more.empty()) return {};
         std::ranges::move(more, std::back_inserter(grants));
     }

@@ -20,6 +20,6 @@ ApprovalPreview approval_preview(const Action& action, std::string_view title);
 
 // What "always" allows from now on in this session. For a change in the workspace: the files in it. None for
 // what a person must see each time.
-std::vector<PermissionRule> grants_for_session(const Action& action);
+std::vector<Grant> grants_for_session(const Action& action);
 
 }  // namespace zelk::policy

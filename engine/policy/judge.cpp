@@ -49,8 +49,8 @@ Verdict undecided(PermissionMode mode) {
 
 class Judge {
 public:
-    Judge(const Action& action, const Permissions& permissions, PermissionMode mode, const Cancel& cancel)
-        : action_(action), permissions_(permissions), mode_(mode), cancel_(cancel) {
+    Judge(const Action& action, const Permissions& permissions, const Cancel& cancel)
+        : action_(action), permissions_(permissions), mode_(permissions.mode), cancel_(cancel) {
         if (!permissions.folders.empty()) workspace_ = permissions.folders[0];
     }
 
@@ -186,13 +186,6 @@ private:
     std::string_view workspace_;
 };
 
-void keep(const Action& action, Permissions& permissions) {
-    for (PermissionRule& grant : grants_for_session(action)) {
-        const bool covered = std::ranges::find(permissions.grants, grant) != permissions.grants.end();
-        if (!covered) permissions.grants.push_back(std::move(grant));
-    }
-}
-
 }  // namespace
 
 std::string_view source_word(PermissionSource source) {
@@ -210,28 +203,36 @@ std::string_view source_word(PermissionSource source) {
     return kWords[source];
 }
 
-Result<Verdict> judge(const Action& action, const Permissions& permissions, PermissionMode mode,
-                      const ReviewContext&, const Cancel& cancel) {
-    if (mode == PermissionMode::full_access) return run(yolo);
-    Verdict verdict = TRY(Judge(action, permissions, mode, cancel).decide());
+Result<Verdict> judge(const Action& action, const Permissions& permissions, const Hearing& hearing,
+                      const Cancel& cancel) {
+    using Hook = Hearing::Hook;
+    if (permissions.mode == PermissionMode::full_access) return hearing.hook == Hook::ask ? ask() : run(yolo);
+    auto decide = [&](const Action& part) -> Result<Verdict> {
+        Verdict found = TRY(Judge(part, permissions, cancel).decide());
+        const bool open = found.decision == Verdict::Decision::ask && !found.asked_by_rule;
+        // What a person must see each time is no hook's to allow.
+        if (open && hearing.hook == Hook::allow && !reaches_own_files(part, permissions)) return run(hook);
+        return found;
+    };
+    Verdict verdict = TRY(decide(action));
     // The strictest word on any part of the call is the word on the call.
     auto weight = [](const Verdict& one) {
         return one.decision == Verdict::Decision::run ? 0 : one.decision == Verdict::Decision::ask ? 1 : 2;
     };
     for (const Action& part : action.more) {
-        Verdict other = TRY(Judge(part, permissions, mode, cancel).decide());
+        Verdict other = TRY(decide(part));
         if (weight(other) > weight(verdict)) verdict = std::move(other);
     }
+    if (hearing.hook == Hook::ask && verdict.decision == Verdict::Decision::run) return ask();
     if (verdict.decision == Verdict::Decision::run)
         trace("permission", "{} {} runs: {}", action.tool, action.call_id, source_word(verdict.source));
     return verdict;
 }
 
-Verdict settle(const Action& action, const ApprovalAnswer& answer, Permissions& permissions,
-               const Verdict& asked) {
+Verdict settle(const ApprovalAnswer& answer, const Verdict& asked) {
     switch (answer.choice) {
         case ApprovalAnswer::Choice::once: return run(interactive_once);
-        case ApprovalAnswer::Choice::always: keep(action, permissions); return run(interactive_always);
+        case ApprovalAnswer::Choice::always: return run(interactive_always);
         case ApprovalAnswer::Choice::deny: return refuse(PermissionOutcome::user_denied);
         case ApprovalAnswer::Choice::policy_denied: return refuse(PermissionOutcome::policy_denied);
         case ApprovalAnswer::Choice::permission_required: break;

@@ -7,15 +7,13 @@ using namespace zelk::policy;
 
 // A command against forty rules, none of which is about it.
 static void judge_command(benchmark::State& state) {
-    Permissions permissions{.folders = {"/work"}};
+    Permissions permissions{.folders = {"/work"}, .mode = zelk::PermissionMode::auto_};
     for (int i = 0; i < 40; ++i)
         permissions.rules.push_back(
             {"bash", "tool" + std::to_string(i) + " *", PermissionRule::Decision(i % 3)});
     const Action action = describe_command({.id = "1", .name = "shell"},
                                            {.command = "cmake --build build --target all", .cwd = "/"});
-    for (auto _ : state)
-        benchmark::DoNotOptimize(
-            judge(action, permissions, zelk::PermissionMode::auto_, {}, zelk::Cancel::never()));
+    for (auto _ : state) benchmark::DoNotOptimize(judge(action, permissions, {}, zelk::Cancel::never()));
 }
 BENCHMARK(judge_command);
 

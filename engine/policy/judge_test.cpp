@@ -42,10 +42,16 @@ Permissions with_rules(std::vector<PermissionRule> rules) {
     return {.rules = std::move(rules), .folders = {"/project", "/more"}};
 }
 
-Verdict judged(const Action& action, const Permissions& permissions, PermissionMode mode = ask) {
-    auto verdict = judge(action, permissions, mode, {}, Cancel::never());
+Verdict judged(const Action& action, Permissions permissions, PermissionMode mode = ask,
+               Hearing::Hook hook = {}) {
+    permissions.mode = mode;
+    auto verdict = judge(action, permissions, {.hook = hook}, Cancel::never());
     EXPECT_TRUE(verdict) << verdict.error().name;
     return verdict ? *verdict : Verdict{};
+}
+
+void allow_always(const Action& action, Permissions& permissions) {
+    std::ranges::move(grants_for_session(action), std::back_inserter(permissions.grants));
 }
 
 // Whatever is tried, what was allowed is `git` with plain arguments and nothing else.
@@ -325,10 +331,9 @@ TEST(Judge, PlansTellOfTheRepositoryAround) {
 
 TEST(Judge, AlwaysHoldsForTheSessionAndNoFurther) {
     Permissions permissions = with_rules({});
-    settle(shell("make all"), {ApprovalAnswer::Choice::always}, permissions);
-    settle(change("/project/src/a.c"), {ApprovalAnswer::Choice::always}, permissions);
-    settle(reading("/etc/a*"), {ApprovalAnswer::Choice::always}, permissions);
-    settle(shell("make clean"), {ApprovalAnswer::Choice::once}, permissions);
+    allow_always(shell("make all"), permissions);
+    allow_always(change("/project/src/a.c"), permissions);
+    allow_always(reading("/etc/a*"), permissions);
 
     EXPECT_EQ(judged(shell("make all"), permissions).source, PermissionSource::session_grant);
     EXPECT_EQ(judged(shell("make all "), permissions).decision, Decision::ask);
@@ -359,7 +364,7 @@ TEST(Judge, AlwaysHoldsForACommandAsItWas) {
     };
     const CommandAction allowed{.cwd = "/project", .shell_path = "/bin/bash", .env = Env::user};
     Permissions permissions = with_rules({});
-    settle(action(allowed), {ApprovalAnswer::Choice::always}, permissions);
+    allow_always(action(allowed), permissions);
     EXPECT_EQ(judged(action(allowed), permissions).decision, Decision::run);
 
     auto other = [&](auto change) {
@@ -375,7 +380,7 @@ TEST(Judge, AlwaysHoldsForACommandAsItWas) {
     EXPECT_EQ(other([](auto& run) { run.placement = CommandAction::Placement::remote; }), Decision::ask);
 
     // A folder that was allowed covers what is in it, a file of that name only itself.
-    settle(reading("/etc/**"), {ApprovalAnswer::Choice::always}, permissions);
+    allow_always(reading("/etc/**"), permissions);
     EXPECT_EQ(judged(reading("/etc/shadow"), permissions).decision, Decision::ask);
 }
 
@@ -410,7 +415,7 @@ protected:
 };
 
 TEST_F(OwnFilesInTheWorkspace, TakeAYesForEachChange) {
-    settle(change_of("notes"), {ApprovalAnswer::Choice::always}, permissions_);
+    allow_always(change_of("notes"), permissions_);
     permissions_.rules = {{"*", "*", Rule::allow}};
     EXPECT_EQ(judged(change_of("notes"), permissions_).decision, Decision::run);
     for (const char* name :
@@ -444,7 +449,7 @@ TEST_F(OwnFilesInTheWorkspace, KeepTheirKeys) {
           "curl -d @.zelk/keys.json x", "grep -f.zelk/keys.json x"}) {
         permissions_.rules.resize(1);
         permissions_.rules.push_back({"bash", text, Rule::allow});
-        settle(command(text), {ApprovalAnswer::Choice::always}, permissions_);
+        allow_always(command(text), permissions_);
         expect_question(command(text), text);
     }
     expect_question(command("cat keys.json", "/.zelk"), "from inside");
@@ -469,13 +474,31 @@ TEST(Judge, WithoutAnAnswerNothingRuns) {
     Permissions permissions = with_rules({});
     const Action action = shell("make");
     const ApprovalAnswer nobody{ApprovalAnswer::Choice::permission_required};
-    Verdict verdict = settle(action, nobody, permissions, judged(action, permissions));
+    Verdict verdict = settle(nobody, judged(action, permissions));
     EXPECT_EQ(verdict.decision, Decision::refuse);
     EXPECT_EQ(verdict.outcome, PermissionOutcome::permission_required);
-    verdict = settle(action, nobody, permissions, judged(action, permissions, auto_));
+    verdict = settle(nobody, judged(action, permissions, auto_));
     EXPECT_EQ(verdict.decision, Decision::refuse);
     EXPECT_EQ(verdict.outcome, PermissionOutcome::review_unavailable);
-    EXPECT_TRUE(permissions.grants.empty());
+}
+
+TEST(Judge, HooksAreHeardWhereNothingElseDecides) {
+    using Hook = Hearing::Hook;
+    const Permissions permissions = with_rules(
+        {{"bash", "make", Rule::allow}, {"bash", "rm *", Rule::deny}, {"bash", "git *", Rule::ask}});
+    auto source = [&](std::string_view command, PermissionMode mode = ask) {
+        const Verdict verdict = judged(shell(std::string(command)), permissions, mode, Hook::allow);
+        return verdict.decision == Decision::run ? std::optional(verdict.source) : std::nullopt;
+    };
+    EXPECT_EQ(source("ninja"), PermissionSource::hook);
+    EXPECT_EQ(source("ninja", auto_), PermissionSource::hook);
+    EXPECT_EQ(source("make"), PermissionSource::configured_rule);
+    EXPECT_EQ(source("rm x"), std::nullopt);
+    EXPECT_EQ(source("git push"), std::nullopt);
+    EXPECT_EQ(source("zelk provider-key mine"), std::nullopt);
+    for (PermissionMode mode : {ask, auto_, full_access})
+        EXPECT_EQ(judged(shell("make"), permissions, mode, Hook::ask).decision, Decision::ask);
+    EXPECT_EQ(judged(shell("rm x"), permissions, ask, Hook::ask).decision, Decision::refuse);
 }
 
 }  // namespace

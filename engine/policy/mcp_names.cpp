@@ -41,9 +41,9 @@ std::optional<Decision> mcp_rule_decision(std::span<const PermissionRule> rules,
         const PermissionRule& rule = rules[i];
         const bool selected = !tool.selected_by.empty();
         if (selected && !wildcard_match(rule.tool, tool.selected_by)) continue;
-        const std::string& names = selected ? rule.value : rule.tool;
+        const std::string& names = selected ? rule.pattern : rule.tool;
         auto matches = [&](const std::string& name) {
-            return (selected || wildcard_match(rule.tool, name)) && matches_value(rule.value, name);
+            return (selected || wildcard_match(rule.tool, name)) && matches_value(rule.pattern, name);
         };
         const bool by_call = matches(called);
         if (rule.decision == Decision::allow) {

@@ -20,7 +20,7 @@ const Action& reading() {
 ReadableFiles::ReadableFiles(const Permissions& permissions) : all_(false) {
     for (const PermissionRule& rule : permissions.rules)
         if (names_tool(rule, reading())) rules_.push_back(rule);
-    for (const PermissionRule& grant : permissions.grants)
+    for (const Grant& grant : permissions.grants)
         if (grant.tool == "read") grants_.push_back(grant);
     if (!permissions.folders.empty()) workspace_ = permissions.folders[0];
 }

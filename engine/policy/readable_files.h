@@ -26,7 +26,8 @@ private:
     std::optional<size_t> rule_for(std::string_view path) const;
 
     bool all_ = true, secrets_too_ = false;
-    std::vector<PermissionRule> rules_, grants_;
+    std::vector<PermissionRule> rules_;
+    std::vector<Grant> grants_;
     std::string workspace_;
     OwnFiles own_;
     std::optional<size_t> settled_;  // the rule that the search was judged by

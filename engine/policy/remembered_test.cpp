@@ -52,7 +52,7 @@ TEST(RememberedDecisions, HoldForExactlyTheSameAction) {
 
     Permissions permissions{.remembered = std::make_shared<RememberedDecisions>(*decisions)};
     permissions.rules = {{"bash", "make", PermissionRule::Decision::allow}};
-    auto verdict = judge(make_in("/a"), permissions, PermissionMode::ask, {}, Cancel::never());
+    auto verdict = judge(make_in("/a"), permissions, {}, Cancel::never());
     EXPECT_EQ(verdict->decision, Verdict::Decision::refuse);
     EXPECT_EQ(canonical_action(make_in(std::string(4096, 'a'))), "");  // too long to be remembered
 }

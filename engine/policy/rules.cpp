@@ -39,9 +39,9 @@ bool is_domain(std::string_view text) {
 bool matches_domain(const PermissionRule& rule, std::string_view target) {
     if (!is_domain(target)) return false;
     if (rule.decision == Decision::allow)
-        return rule.tool == "web_fetch" && is_domain(rule.value) && rule.value == target;
-    if (rule.value == "*") return true;
-    std::string_view host = rule.value;
+        return rule.tool == "web_fetch" && is_domain(rule.pattern) && rule.pattern == target;
+    if (rule.pattern == "*") return true;
+    std::string_view host = rule.pattern;
     if (!host.starts_with("domain:")) return false;
     host.remove_prefix(7);
     if (host.ends_with('.')) host.remove_suffix(1);
@@ -81,7 +81,7 @@ bool allows_command(const std::string& pattern, std::string_view command) {
 
 // Whether the rule names something at that place, by what it says before its first wildcard.
 bool leads_to(const PermissionRule& rule, std::string_view workspace, std::string_view place) {
-    std::string_view named = std::string_view(rule.value).substr(0, rule.value.find_first_of("*?"));
+    std::string_view named = std::string_view(rule.pattern).substr(0, rule.pattern.find_first_of("*?"));
     return !named.empty() && is_inside(normal_path(workspace, named), place);
 }
 
@@ -155,8 +155,8 @@ const PermissionRule* deciding_rule(std::span<const PermissionRule> rules, const
     const bool command = is_command(action);
     StartedCommands started(target);
     auto matches_path = [&](const PermissionRule& rule, std::string_view path) {
-        return matches_value(rule.value, path) ||
-               (path.starts_with('/') && matches_value(rule.value, rule_path(context.workspace, path)));
+        return matches_value(rule.pattern, path) ||
+               (path.starts_with('/') && matches_value(rule.pattern, rule_path(context.workspace, path)));
     };
     for (size_t i = rules.size(); i-- > 0;) {
         const PermissionRule& rule = rules[i];
@@ -166,9 +166,9 @@ const PermissionRule* deciding_rule(std::span<const PermissionRule> rules, const
         if (action.kind == "web_fetch")
             matches = matches_domain(rule, target);
         else if (command && allows)
-            matches = allows_command(rule.value, target);
+            matches = allows_command(rule.pattern, target);
         else if (command)
-            matches = matches_value(rule.value, target) || started.match(rule.value);
+            matches = matches_value(rule.pattern, target) || started.match(rule.pattern);
         else if (allows)
             matches = matches_path(rule, target) &&
                       (context.own_place.empty() || leads_to(rule, context.workspace, context.own_place));
@@ -192,22 +192,22 @@ bool is_tool_denied(std::span<const PermissionRule> rules, const Action& action)
     for (size_t i = rules.size(); i-- > 0;) {
         if (!names_tool(rules[i], action)) continue;
         if (rules[i].decision != Decision::deny) return false;
-        if (is_stars(rules[i].value)) return true;
+        if (is_stars(rules[i].pattern)) return true;
     }
     return false;
 }
 
-bool is_granted(std::span<const PermissionRule> grants, const Action& action, std::string_view target) {
-    const PermissionRule wanted = grant_for(action, target);
-    return std::ranges::any_of(grants, [&](const PermissionRule& grant) {
+bool is_granted(std::span<const Grant> grants, const Action& action, std::string_view target) {
+    const Grant wanted = grant_for(action, target);
+    return std::ranges::any_of(grants, [&](const Grant& grant) {
         if (grant == wanted) return true;
         // A file's name may hold wildcards: only a folder that was meant stands for more than itself.
         return grant.below && grant.tool == wanted.tool && is_inside(wanted.value, folder_of(grant.value));
     });
 }
 
-PermissionRule grant_for(const Action& action, std::string_view target) {
-    PermissionRule grant{.tool = action.kind, .value = std::string(target), .bound = action.bound};
+Grant grant_for(const Action& action, std::string_view target) {
+    Grant grant{.tool = action.kind, .value = std::string(target), .bound = action.bound};
     if (is_command(action)) grant.generation = shell_environment_generation();
     if (auto* run = std::get_if<CommandAction>(&action.detail)) grant.bound = command_setting(*run);
     if (auto* mcp = std::get_if<McpIdentity>(&action.detail)) {
@@ -217,7 +217,7 @@ PermissionRule grant_for(const Action& action, std::string_view target) {
     return grant;
 }
 
-PermissionRule grant_below(std::string_view kind, std::string_view folder) {
+Grant grant_below(std::string_view kind, std::string_view folder) {
     return {.tool = std::string(kind),
             .value = std::string(folder) + (folder.ends_with('/') ? "**" : "/**"),
             .below = true};

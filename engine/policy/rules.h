@@ -30,11 +30,11 @@ bool names_tool(const PermissionRule& rule, const Action& action);
 bool is_tool_denied(std::span<const PermissionRule> rules, const Action& action);
 
 // Whether an earlier "always" of this session covers the target.
-bool is_granted(std::span<const PermissionRule> grants, const Action& action, std::string_view target);
+bool is_granted(std::span<const Grant> grants, const Action& action, std::string_view target);
 
 // A grant for one target of the action, or for everything below a folder ("/src/**").
-PermissionRule grant_for(const Action& action, std::string_view target);
-PermissionRule grant_below(std::string_view kind, std::string_view folder);
+Grant grant_for(const Action& action, std::string_view target);
+Grant grant_below(std::string_view kind, std::string_view folder);
 
 // A pattern for paths and other values: `*`, `?`, and `/src/**` for a folder with all that is in it.
 bool matches_value(std::string_view pattern, std::string_view value);

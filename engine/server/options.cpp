@@ -146,7 +146,7 @@ std::string config_options(const ActiveSession& session) {
     add_models(out, session);
 
     begin_select(out, "mode", "Session Mode", "Controls how the agent requests permission", "mode",
-                 config::permission_mode_word(session.mode));
+                 config::permission_mode_word(session.agent.access->now()->mode));
     for (const Mode& mode : kModes) {
         out.begin_object()
             .member("value", config::permission_mode_word(mode.mode))

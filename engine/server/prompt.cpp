@@ -109,8 +109,7 @@ Prompt::Outcome Prompt::run_turn() {
     // What was changed elsewhere holds from here on.
     if (auto read = agent.settings->reload(); !read)
         trace("acp", "the settings stay as they were: {}", read.error().name);
-    agent.mode = session_.mode;
-    ClientHost host(client_, abilities_, agent, session_.mode, steering_);
+    ClientHost host(client_, abilities_, agent, steering_);
     TurnEnd end = agent::run_prompt(agent, begun, host, cancel_);
     session_.broken_off = false;
     agent.dialogue.crashes = 0;
@@ -127,7 +126,7 @@ Prompt::Outcome Prompt::compact() {
         ClientHost& client;
         std::string text;
     };
-    ClientHost client(client_, abilities_, session_.agent, session_.mode, steering_);
+    ClientHost client(client_, abilities_, session_.agent, steering_);
     Listener listener(client);
     auto compacted = agent::compact_session(session_.agent, listener, {}, cancel_);
     if (cancel_.requested()) return {.stop_reason = kCancelled, .result = prompt_result(kCancelled, {})};

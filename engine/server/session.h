@@ -24,7 +24,6 @@ struct ActiveSession {
     std::string info() const;
 
     agent::AgentSession agent;
-    std::atomic<PermissionMode> mode{};
     std::atomic<bool> broken_off{};            // the last turn, with its process: it may be gone on with
     std::vector<providers::ModelInfo> models;  // that its provider lists, once that is known
     Cancel closing;

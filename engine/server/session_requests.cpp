@@ -58,7 +58,6 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
     auto prepared = TRY(agent::prepare_session(std::move(request), cancel));
     for (std::string& note : prepared.notes) server.notices.push_back({std::move(note)});
     session->agent = std::move(prepared.session);
-    session->mode = session->agent.mode;
     session->broken_off = prepared.loaded.broken_off;
     agent::AgentSession& agent = session->agent;
     agent.setup.tools = with_host_tools(agent.setup.tools, server.abilities->tools);
@@ -69,7 +68,7 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
 // The members that tell what can be chosen.
 void write_choices(json::Writer& out, ActiveSession& session) {
     session.options = config_options(session);
-    out.key("configOptions").raw(session.options).key("modes").raw(modes(session.mode));
+    out.key("configOptions").raw(session.options).key("modes").raw(modes(session.agent.access->now()->mode));
 }
 
 // What every client hears once it knows the session.

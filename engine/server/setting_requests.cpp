@@ -30,7 +30,7 @@ void save_mode(PermissionMode mode) {
 Checked change_mode(ActiveSession& session, std::string_view id) {
     for (PermissionMode mode : {PermissionMode::ask, PermissionMode::auto_, PermissionMode::full_access}) {
         if (config::permission_mode_word(mode) != id) continue;
-        session.mode = mode;
+        session.agent.access->set_mode(mode);
         save_mode(mode);
         return {};
     }

@@ -162,10 +162,9 @@ void AgentWords::remark(std::string_view text, bool warning) {
 }
 
 ClientHost::ClientHost(Client& client, const ClientAbilities& abilities, const agent::AgentSession& session,
-                       const std::atomic<PermissionMode>& mode, SteeringQueue& steering)
+                       SteeringQueue& steering)
     : client_(client),
       session_(session),
-      mode_(mode),
       steering_(steering),
       words_(client, session.setup.session_id, abilities.notices),
       cards_(client, session.setup.session_id, session.setup.workspace_root) {}

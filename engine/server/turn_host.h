@@ -34,10 +34,9 @@ private:
 class ClientHost : public agent::TurnHost {
 public:
     ClientHost(Client& client, const ClientAbilities& abilities, const agent::AgentSession& session,
-               const std::atomic<PermissionMode>& mode, SteeringQueue& steering);
+               SteeringQueue& steering);
 
     void report(const agent::SessionEvent& event) override;
-    PermissionMode permission_mode(PermissionMode) override { return mode_; }
     agent::SteeringDecision next_input(agent::StepBoundary boundary, Deadline until) override;
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override;
@@ -50,7 +49,6 @@ private:
 
     Client& client_;
     const agent::AgentSession& session_;
-    const std::atomic<PermissionMode>& mode_;
     SteeringQueue& steering_;
     std::mutex mutex_;  // of words_
     AgentWords words_;

@@ -141,7 +141,7 @@ size_t Batch::group_size(size_t first) const {
         return calls_[i].ended() || !calls_[i].tool ? Group::none : calls_[i].tool->group;
     };
     const Group group = group_of(first);
-    const bool reads = group == Group::read_only && turn_.mode() != PermissionMode::ask;
+    const bool reads = group == Group::read_only && turn_.session.access->now()->mode != PermissionMode::ask;
     if ((!reads && group != Group::host) || turn_.draft.vision == VisionTool::required) return 1;
     size_t size = 1;
     while (first + size < calls_.size() && group_of(first + size) == group) ++size;

@@ -64,9 +64,10 @@ protected:
     }
 
     std::shared_ptr<std::vector<tools::Tool>> tools_ = std::make_shared<std::vector<tools::Tool>>();
-    AgentSession session_{.setup = {.workspace_root = "/w", .tools = tools_},
-                          .mode = PermissionMode::full_access,
-                          .settings = test::with_settings()};
+    AgentSession session_{
+        .setup = {.workspace_root = "/w", .tools = tools_},
+        .settings = test::with_settings(),
+        .access = std::make_shared<policy::Access>(session_.settings, PermissionMode::full_access)};
     Host host_;
     Cancel cancel_;
     RunningTurn turn_{.session = session_, .host = host_, .cancel = cancel_};
@@ -149,7 +150,7 @@ TEST_F(ToolCalls, CancellingStopsTheRest) {
 }
 
 TEST_F(ToolCalls, ARefusalIsExplainedAndNotAskedForAgain) {
-    session_.mode = PermissionMode::ask;
+    session_.access->set_mode(PermissionMode::ask);
     policy::FileMutation change{.path = "/w/a", .workspace_root = "/w"};
     add_tool("edit_file", say_ok, {.kind = "edit", .targets = {"/w/a"}, .detail = change});
     host_.approval = {.choice = Choice::deny, .note = "not that file"};
@@ -187,8 +188,7 @@ TEST_F(ToolCalls, ReadersRunBesideEachOther) {
     EXPECT_EQ(results[1].output, "from 2");
 
     // Where a person watches each step they come one after another.
-    session_.mode = PermissionMode::ask;
-    session_.permissions.folders = {"/w"};
+    session_.access->set_mode(PermissionMode::ask);
     meet = false, most = 0;
     run({{.id = "3", .name = "look"}, {.id = "4", .name = "look"}, {.id = "5", .name = "look"}});
     EXPECT_EQ(most, 1);

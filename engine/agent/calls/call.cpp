@@ -15,17 +15,17 @@ namespace {
 using Stage = ToolActivity::Stage;
 using policy::Verdict;
 
-tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending) {
+tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
+                              const policy::Permissions& permissions) {
     TurnHost& host = turn.host;
     const Cancel& cancel = turn.cancel;
     const std::string& id = pending.call.id;
     tools::ToolContext context;
     context.workspace_root = context.cwd = turn.session.setup.workspace_root;
     context.call_id = id;
-    context.mode = turn.mode();
+    context.mode = permissions.mode;
     context.command_limit_ms = turn.session.setup.command_limit_ms;
-    if (context.mode != PermissionMode::full_access)
-        context.readable = policy::ReadableFiles(turn.session.permissions);
+    if (context.mode != PermissionMode::full_access) context.readable = policy::ReadableFiles(permissions);
     context.session = turn.session.saved_in();
     context.cancel = &cancel;
     context.output = [&host, &id](bool to_stderr, std::string_view bytes) {
@@ -56,9 +56,9 @@ void end_with_error(PendingCall& pending, const Error& error) {
 }
 
 // Asks the person where policy leaves it open, and tells the host what was allowed for good.
-Result<Verdict> decide(RunningTurn& turn, PendingCall& pending, const policy::Action& action) {
-    policy::Permissions& permissions = turn.session.permissions;
-    Verdict verdict = TRY(policy::judge(action, permissions, pending.context.mode, {}, turn.cancel));
+Result<Verdict> decide(RunningTurn& turn, PendingCall& pending, const policy::Action& action,
+                       const policy::Permissions& permissions) {
+    Verdict verdict = TRY(policy::judge(action, permissions, {}, turn.cancel));
     if (verdict.decision != Verdict::Decision::ask) return verdict;
 
     policy::ApprovalRequest request = policy::approval_request(action, verdict);
@@ -68,9 +68,10 @@ Result<Verdict> decide(RunningTurn& turn, PendingCall& pending, const policy::Ac
     if (auto* run = std::get_if<policy::CommandAction>(&action.detail); run && run->cwd != workspace)
         request.notes.push_back("runs in " + printable(relative_to(workspace, run->cwd)));
     policy::ApprovalAnswer answer = TRY(turn.host.approve(request, turn.cancel));
-    const size_t granted = permissions.grants.size();
-    verdict = policy::settle(action, answer, permissions, verdict);
-    for (size_t i = granted; i < permissions.grants.size(); ++i) turn.host.report(permissions.grants[i]);
+    verdict = policy::settle(answer, verdict);
+    if (answer.choice == policy::ApprovalAnswer::Choice::always)
+        for (const policy::Grant& grant : turn.session.access->grant(policy::grants_for_session(action)))
+            turn.host.report(grant);
     pending.feedback = std::move(answer.note);
     return verdict;
 }
@@ -108,7 +109,9 @@ Result<void> admit(RunningTurn& turn, PendingCall& pending) {
         pending.cancel();
         return {};
     }
-    pending.context = context_of(turn, pending);
+    // What it was prepared by is what it is judged by, whatever the person changes meanwhile.
+    const auto permissions = turn.session.access->now();
+    pending.context = context_of(turn, pending, *permissions);
     auto prepared = guarded([&] { return pending.tool->prepare(pending.call, pending.context); });
     if (!prepared) {
         end_with_error(pending, prepared.error());
@@ -125,7 +128,7 @@ Result<void> admit(RunningTurn& turn, PendingCall& pending) {
         refuse(pending, *earlier);
         return {};
     }
-    auto verdict = decide(turn, pending, action);
+    auto verdict = decide(turn, pending, action, *permissions);
     if (!verdict) {
         if (verdict.error() != "Cancelled" || !turn.cancel.requested())
             return std::unexpected(std::move(verdict).error());

@@ -114,16 +114,17 @@ std::string update_block(const Texts& texts) {
 
 }  // namespace
 
-Texts runtime_context(const AgentSession& session, PermissionMode mode) {
+Texts runtime_context(const AgentSession& session) {
     Texts texts{turn_context(session)};
     bool someone_answers =
         session.setup.surface == Surface::interactive || session.setup.surface == Surface::acp;
     if (!someone_answers) texts.front() += kNobodyAnswers;
     std::string folders;
-    for (const std::string& folder : session.permissions.folders)
+    const auto permissions = session.access->now();
+    for (const std::string& folder : permissions->folders)
         if (folder != session.setup.workspace_root) folders += "- " + escape_markup(folder) + "\n";
     if (!folders.empty()) texts.push_back(std::string(kMoreFolders) + folders);
-    texts.emplace_back(permission_note(mode));
+    texts.emplace_back(permission_note(permissions->mode));
     return texts;
 }
 

@@ -8,7 +8,7 @@ namespace zelk::agent {
 
 // What a model is told of where and how it runs: versions, folders, system, shell, date, model; then notes on
 // the run. As it is at this moment.
-Texts runtime_context(const AgentSession& session, PermissionMode mode);
+Texts runtime_context(const AgentSession& session);
 
 // Those texts stay in the instructions as they were when the conversation began, so that the provider's cache
 // of them holds. When something changes, a block at the end of the conversation replaces them.

@@ -37,7 +37,7 @@ size_t place_of_notes(const std::vector<ModelMessage>& messages, size_t floor) {
 // Tells the model what changed around it since it was told last, and the rules of where it works now.
 void add_context_notes(RunningTurn& turn) {
     std::vector<SystemMessage> notes = scoped_rules(turn);
-    std::string news = turn.draft.told.news(runtime_context(turn.session, turn.mode()));
+    std::string news = turn.draft.told.news(runtime_context(turn.session));
     if (!news.empty()) notes.push_back({.text = std::move(news), .in_place = true});
     if (notes.empty()) return;
     size_t floor = std::max({turn.draft.in_request, turn.log.recorded, turn.log.prompt_at + 1});
@@ -103,7 +103,7 @@ void check_replay(const RunningTurn& turn, ModelMessage& message) {
 void begin_request(RunningTurn& turn, bool goes_on) {
     AgentSession& session = turn.session;
     turn.draft.told = told_context(session.dialogue.history);
-    if (!turn.draft.told.at_start) turn.draft.told.at_start = runtime_context(session, turn.mode());
+    if (!turn.draft.told.at_start) turn.draft.told.at_start = runtime_context(session);
     turn.log.record.execution.runtime_context = *turn.draft.told.at_start;
     Texts notices;
     turn.draft.request.system = system_texts(session, *turn.draft.told.at_start, notices);

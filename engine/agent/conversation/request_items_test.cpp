@@ -42,6 +42,7 @@ struct RequestItems : testing::Test {
         session.setup.workspace_root = home / "project";
         session.setup.surface = Surface::interactive;
         session.settings = test::with_settings();
+        session.access = std::make_shared<policy::Access>(session.settings, PermissionMode::ask);
         session.route.model = {.provider = {ProviderKind::codex}, .model = "m"};
     }
     RunningTurn begin(std::string prompt) {

@@ -75,7 +75,6 @@ struct RunningTurn {
     CallMemory memory;
 
     // Waits and questions of the turn end with it; so does what it started.
-    PermissionMode mode() const { return host.permission_mode(session.mode); }
 };
 
 // What a part of a step says about the rest of the turn. Errors travel as Result.

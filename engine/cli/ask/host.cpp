@@ -123,7 +123,7 @@ void AskHost::tell_blocked(const policy::ApprovalRequest& request, std::string_v
         detail =
             "zelk ask: to allow it, approve it in an interactive zelk session, or add a narrow permission "
             "rule that allows it";
-    } else if (session_.mode == PermissionMode::auto_) {
+    } else if (session_.access->now()->mode == PermissionMode::auto_) {
         detail =
             "zelk ask: the safety review needs a person to approve this action; approve it in an interactive "
             "zelk session, or add a narrow permission rule that allows it";

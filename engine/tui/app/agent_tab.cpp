@@ -19,9 +19,7 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown) {
     title_ = prepared.loaded.title;
     provider_ = session_->route.provider;
     store_ = session_->store;
-    permissions_ = session_->permissions;
     model_ = session_->route.model;
-    mode_ = session_->mode;
     last_question_ = 0;
     used_ = !session_->dialogue.history.empty();
     turns_ = static_cast<size_t>(std::ranges::count_if(
@@ -88,7 +86,6 @@ void AgentTab::take(const agent::SessionEvent& event) {
         if (compaction->state == State::done) context_use_ = {};  // the next answer tells
     }
     if (std::holds_alternative<agent::TurnEnd>(event)) ++turns_;
-    if (auto* grant = std::get_if<policy::PermissionRule>(&event)) permissions_.grants.push_back(*grant);
     transcript_.apply(event);
 }
 
@@ -175,10 +172,6 @@ void AgentTab::start(UserContent prompt) { start({.how = {}, .prompt = std::move
 
 void AgentTab::start(agent::PromptBegun begun) {
     session_->route.model = model_;
-    session_->mode = mode_;
-    session_->permissions.remembered = permissions_.remembered;
-    session_->permissions.rules = permissions_.rules;
-    if (std::exchange(forget_grants_, false)) session_->permissions.grants.clear();
     status_ = {.started_ms = monotonic_ms(), .trouble = {}};
     used_ = true;
     broken_off_ = false;
@@ -217,16 +210,6 @@ bool AgentTab::needs_person() const {
 void AgentTab::set_model(ModelChoice model) {
     model_ = std::move(model);
     if (between_tries()) worker_->retry(agent::ModelRoute{.model = model_, .credential = {}});
-}
-
-void AgentTab::set_mode(PermissionMode mode) {
-    mode_ = mode;
-    if (worker_) worker_->set_mode(mode);
-}
-
-void AgentTab::forget_grants() {
-    permissions_.grants.clear();
-    forget_grants_ = true;
 }
 
 void say(AgentTab& tab, Notice::Tone tone, std::string_view about, std::string_view text,

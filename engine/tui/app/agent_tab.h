@@ -68,18 +68,11 @@ public:
     }
     std::vector<std::string> waiting_prompts() const;
 
-    // From the next turn on, or the next try of one that waits because of its model; the mode at once.
+    // From the next turn on, or the next try of one that waits because of its model.
     const ModelChoice& model() const { return model_; }
     void set_model(ModelChoice model);
     bool between_tries() const { return running() && status_.trouble && !status_.stopping; }
-    PermissionMode mode() const { return mode_; }
-    void set_mode(PermissionMode mode);
-    const policy::Permissions& permissions() const { return permissions_; }  // as far as known here
-    void forget_grants();  // of the session; those of a running turn end with it
-    void set_remembered(std::shared_ptr<policy::RememberedDecisions> decisions) {  // from the next turn on
-        permissions_.remembered = std::move(decisions);
-    }
-    void set_rules(std::vector<policy::PermissionRule> rules) { permissions_.rules = std::move(rules); }
+    const std::shared_ptr<policy::Access>& access() const { return session_->access; }
     const std::shared_ptr<const std::vector<tools::Tool>>& tools() const { return session_->setup.tools; }
     const std::shared_ptr<providers::Provider>& provider() const { return provider_; }
     const std::shared_ptr<sessions::OpenSession>& store() const { return store_; }
@@ -109,10 +102,8 @@ private:
     std::string session_id_, title_;
     std::shared_ptr<providers::Provider> provider_;
     std::shared_ptr<sessions::OpenSession> store_;
-    policy::Permissions permissions_;
     std::deque<UserContent> waiting_;
     ModelChoice model_;
-    PermissionMode mode_{};
     TurnStatus status_;
     ContextUse context_use_;
     UserContent broken_prompt_;
@@ -120,7 +111,7 @@ private:
     std::optional<agent::TurnEnd::Outcome> last_outcome_;
     size_t turns_{};
     uint64_t last_question_{};  // that was taken
-    bool forget_grants_{}, used_{}, broken_off_{}, leaving_{};
+    bool used_{}, broken_off_{}, leaving_{};
 };
 
 // Shows a notice in the tab's transcript.

@@ -271,7 +271,7 @@ private:
                 prepared->session.route.model = tab_.model();
                 prepared->session.route.provider = tab_.provider();
             }
-            prepared->session.mode = tab_.mode();
+            prepared->session.access->set_mode(tab_.access()->now()->mode);
             const AgentTab::Unsent unsent = tab_.leave();
             (void)tab_.close();
             screen_->start_below();
@@ -738,22 +738,22 @@ private:
         const int64_t now = monotonic_ms();
         const ModelChoice& model = tab_.model();
         const auto segments = start_.settings->now()->settings.status_line;
-        return footer_row(
-            {.armed = now < exit_armed_until_     ? Armed::exit
-                      : now < clear_armed_until_  ? Armed::clear
-                      : now < cancel_armed_until_ ? Armed::interrupt
-                                                  : Armed::nothing,
-             .mode = tab_.is_open() ? tab_.mode() : start_.settings->now()->settings.permission_mode,
-             .model = model.model,
-             .effort = model.effort,
-             .fast = model.fast_mode,
-             .ultrafast = model.ultrafast_mode,
-             .context_tokens = segments.context ? tab_.context_use().tokens : 0,
-             .context_window = tab_.context_use().window,
-             .folder = segments.workspace ? display_path(start_.workspace, home_folder()) : "",
-             .branch = segments.workspace ? branch_ : "",
-             .session_title = segments.session ? tab_.title() : ""},
-            columns, theme_);
+        return footer_row({.armed = now < exit_armed_until_     ? Armed::exit
+                                    : now < clear_armed_until_  ? Armed::clear
+                                    : now < cancel_armed_until_ ? Armed::interrupt
+                                                                : Armed::nothing,
+                           .mode = tab_.is_open() ? tab_.access()->now()->mode
+                                                  : start_.settings->now()->settings.permission_mode,
+                           .model = model.model,
+                           .effort = model.effort,
+                           .fast = model.fast_mode,
+                           .ultrafast = model.ultrafast_mode,
+                           .context_tokens = segments.context ? tab_.context_use().tokens : 0,
+                           .context_window = tab_.context_use().window,
+                           .folder = segments.workspace ? display_path(start_.workspace, home_folder()) : "",
+                           .branch = segments.workspace ? branch_ : "",
+                           .session_title = segments.session ? tab_.title() : ""},
+                          columns, theme_);
     }
 
     // The terminal is given back before anything can take long.
@@ -845,7 +845,7 @@ private:
         config::RunOverrides now = start_.launch.flags.overrides;
         if (!tab_.is_open()) return now;
         const ModelChoice& model = tab_.model();
-        now.permission_mode = tab_.mode();
+        now.permission_mode = tab_.access()->now()->mode;
         if (now.provider || now.model) {
             now.provider = model.provider;
             now.model = model.model;

@@ -96,11 +96,6 @@ void TurnWorker::retry(std::optional<agent::ModelRoute> route) {
     changed_.notify_all();
 }
 
-void TurnWorker::set_mode(PermissionMode mode) {
-    std::lock_guard lock(mutex_);
-    mode_ = mode;
-}
-
 void TurnWorker::report(const agent::SessionEvent& event) {
     {
         std::lock_guard lock(mutex_);
@@ -108,11 +103,6 @@ void TurnWorker::report(const agent::SessionEvent& event) {
         if (events_.size() > 1) return;  // the loop knows already
     }
     wake();
-}
-
-PermissionMode TurnWorker::permission_mode(PermissionMode at_start) {
-    std::lock_guard lock(mutex_);
-    return mode_.value_or(at_start);
 }
 
 agent::SteeringDecision TurnWorker::next_input(agent::StepBoundary boundary, Deadline until) {

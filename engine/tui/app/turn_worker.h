@@ -38,10 +38,7 @@ public:
     // At once, where the turn waits because of trouble with its model; on another one from now on, if given.
     void retry(std::optional<agent::ModelRoute> route = {});
 
-    void set_mode(PermissionMode mode);
-
     void report(const agent::SessionEvent& event) override;
-    PermissionMode permission_mode(PermissionMode at_start) override;
     agent::SteeringDecision next_input(agent::StepBoundary boundary, Deadline until) override;
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override;
@@ -64,7 +61,6 @@ private:
     std::deque<UserContent> steering_;
     bool retry_ = false;
     std::optional<agent::ModelRoute> route_;
-    std::optional<PermissionMode> mode_;
     agent::Questions questions_{[this] { wake(); }};
 };
 

@@ -7,7 +7,6 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
-#include "engine/agent/session_setup.h"
 #include "engine/config/write_settings.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/jobs.h"
@@ -72,7 +71,7 @@ Notice listing(const config::Settings& settings, View view) {
     return notice(Tone::info, std::move(head), std::move(text));
 }
 
-// Runs beside the loop; the session's next turn goes by the new rules.
+// Runs beside the loop. The new rules hold at once, for all agents here.
 struct Order {
     std::string workspace;  // the session's
     RuleChange change;
@@ -97,6 +96,9 @@ Jobs::Done carry_out(const Order& order, AgentTab& tab) {
                                             kFailed[static_cast<int>(action)], scope, written.error().name)));
     }
     auto after = config::load_settings(order.workspace);
+    if (after)
+        if (auto taken = tab.settings()->reload({"permission"}); !taken)
+            after = std::unexpected(taken.error());
     if (!after)
         return tell(notice(Tone::warning, fmt::format("saved but effective source unknown and runtime reload "
                                                       "failed ({})",
@@ -113,10 +115,7 @@ Jobs::Done carry_out(const Order& order, AgentTab& tab) {
         text = fmt::format("{} {} {} (scope={})", action == Action::forget ? "removed" : "added", order.kind,
                            order.rule, scope);
     }
-    return [&tab, text, rules = agent::permission_rules(after->settings)] {
-        tab.set_rules(rules);
-        tab.transcript().add_notice(notice(Tone::info, text));
-    };
+    return tell(notice(Tone::info, std::move(text)));
 }
 
 }  // namespace
@@ -149,7 +148,7 @@ std::vector<PaletteWord> allowlist_words() {
 
 void run_allowlist(std::string_view argument, Jobs& jobs, AgentTab& tab) {
     auto say = [&](Notice told) { tab.transcript().add_notice(std::move(told)); };
-    const std::string workspace = tab.permissions().folders.front();
+    const std::string workspace = tab.settings()->workspace();
     std::string action = lower_ascii(take_word(argument));
     if (action.empty() || action == "view") {
         const std::string which = lower_ascii(take_word(argument));

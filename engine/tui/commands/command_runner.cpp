@@ -59,11 +59,6 @@ bool lists_models(const ProviderRef& provider, const AgentTab& tab) {
     return connection && connection->fetch_models;
 }
 
-std::string decision_word(policy::PermissionRule::Decision decision) {
-    using Decision = policy::PermissionRule::Decision;
-    return decision == Decision::allow ? "allow" : decision == Decision::deny ? "deny" : "ask";
-}
-
 }  // namespace
 
 void CommandRunner::opened(AgentTab& tab) {
@@ -220,19 +215,18 @@ void CommandRunner::effort(std::string_view word, AgentTab& tab) {
 void CommandRunner::permissions(std::string_view word, AgentTab& tab) {
     if (word.empty()) {
         std::string rules;
-        auto add = [&](std::string_view kind, const std::vector<policy::PermissionRule>& list) {
-            for (const policy::PermissionRule& rule : list)
-                rules +=
-                    fmt::format("{} {} {} {}\n", kind, decision_word(rule.decision), rule.tool, rule.value);
-        };
-        add("settings:", tab.permissions().rules);
-        add("this session:", tab.permissions().grants);
-        if (const auto& remembered = tab.permissions().remembered)
+        const auto now = tab.access()->now();
+        for (const policy::PermissionRule& rule : now->rules)
+            rules += fmt::format("settings: {} {} {}\n", config::kDecisionWords[rule.decision], rule.tool,
+                                 rule.pattern);
+        for (const policy::Grant& grant : now->grants)
+            rules += fmt::format("this session: allow {} {}\n", grant.tool, grant.value);
+        if (const auto& remembered = now->remembered)
             for (const auto& entry : remembered->entries())
                 rules += fmt::format("remembered: {} {} (rule {})\n", entry.refused ? "deny" : "allow",
                                      one_line(entry.label, 120), entry.id);
         if (rules.empty()) rules = "no rules of your own\n";
-        return say(tab, Tone::info, "permissions", "mode " + std::string(mode_label(tab.mode())),
+        return say(tab, Tone::info, "permissions", "mode " + std::string(mode_label(now->mode)),
                    rules + "/permissions ask, auto or full-access changes the mode");
     }
     if (is_rule_command(word)) {
@@ -245,8 +239,8 @@ void CommandRunner::permissions(std::string_view word, AgentTab& tab) {
         return say(tab, Tone::error, {}, "usage: /permissions [ask|auto|full-access|reset]",
                    "       /permissions remember <allow|deny> <tool-name> <arguments-json>\n"
                    "       /permissions revoke <rule-id>");
-    tab.set_mode(*mode);
-    if (reset) tab.forget_grants();
+    tab.access()->set_mode(*mode);
+    if (reset) tab.access()->forget_grants();
     saver_.save(tab, "permission-mode",
                 config::UserChange().set("permission_mode", config::permission_mode_word(*mode)));
     if (reset) return say(tab, Tone::info, "permissions", "reset to ask, session grants cleared");
@@ -255,8 +249,8 @@ void CommandRunner::permissions(std::string_view word, AgentTab& tab) {
 }
 
 void CommandRunner::next_mode(AgentTab& tab) {
-    const auto next = static_cast<PermissionMode>((static_cast<int>(tab.mode()) + 1) % 3);
-    tab.set_mode(next);
+    const auto next = static_cast<PermissionMode>((static_cast<int>(tab.access()->now()->mode) + 1) % 3);
+    tab.access()->set_mode(next);
     saver_.save(tab, "permission-mode",
                 config::UserChange().set("permission_mode", config::permission_mode_word(next)));
 }

@@ -22,7 +22,7 @@ constexpr std::string_view kUsage =
     "       /permissions revoke <rule-id>";
 
 RememberedDecisions decisions_of(const AgentTab& tab) {
-    const auto& remembered = tab.permissions().remembered;
+    const auto remembered = tab.access()->now()->remembered;
     return remembered ? *remembered : RememberedDecisions();
 }
 
@@ -31,7 +31,7 @@ void keep(AgentTab& tab, RememberedDecisions decisions, std::string_view done) {
         trace("tui", "permission rules not stored: {}", stored.error().name);
         return say(tab, Tone::error, "permissions", "failed to persist current session");
     }
-    tab.set_remembered(std::make_shared<RememberedDecisions>(std::move(decisions)));
+    tab.access()->set_remembered(std::make_shared<RememberedDecisions>(std::move(decisions)));
     say(tab, Tone::info, "permissions", done);
 }
 
@@ -57,11 +57,11 @@ std::optional<policy::Action> exact_action(std::string_view name, std::string_vi
     auto tool =
         std::ranges::find(all, name, [](const tools::Tool& one) -> auto& { return one.definition.name; });
     if (tool == all.end() || !tool->prepare) return std::nullopt;
-    const std::string& folder = tab.permissions().folders.front();
+    const std::string& folder = tab.settings()->workspace();
     tools::ToolContext context;
     context.workspace_root = context.cwd = folder;
     context.call_id = "permission-rule-management";
-    context.mode = tab.mode();
+    context.mode = tab.access()->now()->mode;
     context.session = tab.store().get();
     context.cancel = &Cancel::never();
     const ToolCall call{

@@ -92,12 +92,10 @@ bool remains(config::UserChange& older, const config::UserChange& newer) {
 }  // namespace
 
 void SettingSaver::save(AgentTab& tab, std::string_view about, config::UserChange change) {
-    const auto& folders = tab.permissions().folders;
     {
         std::lock_guard lock(queue_->mutex);
         std::erase_if(queue_->waiting, [&](Choice& older) { return !remains(older.change, change); });
-        queue_->waiting.push_back(
-            {std::string(about), folders.empty() ? "" : folders.front(), std::move(change)});
+        queue_->waiting.push_back({std::string(about), tab.settings()->workspace(), std::move(change)});
         if (std::exchange(queue_->writing, true)) return;
     }
     auto started = jobs_.start("settings", [&tab, queue = queue_](const Cancel&) -> Jobs::Done {

@@ -39,7 +39,7 @@ std::string panel(const AgentTab& tab, const providers::CredentialState& credent
     const auto now = tab.settings()->now();
     const config::Settings& settings = now->settings;
     const ModelChoice& model = tab.model();
-    const policy::Permissions& permissions = tab.permissions();
+    const auto permissions = tab.access()->now();
     std::string rows;
     auto add = [&](std::string_view label, const std::string& value) {
         if (!value.empty()) rows += fmt::format("{:<15}{}\n", label, printable(value));
@@ -55,12 +55,12 @@ std::string panel(const AgentTab& tab, const providers::CredentialState& credent
                                         (credential.expired ? " · expired" : "")
                                   : "missing");
     add("Auth help", credential.help);
-    add("Permissions", tab.mode() == PermissionMode::full_access
+    add("Permissions", permissions->mode == PermissionMode::full_access
                            ? "full access"
-                           : std::string(config::permission_mode_word(tab.mode())));
-    add("Workspace", permissions.folders.empty() ? "" : permissions.folders.front());
+                           : std::string(config::permission_mode_word(permissions->mode)));
+    add("Workspace", tab.settings()->workspace());
     add("Turns", std::to_string(tab.turns()));
-    add("Session grants", std::to_string(permissions.grants.size()));
+    add("Session grants", std::to_string(permissions->grants.size()));
     add("Step limit", settings.max_agent_steps ? std::to_string(settings.max_agent_steps) : "unlimited");
     add("Ultrafast", model.ultrafast_mode ? "requested" : "not requested");
     if (auto use = tab.context_use(); use.window)
