@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/files/resolve_path.h"
-#include "engine/tools/registry.h"
+#include "engine/tools/workshop.h"
 #include "tests/run_tool.h"
 
 int main(int count, char** words) {
@@ -11,7 +11,7 @@ int main(int count, char** words) {
     if (count < 3) return fmt::print(stderr, "run_tool NAME ARGUMENTS [FOLDER]\n"), 2;
     auto folder = resolve_path("/", count > 3 ? words[3] : *current_folder());
     if (!folder) return fmt::print(stderr, "{}: {}\n", words[3], folder.error().name), 2;
-    auto known = tools::built_in_tools(*folder);
+    auto known = tools::built_in_tools(tools::make_workshop({}));
     for (const tools::Tool& tool : *known) {
         if (tool.definition.name != words[1]) continue;
         ToolResult result = test::run_tool(tool, *folder, words[2]).result;

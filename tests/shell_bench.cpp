@@ -13,7 +13,7 @@ namespace {
 
 // What a call adds to its command: one that does nothing, by the tool and started directly.
 void by_the_tool(benchmark::State& state, const char* arguments) {
-    tools::Tool tool = tools::shell_tool();
+    tools::Tool tool = tools::shell_tool(tools::make_workshop({}));
     test::run_tool(tool, "/", arguments);  // the login shell is looked at once
     for (auto _ : state)
         if (test::run_tool(tool, "/", arguments).result.failed) state.SkipWithError("it failed");
@@ -45,7 +45,7 @@ void print_a_gibibyte(benchmark::State& state) {
     test::TempEnvironment home("ZELK_HOME", folder.path().c_str());
     auto session = sessions::OpenSession::create_or_open({.workspace = "/"}).value();
     if (!session->begin_turn({.text = "go"}, false)) state.SkipWithError("no session");
-    tools::Tool tool = tools::shell_tool();
+    tools::Tool tool = tools::shell_tool(tools::make_workshop({}));
     const char* arguments = R"({"action":"run","command":"head -c 1G /dev/zero","profile":"clean"})";
     for (auto _ : state) {
         std::ofstream("/proc/self/clear_refs") << "5";

@@ -41,7 +41,7 @@ protected:
 
     TempFolder folder_;
     TempEnvironment home_;
-    tools::Tool tool_ = tools::shell_tool();
+    tools::Tool tool_ = tools::shell_tool(tools::make_workshop({}));
     tools::ToolOutput last_;
 };
 
@@ -167,7 +167,7 @@ TEST_F(Shell, RunsTheStartUpFilesWhereTheyCantBeRemembered) {
     for (const Case& c :
          {Case{"[ -e ~/ran ] || { touch ~/ran; exit 4; }", "exited before reporting its state"},
           Case{"[ -e ~/ran ] || { touch ~/ran; head -c 9000000 /dev/zero; }", "exceeded 8 MiB"}}) {
-        tool_ = tools::shell_tool();
+        tool_ = tools::shell_tool(tools::make_workshop({}));
         folder_.write(".bash_profile", std::string("export COLOUR=blue\n") + c.files);
         auto done = run(command("echo $COLOUR"));
         EXPECT_EQ(done["output_delta"].text(), "blue\n") << c.notice;

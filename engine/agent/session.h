@@ -9,7 +9,7 @@
 #include "engine/extensions/hooks/hooks.h"
 #include "engine/policy/access.h"
 #include "engine/sessions/open_session.h"
-#include "engine/tools/tool.h"
+#include "engine/tools/workshop.h"
 
 namespace zelk::agent {
 
@@ -19,11 +19,11 @@ struct AgentSetup {  // no turn changes it
     std::string session_id, workspace_root, agent_name;
     std::optional<uint64_t> agent_id;  // a subagent's
     Surface surface{};
-    Texts system_texts;                                     // the front end's own
-    std::string base_prompt;                                // in place of the built-in one
-    std::shared_ptr<const std::vector<tools::Tool>> tools;  // built in, and the client's
-    std::optional<uint64_t> command_limit_ms;               // for each shell command
-    std::optional<uint64_t> retry_budget_ms;                // for one trouble with the model; none: no end
+    Texts system_texts;                        // the front end's own
+    std::string base_prompt;                   // in place of the built-in one
+    tools::ToolSet tools;                      // built in, and the client's
+    std::optional<uint64_t> command_limit_ms;  // for each shell command
+    std::optional<uint64_t> retry_budget_ms;   // for one trouble with the model; none: no end
 };
 struct Route {
     ModelChoice model;
@@ -44,6 +44,7 @@ struct AgentSession {  // what lasts from turn to turn
     // Each guards itself, and is read as it is at each moment:
     std::shared_ptr<config::ActiveSettings> settings;  // never null, nor is the next one
     std::shared_ptr<policy::Access> access;
+    tools::Workshop workshop;
     std::shared_ptr<sessions::OpenSession> store;  // null: --no-save
     bool store_failed{};                           // it takes no turn: the session goes on unsaved
     std::shared_ptr<extensions::HookRuntime> hooks;

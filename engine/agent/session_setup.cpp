@@ -1,5 +1,7 @@
 #include "engine/agent/session_setup.h"
 
+#include <algorithm>
+
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/test_switches.h"
@@ -10,7 +12,6 @@
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
-#include "engine/tools/registry.h"
 
 namespace zelk::agent {
 namespace {
@@ -87,6 +88,17 @@ Result<std::shared_ptr<policy::RememberedDecisions>> remembered_decisions(
     std::string json = TRY(std::move(saved));
     auto decisions = TRY(policy::RememberedDecisions::parse(json));
     return std::make_shared<policy::RememberedDecisions>(std::move(decisions));
+}
+
+tools::ToolSet with_clients_tools(tools::ToolSet built_in, std::vector<tools::Tool> more) {
+    if (more.empty()) return built_in;
+    std::vector<tools::Tool> all;
+    for (const tools::Tool& tool : *built_in)
+        if (std::ranges::none_of(more,
+                                 [&](auto& other) { return other.definition.name == tool.definition.name; }))
+            all.push_back(tool);
+    std::ranges::move(more, std::back_inserter(all));
+    return std::make_shared<const std::vector<tools::Tool>>(std::move(all));
 }
 
 // A run without a person gives up some time. Tests don't wait that long.
@@ -171,7 +183,9 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.access = std::make_shared<policy::Access>(request.settings, settings.permission_mode);
     if (session.store) session.access->set_remembered(TRY(remembered_decisions(*session.store)));
     if (request.surface == Surface::ask) session.setup.retry_budget_ms = unattended_retry_budget();
-    session.setup.tools = tools::built_in_tools(workspace);
+    session.workshop = tools::make_workshop(request.settings, request.beside);
+    session.setup.tools =
+        with_clients_tools(tools::built_in_tools(session.workshop), std::move(request.tools));
     for (const tools::Tool& tool : *session.setup.tools)
         if (tool.get_ready) tool.get_ready();
     session.settings = std::move(request.settings);

@@ -23,10 +23,12 @@ struct SessionRequest {
     config::RunOverrides overrides;  // of this run; provider, model, effort and speed stay with the session
     std::optional<StoredSession> stored;  // none: a new one
     bool save = true;
+    tools::Workshop beside;  // another agent's of this process: what the two can share they do
     // The front end's own, as in AgentSetup:
     std::string base_prompt;
     Texts system_texts;
     std::optional<uint64_t> command_limit_ms;
+    std::vector<tools::Tool> tools;  // the client's: each takes the place of a built-in one of its name
 };
 
 struct PreparedSession {

@@ -109,6 +109,7 @@ struct Verdict {
 };
 struct ApprovalRequest {
     Action action;
+    std::string title;                           // of its call, in one printable line
     std::string reason, subagent, always_label;  // always_label: none, not offered
     Texts notes;                                 // risk, network: never part of the command
     bool takes_note{}, asked_by_rule{};

@@ -212,20 +212,11 @@ Result<std::vector<HostTool>> read_host_tools(json::Value declared) {
     return tools;
 }
 
-std::shared_ptr<const std::vector<tools::Tool>> with_host_tools(
-    std::shared_ptr<const std::vector<tools::Tool>> built_in, const std::vector<HostTool>& host) {
-    auto is_built_in = [&](const HostTool& tool) { return tool.by_provider; };
-    if (std::ranges::all_of(host, is_built_in)) return built_in;
-    std::vector<tools::Tool> all;
-    for (const tools::Tool& tool : *built_in) {
-        auto replaces = [&](const HostTool& other) {
-            return !other.by_provider && other.definition.name == tool.definition.name;
-        };
-        if (std::ranges::none_of(host, replaces)) all.push_back(tool);
-    }
+std::vector<tools::Tool> as_tools(const std::vector<HostTool>& host) {
+    std::vector<tools::Tool> tools;
     for (const HostTool& tool : host)
-        if (!tool.by_provider) all.push_back(as_tool(tool));
-    return std::make_shared<const std::vector<tools::Tool>>(std::move(all));
+        if (!tool.by_provider) tools.push_back(as_tool(tool));
+    return tools;
 }
 
 Result<ToolResult> run_at_client(Client& client, std::string_view session_id, const ToolCall& call,

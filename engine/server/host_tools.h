@@ -22,9 +22,8 @@ struct HostTool {
 // UnsupportedProviderTool, HostToolDescriptionTooLarge, HostToolSchemaTooLarge.
 Result<std::vector<HostTool>> read_host_tools(json::Value declared);
 
-// The session's tools: a tool of the client takes the place of a built-in one of its name.
-std::shared_ptr<const std::vector<tools::Tool>> with_host_tools(
-    std::shared_ptr<const std::vector<tools::Tool>> built_in, const std::vector<HostTool>& host);
+// As an agent has them, but for those that the model's provider runs.
+std::vector<tools::Tool> as_tools(const std::vector<HostTool>& host);
 
 // Has the client run the call. What goes wrong at the client is a failed result for the model; an error ends
 // the turn: Cancelled.

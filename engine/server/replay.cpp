@@ -69,11 +69,9 @@ public:
 
 private:
     void call(const ToolCall& call, const ToolResult* result) {
-        const tools::Tool* tool = nullptr;
-        for (const tools::Tool& each : *session_.setup.tools)
-            if (each.definition.name == call.name) tool = &each;
+        const tools::ToolRef tool = tools::find_tool(session_.setup.tools, call.name);
         const auto when = result && !result->failed ? tools::When::done : tools::When::now;
-        const std::string title = tools::call_title(tool, call, session_.setup.workspace_root, when);
+        const std::string title = tools::call_title(tool.get(), call, session_.setup.workspace_root, when);
         take_(tool_call({.id = call.id,
                          .name = call.name,
                          .title = title,

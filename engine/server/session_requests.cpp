@@ -55,12 +55,11 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
     if (!system_prompt.empty()) request.system_texts.push_back(std::move(system_prompt));
     if (const std::string& text = server.abilities->instructions; !text.empty())
         request.system_texts.push_back("<client_instructions>\n" + text + "\n</client_instructions>");
+    request.tools = as_tools(server.abilities->tools);
     auto prepared = TRY(agent::prepare_session(std::move(request), cancel));
     for (std::string& note : prepared.notes) server.notices.push_back({std::move(note)});
     session->agent = std::move(prepared.session);
     session->broken_off = prepared.loaded.broken_off;
-    agent::AgentSession& agent = session->agent;
-    agent.setup.tools = with_host_tools(agent.setup.tools, server.abilities->tools);
     if (loaded) *loaded = std::move(prepared.loaded);
     return session;
 }

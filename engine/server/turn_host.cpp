@@ -230,15 +230,10 @@ Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& reques
     call.id = action.call_id;
     call.name = action.tool;
     call.arguments_json = action.arguments_json;
-    const tools::Tool* tool = nullptr;
-    for (const tools::Tool& each : *session_.setup.tools)
-        if (each.definition.name == call.name) tool = &each;
-    const std::string title = tools::call_title(tool, call, session_.setup.workspace_root);
-
     // The question stands on the call's card.
-    cards_.announce(call, title);
+    cards_.announce(call, request.title);
     auto answer = client_.ask("session/request_permission",
-                              permission_params(session_.setup.session_id, request, title), cancel);
+                              permission_params(session_.setup.session_id, request, request.title), cancel);
     if (!answer && answer.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
     if (!answer) return std::unexpected(answer.error());
     ApprovalAnswer approval{.choice = read_choice(*answer)};

@@ -2,13 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/tools/registry.h"
+#include "engine/tools/workshop.h"
 
 namespace zelk::tools {
 namespace {
 
 Tool tool_named(std::string_view name) {
-    auto tools = built_in_tools("/");
+    auto tools = built_in_tools(make_workshop({}));
     for (const Tool& tool : *tools)
         if (tool.definition.name == name) return tool;
     Tool strict{

@@ -53,5 +53,8 @@ struct Tool {                                                          // built 
     std::function<Result<Prepared>(const ToolCall&, const ToolContext&)> prepare;
     std::function<void()> get_ready;  // returns at once: what calls will need, while the model still thinks
 };
+using ToolSet = std::shared_ptr<const std::vector<Tool>>;  // of a step; what comes or goes makes a new one
+using ToolRef = std::shared_ptr<const Tool>;               // what a call holds: keeps the set alive
+ToolRef find_tool(const ToolSet& set, std::string_view name);  // null: it has none
 
 }  // namespace zelk::tools

@@ -2,13 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/tools/registry.h"
+#include "engine/tools/workshop.h"
 
 namespace zelk::tools {
 namespace {
 
 TEST(ToolboxCalls, StandForCallsOfOtherTools) {
-    auto tools = built_in_tools("/");
+    auto tools = built_in_tools(make_workshop({}));
     struct Case {
         std::string arguments, call, mcp;
     };

@@ -46,6 +46,8 @@ public:
 private:
     void plan();
     void plan(PendingCall& pending);
+    void repair(PendingCall& pending);
+    void look_up(PendingCall& pending);
     void amend_answer();
 
     Result<void> run_from(size_t& i);
@@ -99,15 +101,29 @@ void Batch::plan(PendingCall& pending) {
         call.arguments_json = "{}";
         return;
     }
-    static const std::vector<tools::Tool> kNone;
-    const auto& offered = turn_.session.setup.tools ? *turn_.session.setup.tools : kNone;
-    auto tool = std::ranges::find(
-        offered, call.name, [](const auto& each) -> const std::string& { return each.definition.name; });
-    if (tool == offered.end())
-        return pending.end(Stage::failed, tools::failure(unknown_tool_text(call.name, offered)));
-    pending.tool = &*tool;
-    if (auto repaired = tools::repair_arguments(*tool, call.arguments_json, turn_.session.route.model.model))
-        call.arguments_json = std::move(*repaired);
+    // Whether anybody has one that wasn't offered is asked when the call's turn has come.
+    pending.tool = tools::find_tool(turn_.tools, call.name);
+    if (pending.tool) repair(pending);
+}
+
+void Batch::repair(PendingCall& pending) {
+    std::string& arguments = pending.call.arguments_json;
+    if (auto repaired = tools::repair_arguments(*pending.tool, arguments, turn_.session.route.model.model))
+        arguments = std::move(*repaired);
+}
+
+// Behind the call's card, as it may take a while.
+void Batch::look_up(PendingCall& pending) {
+    const AgentSession& session = turn_.session;
+    auto found = tools::look_up_tool(session.setup.tools, session.workshop, pending.call.name, turn_.cancel);
+    if (!found && found.error() == "Cancelled") return pending.cancel();
+    if (!found)
+        return pending.end(Stage::failed, tools::failure(error_text(pending.call.name, found.error())));
+    if (!*found)
+        return pending.end(Stage::failed, tools::failure(unknown_tool_text(pending.call.name, turn_.tools)));
+    pending.tool = std::move(*found);
+    repair(pending);
+    amend_answer();
 }
 
 void Batch::plan() {
@@ -156,8 +172,9 @@ Result<void> Batch::run_from(size_t& i) {
     PendingCall& pending = calls_[first];
     if (!pending.ended()) {
         turn_.cards.announce(pending.call);
-        TRY(admit(turn_, pending));
+        if (!pending.tool) look_up(pending);
     }
+    if (!pending.ended()) TRY(admit(turn_, pending));
     if (!pending.ended()) {
         turn_.cards.start(pending.call);
         agent::run(pending);

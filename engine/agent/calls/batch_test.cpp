@@ -49,6 +49,7 @@ protected:
 
     // The results that the model gets for an answer with these calls.
     std::vector<ToolResult> run(std::vector<ToolCall> calls) {
+        if (!turn_.tools) turn_.tools = tools_;
         turn_.log.messages.emplace_back(AssistantMessage{.tool_calls = calls});
         const size_t answered = turn_.log.messages.size();
         auto ran = run_tool_calls(turn_, calls);
@@ -192,6 +193,23 @@ TEST_F(ToolCalls, ReadersRunBesideEachOther) {
     meet = false, most = 0;
     run({{.id = "3", .name = "look"}, {.id = "4", .name = "look"}, {.id = "5", .name = "look"}});
     EXPECT_EQ(most, 1);
+}
+
+TEST_F(ToolCalls, HoldTheToolsOfTheirStep) {
+    add_tool("leaves", [&](const auto&) -> Result<tools::ToolOutput> {
+        auto rest = std::make_shared<std::vector<tools::Tool>>(*tools_);
+        rest->erase(rest->begin(), rest->begin() + 2);
+        turn_.tools = session_.setup.tools = std::move(rest);
+        return tools::answer("gone");
+    });
+    add_tool("gone", say_ok);
+    add_tool("late", say_ok);
+    turn_.tools = std::make_shared<const std::vector<tools::Tool>>(tools_->begin(), tools_->begin() + 2);
+    auto results =
+        run({{.id = "1", .name = "leaves"}, {.id = "2", .name = "gone"}, {.id = "3", .name = "late"}});
+    EXPECT_EQ(results[0].output, "gone");
+    EXPECT_EQ(results[1].output, "ok") << "it was offered";
+    EXPECT_EQ(results[2].output, "ok") << "it came meanwhile";
 }
 
 TEST_F(ToolCalls, AModelThatRepeatsAFailingCallIsTold) {

@@ -8,6 +8,7 @@
 #include "engine/agent/calls/failure.h"
 #include "engine/policy/approval.h"
 #include "engine/policy/outcomes.h"
+#include "engine/tools/wording/titles.h"
 
 namespace zelk::agent {
 namespace {
@@ -62,6 +63,7 @@ Result<Verdict> decide(RunningTurn& turn, PendingCall& pending, const policy::Ac
     if (verdict.decision != Verdict::Decision::ask) return verdict;
 
     policy::ApprovalRequest request = policy::approval_request(action, verdict);
+    request.title = tools::call_title(pending.tool.get(), pending.call, turn.session.setup.workspace_root);
     if (turn.session.setup.agent_id) request.subagent = turn.session.setup.agent_name;
     // The same command is another one elsewhere.
     const std::string& workspace = turn.session.setup.workspace_root;

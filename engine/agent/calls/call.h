@@ -10,7 +10,7 @@ namespace zelk::agent {
 // One tool call between the answer that holds it and its result. It moves one way: pending, admitted, ended.
 struct PendingCall {
     ToolCall call;
-    const tools::Tool* tool{};  // null: there is none of that name
+    tools::ToolRef tool;  // null: the step had none of that name
     tools::ToolContext context;
     std::unique_ptr<tools::ToolRun> run;  // what was allowed
 

@@ -30,16 +30,15 @@ CallCards::Card* CallCards::find(const ToolCall& call) {
 
 void CallCards::report(const ToolCall& call, Stage stage, std::string text,
                        std::shared_ptr<const ToolResult> result) {
-    const tools::Tool* tool = nullptr;
-    if (session_.setup.tools)
-        for (const tools::Tool& each : *session_.setup.tools)
-            if (each.definition.name == call.name) tool = &each;
+    tools::ToolRef tool = tools::find_tool(tools_, call.name);
+    if (!tool) tool = tools::find_tool(session_.setup.tools, call.name);
     const auto when = stage == Stage::completed ? tools::When::done : tools::When::now;
-    host_.report(ToolActivity{.stage = stage,
-                              .call = call,
-                              .title = tools::call_title(tool, call, session_.setup.workspace_root, when),
-                              .text = std::move(text),
-                              .result = std::move(result)});
+    host_.report(
+        ToolActivity{.stage = stage,
+                     .call = call,
+                     .title = tools::call_title(tool.get(), call, session_.setup.workspace_root, when),
+                     .text = std::move(text),
+                     .result = std::move(result)});
 }
 
 void CallCards::announce(const ToolCall& call) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/agent/events.h"
+#include "engine/tools/tool.h"
 
 namespace zelk::agent {
 
@@ -15,7 +16,9 @@ class TurnHost;
 // answer, and closed exactly once. Only the turn's own thread touches them.
 class CallCards {
 public:
-    CallCards(TurnHost& host, const AgentSession& session) : host_(host), session_(session) {}
+    // `tools`: those of the step, as they are at each moment.
+    CallCards(TurnHost& host, const AgentSession& session, const tools::ToolSet& tools)
+        : host_(host), session_(session), tools_(tools) {}
 
     // The call stands in an answer, whole or in part: while it streams, without arguments yet.
     void announce(const ToolCall& call);
@@ -44,6 +47,7 @@ private:
 
     TurnHost& host_;
     const AgentSession& session_;
+    const tools::ToolSet& tools_;
     std::vector<Card> cards_;
 };
 

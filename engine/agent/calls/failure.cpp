@@ -115,12 +115,9 @@ std::string refusal_text(std::string_view tool, const policy::Verdict& verdict) 
     return text;
 }
 
-tools::DualText unknown_tool_text(std::string_view name, const std::vector<tools::Tool>& offered) {
-    auto named = [&](std::string_view wanted) {
-        return std::ranges::any_of(offered, [&](const auto& tool) { return tool.definition.name == wanted; });
-    };
+tools::DualText unknown_tool_text(std::string_view name, const tools::ToolSet& offered) {
     tools::DualText text;
-    if (name == "bash" && !named("bash") && named("shell")) {
+    if (name == "bash" && !tools::find_tool(offered, "bash") && tools::find_tool(offered, "shell")) {
         text += "Unsupported tool: bash. Use shell instead.";
         return text;
     }

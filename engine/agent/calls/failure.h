@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "engine/policy/action.h"
 #include "engine/tools/answer.h"
+#include "engine/tools/tool.h"
 
 namespace zelk::agent {
 
@@ -24,7 +25,7 @@ std::string unreadable_arguments_text(const ToolCall& call);
 std::string refusal_text(std::string_view tool, const policy::Verdict& verdict);
 
 // `offered` are the tools that there are: a model that wants "bash" is told what the shell is called here.
-tools::DualText unknown_tool_text(std::string_view name, const std::vector<tools::Tool>& offered);
+tools::DualText unknown_tool_text(std::string_view name, const tools::ToolSet& offered);
 
 // Whether an output that came without a mark of its own, as from a provider's tools, tells of a failure.
 bool reads_as_failure(std::string_view output);

@@ -55,6 +55,7 @@ private:
         if (turn_.cancel.requested()) return interrupted();
         if (auto ending = take_input()) return ending;
         ++turn_.counts.steps;
+        take_tools(turn_);
 
         const auto once = std::exchange(memory_.next_effort, {});
         const auto usual = turn_.draft.request.effort;

@@ -71,7 +71,8 @@ struct RunningTurn {
     Draft draft;
     TurnLog log;
     TurnCounts counts;
-    CallCards cards{host, session};
+    tools::ToolSet tools;  // of this step, and of its calls
+    CallCards cards{host, session, tools};
     CallMemory memory;
 
     // Waits and questions of the turn end with it; so does what it started.

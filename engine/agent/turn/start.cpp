@@ -59,6 +59,7 @@ void fill_request(RunningTurn& turn) {
     if (turn.order.resumed) session.dialogue.history.push_back(turn.order.resumed);
     begin_request(turn, turn.order.resumed != nullptr);
     if (turn.order.resumed) session.dialogue.history.pop_back();
+    turn.tools.reset();
     request.tools.clear();
     if (turn.order.small_talk) {
         request.system = {{.text = std::string(kSmallTalkPrompt)}};
@@ -66,11 +67,21 @@ void fill_request(RunningTurn& turn) {
     }
     if (std::string_view pace = effort_instruction(turn.model.effort.value_or("")); !pace.empty())
         request.system.push_back({.text = std::string(pace)});
-    if (session.setup.tools)
-        for (const tools::Tool& tool : *session.setup.tools) request.tools.push_back(tool.definition);
+    take_tools(turn);
 }
 
 }  // namespace
+
+void take_tools(RunningTurn& turn) {
+    if (turn.order.small_talk) return;
+    const AgentSession& session = turn.session;
+    auto now =
+        tools::tools_of_step(session.setup.tools, session.workshop, *session.access->now(), turn.tools);
+    if (now == turn.tools) return;
+    turn.tools = std::move(now);
+    turn.draft.request.tools.clear();
+    for (const tools::Tool& tool : *turn.tools) turn.draft.request.tools.push_back(tool.definition);
+}
 
 Result<void> choose_model(RunningTurn& turn) {
     const AgentSession& session = turn.session;

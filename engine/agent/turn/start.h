@@ -13,6 +13,9 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
 // The session's provider, credential and model, as they are now.
 Result<void> choose_model(RunningTurn& turn);
 
+// Takes the tools that there are now, for a step and its calls.
+void take_tools(RunningTurn& turn);
+
 // Puts the request together anew: for another model, or a conversation that is another one now.
 Result<void> renew_request(RunningTurn& turn);
 

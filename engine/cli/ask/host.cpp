@@ -7,7 +7,6 @@
 #include "base/text/display.h"
 #include "engine/cli/ask/prompts.h"
 #include "engine/cli/console.h"
-#include "engine/tools/wording/titles.h"
 
 namespace zelk::cli {
 namespace {
@@ -88,7 +87,9 @@ void AskHost::take(const agent::CommandOutput& output) {
 
 Result<policy::ApprovalAnswer> AskHost::approve(const policy::ApprovalRequest& request,
                                                 const Cancel& cancel) {
-    std::string title = title_of(request.action);
+    // A command whole, as it will run.
+    const auto* command = std::get_if<policy::CommandAction>(&request.action.detail);
+    const std::string& title = command ? command->command : request.title;
     if (!can_ask_) {
         calls.blocked(request.action);
         tell_blocked(request, title);
@@ -100,17 +101,6 @@ Result<policy::ApprovalAnswer> AskHost::approve(const policy::ApprovalRequest& r
     bool approved = TRY(std::move(answer));
     using Choice = policy::ApprovalAnswer::Choice;
     return policy::ApprovalAnswer{.choice = approved ? Choice::once : Choice::deny};
-}
-
-// The action as people read it: a command whole, as it will run.
-std::string AskHost::title_of(const policy::Action& action) const {
-    if (const auto* command = std::get_if<policy::CommandAction>(&action.detail)) return command->command;
-    ToolCall call{.id = action.call_id, .name = action.tool, .arguments_json = action.arguments_json};
-    const tools::Tool* tool = nullptr;
-    if (session_.setup.tools)
-        for (const tools::Tool& each : *session_.setup.tools)
-            if (each.definition.name == action.tool) tool = &each;
-    return tools::call_title(tool, call, session_.setup.workspace_root);
 }
 
 void AskHost::tell_blocked(const policy::ApprovalRequest& request, std::string_view title) {

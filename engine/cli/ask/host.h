@@ -31,7 +31,6 @@ private:
     void take(const agent::SessionText& text);
     void take(const agent::TurnState& state);
     void take(const agent::CommandOutput& output);
-    std::string title_of(const policy::Action& action) const;
     void tell_blocked(const policy::ApprovalRequest& request, std::string_view title);
 
     AskOutput& output_;

@@ -52,12 +52,10 @@ void ToolCalls::show(Open& call, std::string_view text) {
 
 void ToolCalls::tell_start(Open& call, const ToolCall& of) {
     if (output_.mode() != AskMode::events || std::exchange(call.start_told, true)) return;
-    auto tool =
-        tools_ ? std::ranges::find(*tools_, of.name, [](const auto& each) { return each.definition.name; })
-               : std::vector<tools::Tool>::const_iterator();
+    const tools::ToolRef tool = tools::find_tool(tools_, of.name);
     std::string target;
     auto arguments = json::Document::parse(of.arguments_json);
-    if (tools_ && tool != tools_->end() && arguments)
+    if (tool && arguments)
         target = tools::call_subject(*tool, arguments->root()).value_or("");
     call.summary.arguments = summarize_call(of, nullptr, {}).arguments;
     output_.json_line(tool_start_line(call.summary, cut_end(target, kMostTargetBytes)));

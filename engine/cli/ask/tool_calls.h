@@ -14,7 +14,7 @@ namespace zelk::cli {
 // a group report from threads of their own.
 class ToolCalls {
 public:
-    ToolCalls(AskOutput& output, std::shared_ptr<const std::vector<tools::Tool>> tools, std::string workspace)
+    ToolCalls(AskOutput& output, tools::ToolSet tools, std::string workspace)
         : output_(output), tools_(std::move(tools)), workspace_(std::move(workspace)) {}
 
     void report(const agent::ToolActivity& activity);
@@ -40,7 +40,7 @@ private:
     void end(const agent::ToolActivity& activity, std::string_view status);
 
     AskOutput& output_;
-    const std::shared_ptr<const std::vector<tools::Tool>> tools_;
+    const tools::ToolSet tools_;
     const std::string workspace_;
     std::mutex mutex_;
     std::vector<Open> open_;

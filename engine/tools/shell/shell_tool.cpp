@@ -29,8 +29,8 @@ constexpr std::string_view kSteered =
     "The session stays yours: use interact with this session_id to follow it, or stop to end it.";
 
 struct Shell {  // what lasts from call to call
-    LoginShell login;
-    Jobs jobs;  // they use it: first to go
+    std::shared_ptr<LoginShell> login;
+    std::shared_ptr<Jobs> jobs;
 };
 
 ToolOutput shell_failure(const Error& error) { return failure(error_json(error.name)); }
@@ -45,16 +45,16 @@ std::optional<conversation::ActionEnd> process_end(const CommandOutcome& outcome
 }
 
 // What the model, the user and the session get to know of a command after a call.
-ToolOutput answer_with(Shell& shell, const std::shared_ptr<Job>& job, const ToolContext& context,
+ToolOutput answer_with(const Shell& shell, const std::shared_ptr<Job>& job, const ToolContext& context,
                        bool first) {
     using State = CommandOutcome::State;
     auto [outcome, replay, never_ran] = job->report(context.session);
     const bool running = outcome.state == State::running;
-    if (!running) shell.jobs.forget(job);
+    if (!running) shell.jobs->forget(job);
     if (never_ran && outcome.state != State::stopped) return shell_failure(*never_ran);
     if (running || !first) outcome.session_id = job->id();
     if (running && context.steer && context.steer->requested()) outcome.steering_notice = kSteered;
-    outcome.notice = shell.login.take_notice();
+    outcome.notice = shell.login->take_notice();
     if (outcome.error == "TimeoutExpired") {
         if (!outcome.notice.empty()) outcome.notice += '\n';
         outcome.notice += fmt::format("zelk: timed out after {} ms", job->timeout_ms().value_or(0));
@@ -71,7 +71,7 @@ ToolOutput answer_with(Shell& shell, const std::shared_ptr<Job>& job, const Tool
     return output;
 }
 
-Result<ToolOutput> run_command(Shell& shell, const CommandAction& action, uint64_t generation,
+Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, uint64_t generation,
                                const Request& request, const ToolContext& context) {
     Launch what{.action = action};
     if (context.session) what.session_id = context.session->id();
@@ -79,14 +79,14 @@ Result<ToolOutput> run_command(Shell& shell, const CommandAction& action, uint64
     if (context.command_limit_ms) limit = std::min(limit.value_or(UINT64_MAX), *context.command_limit_ms);
     if (limit) what.time = std::chrono::milliseconds(std::min<uint64_t>(*limit, INT32_MAX));
     if (action.reload)
-        shell.login.reload();
+        shell.login->reload();
     else if (context.mode != PermissionMode::full_access)
         what.approved_generation = generation;
-    auto run = [&login = shell.login, what = std::move(what)](const SessionHooks& hooks, const Cancel& stop,
-                                                              const Cancel& force) {
-        return launch(what, login, hooks, stop, force);
+    auto run = [login = shell.login, what = std::move(what)](const SessionHooks& hooks, const Cancel& stop,
+                                                             const Cancel& force) {
+        return launch(what, *login, hooks, stop, force);
     };
-    auto started = shell.jobs.start({action.command, action.cwd, limit, std::move(run)}, context.session);
+    auto started = shell.jobs->start({action.command, action.cwd, limit, std::move(run)}, context.session);
     if (!started) return shell_failure(started.error());
     std::shared_ptr<Job> job = *std::move(started);
     auto waited = job->wait(Deadline::in_ms(request.yield_time_ms), *context.cancel,
@@ -94,12 +94,12 @@ Result<ToolOutput> run_command(Shell& shell, const CommandAction& action, uint64
     if (waited) return answer_with(shell, job, context, true);
     job->stop(false);
     (void)job->wait(Deadline::in(kStopLimit), Cancel::never(), Cancel::never(), context.output);
-    shell.jobs.forget(job);
+    shell.jobs->forget(job);
     return std::unexpected(waited.error());
 }
 
-Result<ToolOutput> look_in(Shell& shell, const Request& request, const ToolContext& context) {
-    auto job = shell.jobs.find(request.session_id);
+Result<ToolOutput> look_in(const Shell& shell, const Request& request, const ToolContext& context) {
+    auto job = shell.jobs->find(request.session_id);
     if (!job) return shell_failure({"ExecutionNotFound", {}});
     if (request.chars) return shell_failure({job->ended() ? "ExecutionTerminal" : "InvalidBackend", {}});
     TRY(job->wait(Deadline::in_ms(std::max(request.yield_time_ms, kShortestLook)), *context.cancel,
@@ -107,8 +107,8 @@ Result<ToolOutput> look_in(Shell& shell, const Request& request, const ToolConte
     return answer_with(shell, job, context, false);
 }
 
-Result<ToolOutput> stop(Shell& shell, const Request& request, const ToolContext& context) {
-    auto job = shell.jobs.find(request.session_id);
+Result<ToolOutput> stop(const Shell& shell, const Request& request, const ToolContext& context) {
+    auto job = shell.jobs->find(request.session_id);
     if (!job) return shell_failure({"ExecutionNotFound", {}});
     job->stop(request.force);
     TRY(job->wait(Deadline::in(kStopLimit), *context.cancel, Cancel::never(), context.output));
@@ -125,8 +125,8 @@ Result<std::string> working_folder(const std::optional<std::string>& cwd, const 
     return normal_path(base, path);
 }
 
-Result<Prepared> prepare_run(std::shared_ptr<Shell> shell, const ToolCall& call, const ToolContext& context,
-                             Request request) {
+Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall& call,
+                             const ToolContext& context, Request request) {
     CommandAction action{.command = request.command, .reload = request.reload};
     auto cwd = working_folder(request.cwd, context.cwd);
     struct stat status{};
@@ -140,20 +140,20 @@ Result<Prepared> prepare_run(std::shared_ptr<Shell> shell, const ToolCall& call,
         request.profile == Request::Profile::clean ? CommandAction::Env::clean : CommandAction::Env::user;
     // A program that only reads needs no shell, and nobody's approval, unless the user's shell has another
     // one of that name.
-    auto known = shell->login.peek();
+    auto known = shell->login->peek();
     const bool may_differ =
         action.env == CommandAction::Env::user && known && known->may_name(action.command);
     if (context.mode != PermissionMode::full_access && !may_differ)
         policy::plan_without_shell(action, context.mode, *context.cancel);
     auto described = policy::describe_command(call, action);
-    const uint64_t generation = shell->login.generation(action.shell_path);
+    const uint64_t generation = shell->login->generation(action.shell_path);
     return make_run(std::move(described),
                     [shell, action, generation, request = std::move(request)](const ToolContext& running) {
                         return run_command(*shell, action, generation, request, running);
                     });
 }
 
-Result<Prepared> prepare(const std::shared_ptr<Shell>& shell, const ToolCall& call,
+Result<Prepared> prepare(const std::shared_ptr<const Shell>& shell, const ToolCall& call,
                          const ToolContext& context) {
     auto read = read_request(call.arguments_json, context.session != nullptr);
     if (auto* refusal = std::get_if<std::string>(&read)) return std::move(*refusal);
@@ -170,8 +170,8 @@ Result<Prepared> prepare(const std::shared_ptr<Shell>& shell, const ToolCall& ca
 
 }  // namespace
 
-Tool shell_tool() {
-    auto shell = std::make_shared<Shell>();
+Tool shell_tool(const Workshop& workshop) {
+    auto shell = std::make_shared<const Shell>(workshop.login, workshop.jobs);
     return {
         .definition =
             {.name = std::string(kName),
@@ -197,7 +197,7 @@ Tool shell_tool() {
                            const ToolContext& context) { return prepare(shell, call, context); },
         .get_ready =
             [shell] {
-                if (auto path = command_shell(login_shell())) shell->login.prepare(*path);
+                if (auto path = command_shell(login_shell())) shell->login->prepare(*path);
             }};
 }
 

@@ -1,12 +1,11 @@
 #pragma once
 #include <string>
 
-#include "engine/tools/tool.h"
+#include "engine/tools/workshop.h"
 
 namespace zelk::tools {
 
-// Runs commands in the user's shell. Those that go on after a call live until the last
-// copy of this tool goes.
-Tool shell_tool();
+// Runs commands in the user's shell. Those that go on after a call are among the workshop's jobs.
+Tool shell_tool(const Workshop& workshop);
 
 }  // namespace zelk::tools

@@ -2,13 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/tools/registry.h"
+#include "engine/tools/workshop.h"
 
 namespace zelk::tools {
 namespace {
 
 TEST(Titles, SayInOneLineWhatACallDoes) {
-    auto tools = built_in_tools("/project");
+    auto tools = built_in_tools(make_workshop({}));
     struct Case {
         std::string name, arguments, now, done;
     };

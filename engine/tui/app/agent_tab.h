@@ -73,7 +73,7 @@ public:
     void set_model(ModelChoice model);
     bool between_tries() const { return running() && status_.trouble && !status_.stopping; }
     const std::shared_ptr<policy::Access>& access() const { return session_->access; }
-    const std::shared_ptr<const std::vector<tools::Tool>>& tools() const { return session_->setup.tools; }
+    const tools::ToolSet& tools() const { return session_->setup.tools; }
     const std::shared_ptr<providers::Provider>& provider() const { return provider_; }
     const std::shared_ptr<sessions::OpenSession>& store() const { return store_; }
     const std::shared_ptr<config::ActiveSettings>& settings() const { return session_->settings; }

@@ -28,7 +28,6 @@
 #include "engine/conversation/image.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/fork_points.h"
-#include "engine/tools/registry.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/cards.h"
 #include "engine/tui/app/jobs.h"
@@ -233,12 +232,12 @@ private:
         opening_ = true;
         if (!saved) return prepare(nullptr);
         auto started =
-            jobs_.start("open", [this, saved, folder = start_.workspace](const Cancel&) -> Jobs::Done {
+            jobs_.start("open", [this, saved, settings = start_.settings](const Cancel&) -> Jobs::Done {
                 auto store = sessions::OpenSession::create_or_open(*saved);
                 if (!store) return [this, error = store.error()] { fail_with(error); };
                 auto last = (*store)->load_last_turns().value_or(History());
                 std::shared_ptr<sessions::OpenSession> shared = std::move(*store);
-                return [this, shared, last, tools = tools::built_in_tools(folder)] {
+                return [this, shared, last, tools = tools::built_in_tools(tools::make_workshop(settings))] {
                     if (!tab_.is_open() && !last.empty()) {
                         tab_.transcript().set_tools(tools, start_.workspace);
                         tab_.transcript().load(last);

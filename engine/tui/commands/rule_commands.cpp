@@ -53,10 +53,8 @@ std::unique_ptr<Menu> question(std::string_view title, std::string_view about, s
 
 // What the call would do, found out without doing it.
 std::optional<policy::Action> exact_action(std::string_view name, std::string_view arguments, AgentTab& tab) {
-    const auto& all = *tab.tools();
-    auto tool =
-        std::ranges::find(all, name, [](const tools::Tool& one) -> auto& { return one.definition.name; });
-    if (tool == all.end() || !tool->prepare) return std::nullopt;
+    const tools::ToolRef tool = tools::find_tool(tab.tools(), name);
+    if (!tool || !tool->prepare) return std::nullopt;
     const std::string& folder = tab.settings()->workspace();
     tools::ToolContext context;
     context.workspace_root = context.cwd = folder;

@@ -55,7 +55,7 @@ const Line kBlank;
 }  // namespace
 
 struct Transcript::State {
-    std::shared_ptr<const std::vector<tools::Tool>> tools;
+    tools::ToolSet tools;
     std::string workspace_root;
     std::shared_ptr<sessions::OpenSession> session;
 
@@ -366,7 +366,7 @@ void Transcript::State::place_rows() {
 Transcript::Transcript() : state_(std::make_unique<State>()) {}
 Transcript::~Transcript() = default;
 
-void Transcript::set_tools(std::shared_ptr<const std::vector<tools::Tool>> tools, std::string workspace_root,
+void Transcript::set_tools(tools::ToolSet tools, std::string workspace_root,
                            std::shared_ptr<sessions::OpenSession> session) {
     state_->tools = std::move(tools);
     state_->workspace_root = std::move(workspace_root);

@@ -22,7 +22,7 @@ public:
 
     // How stored calls are worded; without it they go by their tool's name. The session has outputs that were
     // too long for the model.
-    void set_tools(std::shared_ptr<const std::vector<tools::Tool>> tools, std::string workspace_root,
+    void set_tools(tools::ToolSet tools, std::string workspace_root,
                    std::shared_ptr<sessions::OpenSession> session = nullptr);
 
     // Where the end of that history shows already, only what is before it is taken in.

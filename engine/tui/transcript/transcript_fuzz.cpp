@@ -4,7 +4,7 @@
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
-#include "engine/tools/registry.h"
+#include "engine/tools/workshop.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
 #include "engine/tui/transcript/full_view.h"
@@ -162,7 +162,7 @@ static agent::SessionEvent event(Choices& choices) {
 
 // A conversation as it comes, in a window that is dragged about.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    static const auto tools = tools::built_in_tools("/project");
+    static const auto tools = tools::built_in_tools(tools::make_workshop({}));
     static const Theme theme = built_in_theme(true);
     Choices choices{data, data + size};
     int columns = 6 + static_cast<int>(choices.number(130));

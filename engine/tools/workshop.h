@@ -1,0 +1,40 @@
+#pragma once
+#include <memory>
+#include <string_view>
+
+#include "base/sync/cancel.h"
+#include "engine/config/active_settings.h"
+#include "engine/tools/tool.h"
+
+namespace zelk::tools {
+
+namespace shell {
+class Jobs;
+class LoginShell;
+}  // namespace shell
+
+// What an agent's calls find again, and front ends look into: running commands, the shell's environment. Each
+// member guards itself, and a tool keeps those that it uses. What a feature shares between calls or agents is
+// one more member here, made by make_workshop.
+struct Workshop {
+    std::shared_ptr<shell::LoginShell> login;                // the process's
+    std::shared_ptr<const config::ActiveSettings> settings;  // the folder's
+    std::shared_ptr<shell::Jobs> jobs;                       // the agent's own: they end with the last copy
+};
+// Shares what is the process's with `beside`, and what is the folder's if the settings are the same.
+Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, const Workshop& beside = {});
+
+// The tools that come with the program, in the order in which the model sees them.
+ToolSet built_in_tools(const Workshop& workshop);
+
+// What a step offers: the agent's own tools, but for those that the rules deny whatever they are asked.
+// `last` itself when that is what it offered: a provider's cache wants the same tools each time.
+ToolSet tools_of_step(const ToolSet& own, const Workshop& workshop, const policy::Permissions& permissions,
+                      const ToolSet& last);
+
+// One that the step didn't offer, for a model that calls it all the same, once the call's turn has come. It
+// may have to wait until the tool is there. Null: nobody has it.
+Result<ToolRef> look_up_tool(const ToolSet& own, const Workshop& workshop, std::string_view name,
+                             const Cancel& cancel);
+
+}  // namespace zelk::tools

@@ -1,0 +1,29 @@
+#include "engine/tools/workshop.h"
+
+#include <gtest/gtest.h>
+
+namespace zelk::tools {
+namespace {
+
+TEST(StepTools, LeaveOutWhatRulesDenyAndStayTheSame) {
+    using Decision = policy::PermissionRule::Decision;
+    const Workshop workshop = make_workshop({});
+    const ToolSet own = built_in_tools(workshop);
+    policy::Permissions permissions{.mode = PermissionMode::auto_};
+    EXPECT_EQ(tools_of_step(own, workshop, permissions, nullptr), own);
+
+    permissions.rules = {{"bash", "*", Decision::deny}, {"edit", "/etc/*", Decision::deny}};
+    const ToolSet some = tools_of_step(own, workshop, permissions, own);
+    EXPECT_EQ(some->size(), own->size() - 1);
+    EXPECT_FALSE(find_tool(some, "shell"));
+    EXPECT_EQ(tools_of_step(own, workshop, permissions, some), some);
+    auto late = look_up_tool(own, workshop, "shell", Cancel::never());
+    ASSERT_TRUE(late);
+    EXPECT_TRUE(*late) << "the rules refuse its calls, and say why";
+
+    permissions.mode = PermissionMode::full_access;
+    EXPECT_EQ(tools_of_step(own, workshop, permissions, some), own);
+}
+
+}  // namespace
+}  // namespace zelk::tools
