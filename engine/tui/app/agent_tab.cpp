@@ -1,7 +1,6 @@
 #include "engine/tui/app/agent_tab.h"
 
 #include <fmt/format.h>
-#include <poll.h>
 
 #include <algorithm>
 #include <utility>
@@ -9,28 +8,49 @@
 #include "base/error_words.h"
 #include "base/sync/deadline.h"
 #include "base/trace/trace.h"
+#include "engine/config/active_settings.h"
+#include "engine/conversation/image.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/commands/command_table.h"
 
 namespace zelk::tui {
 
+AgentTab::AgentTab(Face& face)
+    : events_(face.loop, [this] { take_events(); }),
+      patience_(face.loop,
+                [this] {
+                    if (auto ended = std::exchange(ended_, nullptr)) ended();
+                }),
+      jobs_(face.loop),
+      prompt_(jobs_, face.workspace,
+              {.words =
+                   [&face](const CommandEntry& command) {
+                       return command.words ? command.words(face) : std::vector<PaletteWord>();
+                   },
+               .offered = [&face](const CommandEntry& command) { return is_offered(command, face); }}) {
+    const auto now = face.settings->now();
+    if (now->settings.prompt_history) prompt_.composer().use_history();
+    prompt_.palette().show_sections(now->settings.slash_menu_categories);
+}
+
 void AgentTab::open(agent::PreparedSession prepared, const History& shown) {
-    session_ = std::make_unique<agent::AgentSession>(std::move(prepared.session));
-    worker_ = std::make_unique<TurnWorker>(*session_);
-    session_id_ = session_->setup.session_id;
+    work_ = std::make_unique<AgentWork>(std::move(prepared.session));
+    events_.watch(work_->worker.event_fd());
+    const agent::AgentSession& session = work_->session;
+    session_id_ = session.setup.session_id;
     title_ = prepared.loaded.title;
-    provider_ = session_->route.provider;
-    store_ = session_->store;
-    model_ = session_->route.model;
-    last_question_ = 0;
-    used_ = !session_->dialogue.history.empty();
+    provider_ = session.route.provider;
+    store_ = session.store;
+    model_ = session.route.model;
+    used_ = !session.dialogue.history.empty();
     turns_ = static_cast<size_t>(std::ranges::count_if(
-        session_->dialogue.history, [](const auto& entry) { return std::holds_alternative<Turn>(*entry); }));
-    for (const auto& entry : session_->dialogue.history)
+        session.dialogue.history, [](const auto& entry) { return std::holds_alternative<Turn>(*entry); }));
+    for (const auto& entry : session.dialogue.history)
         if (const auto* summary = std::get_if<CompactedSummary>(entry.get()))
             turns_ += summary->removed_turns;
-    context_use_ = {};
-    transcript_.set_tools(session_->setup.tools, session_->setup.workspace_root, session_->store);
-    if (used_) transcript_.load(shown.empty() ? session_->dialogue.history : shown);
-    const auto* last = used_ ? std::get_if<Turn>(session_->dialogue.history.back().get()) : nullptr;
+    transcript_.set_tools(session.setup.tools, session.setup.workspace_root, session.store);
+    if (used_) transcript_.load(shown.empty() ? session.dialogue.history : shown);
+    const auto* last = used_ ? std::get_if<Turn>(session.dialogue.history.back().get()) : nullptr;
     broken_off_ = prepared.loaded.broken_off && last;
     if (broken_off_) {
         broken_prompt_ = last->user;
@@ -42,28 +62,22 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown) {
                                       .title = "auth",
                                       .text = std::move(prepared.credential_trouble),
                                       .extra = {}});
+    prompt_.composer().number_images_from(conversation::next_image_id(session.dialogue.history));
+    models_.ask();
     start_next();
 }
 
-Result<void> AgentTab::close() {
-    if (!worker_) return {};
-    worker_->cancel();
-    while (worker_->running()) {
-        pollfd wait{worker_->event_fd(), POLLIN, 0};
-        ::poll(&wait, 1, -1);
-        for (const agent::SessionEvent& event : worker_->take_events()) take(event);
-    }
-    worker_.reset();
-    waiting_.clear();
-    leaving_ = false;
-    return store_ ? store_->close() : Result<void>();
+std::unique_ptr<AgentWork> AgentTab::take_work() {
+    events_.watch(-1);
+    return std::move(work_);
 }
 
 void AgentTab::take_events() {
-    if (!worker_) return;
-    const bool ran = worker_->running();
-    for (const agent::SessionEvent& event : worker_->take_events()) take(event);
-    if (ran && !worker_->running()) turn_ended();
+    if (!work_) return;
+    const bool ran = running();
+    for (const agent::SessionEvent& event : work_->worker.take_events()) take(event);
+    active_ms_ = monotonic_ms();
+    if (ran && !running()) turn_ended();
 }
 
 void AgentTab::take(const agent::SessionEvent& event) {
@@ -71,9 +85,10 @@ void AgentTab::take(const agent::SessionEvent& event) {
         status_.trouble = state->message.empty() ? std::nullopt : std::optional(*state);
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) status_.phase = *phase;
     if (auto* end = std::get_if<agent::TurnEnd>(&event)) last_outcome_ = end->outcome;
+    // Its turn failed before it began.
     if (auto* text = std::get_if<agent::SessionText>(&event);
         text && text->kind == agent::SessionText::Kind::returned_prompt)
-        returned_prompt_ = text->text;
+        if (prompt_.composer().empty()) prompt_.set_text(text->text);
     if (auto* update = std::get_if<agent::TokenUpdate>(&event)) {
         status_.input_tokens = update->tokens.input_tokens;
         status_.output_tokens = update->tokens.output_tokens;
@@ -89,9 +104,21 @@ void AgentTab::take(const agent::SessionEvent& event) {
     transcript_.apply(event);
 }
 
+void AgentTab::stay() {
+    leaving_ = false;
+    if (work_ && !running()) start_next();
+}
+
+void AgentTab::when_ended(std::function<void()> f) {
+    constexpr int64_t kPatienceMs = 5000;
+    ended_ = std::move(f);
+    patience_.at(Deadline::in_ms(running() ? kPatienceMs : 0));
+}
+
 void AgentTab::turn_ended() {
     status_ = {};
-    for (UserContent& unread : worker_->take_unread()) waiting_.push_back(std::move(unread));
+    if (ended_) patience_.at(Deadline::in_ms(0));
+    for (UserContent& unread : work_->worker.take_unread()) waiting_.push_back(std::move(unread));
     start_next();
 }
 
@@ -107,19 +134,19 @@ void AgentTab::resume() {
 }
 
 void AgentTab::compact() {
-    if (!worker_ || running()) return;
-    session_->route.model = model_;
+    if (!work_ || running()) return;
+    work_->session.route.model = model_;
     status_ = {.started_ms = monotonic_ms(), .trouble = {}};
-    if (auto started = worker_->compact(); !started)
+    if (auto started = work_->worker.compact(); !started)
         transcript_.add_notice("Compaction was not started. Try /compact again.");
 }
 
 void AgentTab::submit(UserContent prompt) {
-    if (!worker_) {
+    if (!work_) {
         waiting_.push_back(std::move(prompt));
-    } else if (worker_->running()) {
+    } else if (work_->worker.running()) {
         accept(prompt);
-        worker_->steer(std::move(prompt));
+        work_->worker.steer(std::move(prompt));
     } else {
         start(std::move(prompt));
     }
@@ -136,7 +163,7 @@ void AgentTab::accept(UserContent& prompt) {
 
 std::optional<UserContent> AgentTab::take_back() {
     if (!running()) return std::nullopt;
-    auto prompt = worker_->take_back();
+    auto prompt = work_->worker.take_back();
     if (!prompt && !waiting_.empty() && waiting_.back().images.empty()) {
         prompt = std::move(waiting_.back());
         waiting_.pop_back();
@@ -152,8 +179,8 @@ AgentTab::Unsent AgentTab::leave() {
     leaving_ = true;
     cancel();
     Unsent unsent;
-    if (!worker_) return unsent;
-    for (UserContent& unread : worker_->take_unread()) waiting_.push_back(std::move(unread));
+    if (!work_) return unsent;
+    for (UserContent& unread : work_->worker.take_unread()) waiting_.push_back(std::move(unread));
     for (const UserContent& prompt : waiting_) ++(prompt.input_id ? unsent.kept : unsent.lost);
     return unsent;
 }
@@ -163,19 +190,14 @@ void AgentTab::break_off() {
     if (auto closed = store_->close(); !closed) trace("tui", "the turn has no end: {}", closed.error().name);
 }
 
-void AgentTab::stay() {
-    leaving_ = false;
-    if (worker_ && !worker_->running()) start_next();
-}
-
 void AgentTab::start(UserContent prompt) { start({.how = {}, .prompt = std::move(prompt), .skills = {}}); }
 
 void AgentTab::start(agent::PromptBegun begun) {
-    session_->route.model = model_;
+    work_->session.route.model = model_;
     status_ = {.started_ms = monotonic_ms(), .trouble = {}};
     used_ = true;
     broken_off_ = false;
-    if (auto started = worker_->start(std::move(begun)); !started)
+    if (auto started = work_->worker.start(std::move(begun)); !started)
         transcript_.add_notice(Notice{.tone = Notice::Tone::error,
                                       .title = {},
                                       .text = "The turn can't start: " + error_notice(started.error().name),
@@ -185,12 +207,12 @@ void AgentTab::start(agent::PromptBegun begun) {
 void AgentTab::cancel() {
     if (!running()) return;
     status_.stopping = true;
-    worker_->cancel();
+    work_->worker.cancel();
 }
 
 std::vector<std::string> AgentTab::waiting_prompts() const {
     std::vector<std::string> texts;
-    if (worker_) texts = worker_->waiting();
+    if (work_) texts = work_->worker.waiting();
     for (const UserContent& prompt : waiting_) texts.push_back(prompt.text);
     return texts;
 }
@@ -209,7 +231,7 @@ bool AgentTab::needs_person() const {
 
 void AgentTab::set_model(ModelChoice model) {
     model_ = std::move(model);
-    if (between_tries()) worker_->retry(agent::ModelRoute{.model = model_, .credential = {}});
+    if (between_tries()) work_->worker.retry(agent::ModelRoute{.model = model_, .credential = {}});
 }
 
 void say(AgentTab& tab, Notice::Tone tone, std::string_view about, std::string_view text,

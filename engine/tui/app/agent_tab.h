@@ -1,36 +1,48 @@
 #pragma once
 #include <deque>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "engine/agent/session_setup.h"
-#include "engine/tui/app/turn_worker.h"
+#include "engine/tui/app/agent_work.h"
+#include "engine/tui/app/jobs.h"
+#include "engine/tui/app/loop.h"
+#include "engine/tui/app/prompt_area.h"
+#include "engine/tui/commands/known_models.h"
 #include "engine/tui/transcript/transcript.h"
 #include "engine/tui/view/status_rows.h"
 
 namespace zelk::tui {
 
-// One agent: its conversation, its session once that is open, and the turn that runs. Prompts that come
-// before the session is open wait for it.
+struct Face;
+
+// One agent: its conversation, where the person writes to it, and its session with the turn that runs. It
+// opens one session and never another. Prompts that come before wait for it.
 class AgentTab {
 public:
-    ~AgentTab() { (void)close(); }
+    explicit AgentTab(Face& face);
 
     // `shown`: the conversation as people see it, where the model knows only a part of it.
     void open(agent::PreparedSession prepared, const History& shown = {});
-    Result<void> close();  // cancels the turn, waits for its end and gives the session back
-    bool is_open() const { return worker_ != nullptr; }
+    bool is_open() const { return work_ != nullptr; }
+    bool opening() const { return opening_; }  // is on its way
+    void set_opening(bool on) { opening_ = on; }
+    std::unique_ptr<AgentWork> take_work();  // for whoever ends it
     const std::string& session_id() const { return session_id_; }
     bool was_used() const { return used_; }  // there is something to resume
 
-    int event_fd() const { return worker_ ? worker_->event_fd() : -1; }
-    void take_events();
+    Transcript& transcript() { return transcript_; }
+    PromptArea& prompt() { return prompt_; }
+    KnownModels& models() { return models_; }
+    const KnownModels& models() const { return models_; }
+    Jobs& jobs() { return jobs_; }  // which end with it
 
     void submit(UserContent prompt);  // starts a turn, or joins the one that runs
     // Before the session is open only so many prompts can wait.
-    bool takes_prompts() const { return worker_ || waiting_.size() <= kMostHeld; }
+    bool takes_prompts() const { return work_ || waiting_.size() <= kMostHeld; }
     static constexpr size_t kMostHeld = 64;
     std::optional<UserContent> take_back();  // the newest prompt that waits for the running turn
     // Those that wait come back when the session is opened again, but for those that couldn't be saved.
@@ -39,6 +51,9 @@ public:
     };
     Unsent leave();  // the turn is cancelled, and no other one begins
     void stay();     // after all
+    // Once its turn has ended and that was shown, or when it takes too long.
+    void when_ended(std::function<void()> f);
+    std::deque<UserContent> take_waiting() { return std::exchange(waiting_, {}); }  // it won't open
     // The running turn ends with this process, not by anybody's wish: whoever opens the session again can go
     // on with it. To be called before leave().
     void break_off();
@@ -46,25 +61,24 @@ public:
     bool broken_off() const { return broken_off_; }  // the last turn, by the end of its process
     void resume();                                   // goes on with it
     void compact();                                  // the conversation; only while nothing runs
-    // A prompt whose turn failed before it began, to be sent again; mostly empty.
-    std::string take_returned_prompt() { return std::exchange(returned_prompt_, {}); }
-    bool running() const { return worker_ && worker_->running(); }
+    bool running() const { return work_ && work_->worker.running(); }
+    int64_t active_ms() const { return active_ms_; }  // when something last came of it
     bool stopping() const { return status_.stopping; }
     std::optional<agent::TurnEnd::Outcome> last_outcome() const { return last_outcome_; }
     void cancel();
     // What waits for the person's answer, the oldest first.
     using Question = agent::Questions::Waiting;
     std::vector<Question> questions() const {
-        return worker_ ? worker_->questions().waiting() : std::vector<Question>();
+        return work_ ? work_->worker.questions().waiting() : std::vector<Question>();
     }
     std::vector<Question> take_new_questions();  // each once
     bool answer(uint64_t question,
                 agent::Questions::Answer answer) {  // false: nobody waits for that any more
-        return worker_ && worker_->questions().answer(question, std::move(answer));
+        return work_ && work_->worker.questions().answer(question, std::move(answer));
     }
     bool needs_person() const;  // there is trouble with the model that only they can end
     void retry() {
-        if (worker_) worker_->retry();
+        if (work_) work_->worker.retry();
     }
     std::vector<std::string> waiting_prompts() const;
 
@@ -72,11 +86,12 @@ public:
     const ModelChoice& model() const { return model_; }
     void set_model(ModelChoice model);
     bool between_tries() const { return running() && status_.trouble && !status_.stopping; }
-    const std::shared_ptr<policy::Access>& access() const { return session_->access; }
-    const tools::ToolSet& tools() const { return session_->setup.tools; }
     const std::shared_ptr<providers::Provider>& provider() const { return provider_; }
     const std::shared_ptr<sessions::OpenSession>& store() const { return store_; }
-    const std::shared_ptr<config::ActiveSettings>& settings() const { return session_->settings; }
+    // Only once it is open:
+    const std::shared_ptr<policy::Access>& access() const { return work_->session.access; }
+    const tools::ToolSet& tools() const { return work_->session.setup.tools; }
+    const std::shared_ptr<config::ActiveSettings>& settings() const { return work_->session.settings; }
 
     const TurnStatus& status() const { return status_; }
     struct ContextUse {
@@ -85,19 +100,18 @@ public:
     ContextUse context_use() const { return context_use_; }
     const std::string& title() const { return title_; }  // of the session; empty: it has none
     size_t turns() const { return turns_; }              // since it began
-    Transcript& transcript() { return transcript_; }
 
 private:
     void start(agent::PromptBegun begun);
     void start(UserContent prompt);
     void start_next();
     void accept(UserContent& prompt);
+    void take_events();
     void take(const agent::SessionEvent& event);
     void turn_ended();
 
     Transcript transcript_;
-    std::unique_ptr<agent::AgentSession> session_;
-    std::unique_ptr<TurnWorker> worker_;
+    std::unique_ptr<AgentWork> work_;
     // Copies: the session itself belongs to the turn's thread while one runs.
     std::string session_id_, title_;
     std::shared_ptr<providers::Provider> provider_;
@@ -107,11 +121,16 @@ private:
     TurnStatus status_;
     ContextUse context_use_;
     UserContent broken_prompt_;
-    std::string returned_prompt_;
     std::optional<agent::TurnEnd::Outcome> last_outcome_;
     size_t turns_{};
     uint64_t last_question_{};  // that was taken
-    bool used_{}, broken_off_{}, leaving_{};
+    int64_t active_ms_{};
+    bool opening_{}, used_{}, broken_off_{}, leaving_{};
+    std::function<void()> ended_;
+    Waker events_, patience_;
+    Jobs jobs_;  // before all that they work on goes
+    PromptArea prompt_;
+    KnownModels models_{*this};
 };
 
 // Shows a notice in the tab's transcript.

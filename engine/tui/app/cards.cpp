@@ -6,10 +6,14 @@
 #include <variant>
 
 #include "base/sync/deadline.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/face.h"
 #include "engine/tui/app/loop.h"
 #include "engine/tui/cards/approval_card.h"
 #include "engine/tui/cards/question_card.h"
 #include "engine/tui/cards/wait_card.h"
+#include "engine/tui/commands/model_commands.h"
+#include "engine/tui/view/layer.h"
 
 namespace zelk::tui {
 namespace {
@@ -22,8 +26,8 @@ using Content = std::variant<ApprovalCard, QuestionCard, WaitCard>;
 class Card : public Layer {
 public:
     // `question`: its number; 0 for trouble with the model.
-    Card(const Cards::Around& around, uint64_t question, Content content)
-        : around_(around), question_(question), content_(std::move(content)) {
+    Card(Face& face, AgentId agent, uint64_t question, Content content)
+        : face_(face), agent_(agent), question_(question), content_(std::move(content)) {
         note_state();
     }
     const std::shared_ptr<AgentState>& state() const { return state_; }
@@ -39,25 +43,28 @@ public:
     void left_terminal() override { shown_ = false; }
 
 private:
+    AgentTab& tab() const { return *face_.agents.find(agent_); }
     bool is_waited_for() const {
-        if (!question_) return around_.tab.needs_person();
-        return std::ranges::any_of(around_.tab.questions(),
+        const AgentTab* tab = face_.agents.find(agent_);
+        if (!tab || !question_) return tab && tab->needs_person();
+        return std::ranges::any_of(tab->questions(),
                                    [&](const auto& waiting) { return waiting.number == question_; });
     }
+    PromptArea& prompt() const { return face_.agents.shown().prompt(); }
     // Somebody typed a moment ago: what they typed into stays on top until they pause.
-    bool held_back() const { return monotonic_ms() < around_.layers.typed_ms() + kTypingPauseMs; }
+    bool held_back() const { return monotonic_ms() < face_.layers.typed_ms() + kTypingPauseMs; }
     bool settled() const {
         return shown_ && up_since_ && monotonic_ms() >= *up_since_ + kSeenMs && !held_back();
     }
     Deadline listens_at() const {
         const int64_t at =
-            std::max(up_since_.value_or(0) + kSeenMs, around_.layers.typed_ms() + kTypingPauseMs);
+            std::max(up_since_.value_or(0) + kSeenMs, face_.layers.typed_ms() + kTypingPauseMs);
         return at > monotonic_ms() ? Deadline::in_ms(at - monotonic_ms()) : Deadline();
     }
-    bool text_beside() const { return !around_.prompt.composer().empty() && !around_.layers.menu_open(); }
+    bool text_beside() const { return !prompt().composer().empty() && !face_.layers.menu_open(); }
     Attention attention() const {
         // Chosen with the arrows, in spite of the text.
-        if (text_beside() && chosen_ms_ <= around_.layers.typed_ms()) return Attention::writing;
+        if (text_beside() && chosen_ms_ <= face_.layers.typed_ms()) return Attention::writing;
         return settled() ? Attention::listens : Attention::settling;
     }
     bool keep_digit(const Key& key);
@@ -68,14 +75,22 @@ private:
     bool take(QuestionCard& card, const Key& key);
     bool take(WaitCard& card, const Key& key);
     void refuse_edit() {
-        around_.tab.transcript().add_notice("That edit exceeds the input limit and was not applied.");
+        tab().transcript().add_notice("That edit exceeds the input limit and was not applied.");
     }
 
-    const Cards::Around& around_;
+    void change_model() {
+        if (tab().models().listed().size() > 1)
+            open_model_menu(face_);
+        else
+            prompt().set_text("/model ");
+    }
+
+    Face& face_;
+    const AgentId agent_;
     const uint64_t question_;
     Content content_;
     std::shared_ptr<AgentState> state_ = std::make_shared<AgentState>();
-    Waker clock_{around_.loop, [] {}};  // it looks another way once it listens
+    Waker clock_{face_.loop, [] {}};  // it looks another way once it listens
     bool shown_ = false, full_screen_ = false;
     std::optional<int64_t> up_since_;
     int64_t chosen_ms_ = 0, early_ms_ = 0;
@@ -102,7 +117,7 @@ bool Card::keep_digit(const Key& key) {
 void Card::pass_digit_on(const Key& key) {
     const auto digit = std::exchange(early_digit_, std::nullopt);
     if (digit && key.kind == Key::Kind::text && monotonic_ms() < early_ms_ + kTypingPauseMs)
-        around_.prompt.key(*digit);
+        prompt().key(*digit);
 }
 
 bool Card::key(const Key& key) {
@@ -128,8 +143,8 @@ bool Card::take(ApprovalCard& card, const Key& key) {
     if (auto answer = card.take_answer()) {
         const std::string note = answer->note;
         closed = true;
-        if (around_.tab.answer(question_, std::move(*answer)) && !note.empty())
-            around_.tab.transcript().apply(
+        if (tab().answer(question_, std::move(*answer)) && !note.empty())
+            tab().transcript().apply(
                 agent::SessionText{agent::SessionText::Kind::user_feedback, note, {}, {}});
     }
     return taken;
@@ -139,10 +154,10 @@ bool Card::take(QuestionCard& card, const Key& key) {
     const bool taken = card.key(key);
     if (card.take_refusal()) refuse_edit();
     if (card.cancelled()) {
-        around_.tab.cancel();
+        tab().cancel();
         closed = true;
     } else if (auto answers = card.take_answers()) {
-        around_.tab.answer(question_, std::move(*answers));
+        tab().answer(question_, std::move(*answers));
         closed = true;
     }
     return taken;
@@ -151,25 +166,26 @@ bool Card::take(QuestionCard& card, const Key& key) {
 bool Card::take(WaitCard& card, const Key& key) {
     const bool taken = card.key(key);
     if (auto action = card.take_action()) {
-        if (*action == WaitAction::retry) around_.tab.retry();
-        if (*action == WaitAction::stop) around_.tab.cancel();
-        if (*action == WaitAction::change_model) around_.change_model();
+        if (*action == WaitAction::retry) tab().retry();
+        if (*action == WaitAction::stop) tab().cancel();
+        if (*action == WaitAction::change_model) change_model();
     }
     return taken;
 }
 
 Layer::View Card::view(const Room& room, const Theme& theme) {
     closed |= !is_waited_for();
+    if (closed || !face_.agents.below(agent_, face_.agents.shown_id())) return {};
     // It takes the place of a menu only after a pause, and never of a list that helps with what is written.
-    const bool menu = around_.layers.menu_open();
+    const bool menu = face_.layers.menu_open();
     clock_.at(listens_at());
-    if (closed || around_.prompt.listing() || (menu && held_back())) return {};
+    if (prompt().listing() || (menu && held_back())) return {};
 
     View view{.place = text_beside() ? View::Place::below : View::Place::instead};
     int rows = room.rows;
     if (text_beside()) {
         const int most = room.terminal.rows < 16 ? 1 : 3;
-        rows -= 1 + static_cast<int>(around_.prompt.composer().view(room.columns, most, theme).rows.size());
+        rows -= 1 + static_cast<int>(prompt().composer().view(room.columns, most, theme).rows.size());
     }
     if (auto* approval = std::get_if<ApprovalCard>(&content_)) {
         ApprovalCard::View below = approval->view(room.terminal, rows, theme, attention());
@@ -185,7 +201,7 @@ Layer::View Card::view(const Room& room, const Theme& theme) {
     } else if (auto* questions = std::get_if<QuestionCard>(&content_)) {
         view.rows = questions->view(room.terminal, rows, theme, attention());
     } else if (auto* trouble = std::get_if<WaitCard>(&content_)) {
-        if (const auto& state = around_.tab.status().trouble) trouble->update(*state);
+        if (const auto& state = tab().status().trouble) trouble->update(*state);
         view.rows = trouble->view(room.columns, rows, theme, attention());
     }
     return view;
@@ -194,31 +210,34 @@ Layer::View Card::view(const Room& room, const Theme& theme) {
 }  // namespace
 
 void Cards::update() {
-    std::erase_if(states_, [](const State& state) { return state.expired(); });
-    auto open = [&](uint64_t question, Content content) -> State {
-        auto card = std::make_unique<Card>(around_, question, std::move(content));
-        State state = card->state();
-        states_.push_back(state);
-        around_.layers.open(std::move(card), Layers::Over::all_but_cards);
-        return state;
+    std::erase_if(open_, [](const Open& card) { return card.state.expired(); });
+    auto open = [&](AgentId agent, uint64_t question, Content content) {
+        auto card = std::make_unique<Card>(face_, agent, question, std::move(content));
+        open_.push_back({agent, question == 0, card->state()});
+        face_.layers.open(std::move(card), Layers::Over::all_but_cards);
     };
-    for (const agent::Questions::Waiting& question : around_.tab.take_new_questions()) {
-        if (auto* request = std::get_if<policy::ApprovalRequest>(question.asked.get()))
-            open(question.number, ApprovalCard(*request));
-        else if (auto* questions = std::get_if<std::vector<tools::UserQuestion>>(question.asked.get()))
-            open(question.number, QuestionCard(*questions));
+    for (const auto& [agent, parent, tab, next] : face_.agents.all()) {
+        for (const AgentTab::Question& question : tab->take_new_questions()) {
+            if (auto* request = std::get_if<policy::ApprovalRequest>(question.asked.get()))
+                open(agent, question.number, ApprovalCard(*request));
+            else if (auto* questions = std::get_if<std::vector<tools::UserQuestion>>(question.asked.get()))
+                open(agent, question.number, QuestionCard(*questions));
+        }
+        if (tab->needs_person() && std::ranges::none_of(open_, [&](const Open& card) {
+                return card.agent == agent && card.trouble;
+            }))
+            open(agent, 0, WaitCard(*tab->status().trouble));
     }
-    if (around_.tab.needs_person() && trouble_.expired())
-        trouble_ = open(0, WaitCard(*around_.tab.status().trouble));
 }
 
-bool Cards::open() const {
-    return !std::ranges::all_of(states_, [](const State& state) { return state.expired(); });
+bool Cards::open(AgentId agent) const {
+    return std::ranges::any_of(
+        open_, [&](const Open& card) { return card.agent == agent && !card.state.expired(); });
 }
 
-AgentState Cards::state() const {
-    for (const State& state : states_)
-        if (auto known = state.lock()) return *known;
+AgentState Cards::state(AgentId agent) const {
+    for (const Open& card : open_)
+        if (auto state = card.agent == agent ? card.state.lock() : nullptr) return *state;
     return {};
 }
 

@@ -9,7 +9,10 @@ namespace zelk::tui {
 
 Loop::Loop() : posted_fd_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
-Loop::~Loop() { threads_.clear(); }
+Loop::~Loop() {
+    threads_.clear();
+    while (!posted_.empty()) (void)std::exchange(posted_, {});  // they may own Wakers
+}
 
 void Loop::wait(Deadline at_most) {
     polled_.assign(1, {posted_fd_.get(), POLLIN, 0});

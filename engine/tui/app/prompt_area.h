@@ -12,8 +12,8 @@ namespace zelk::tui {
 // Where the person writes: the composer, with the lists that help while a command or a file's name is typed.
 class PromptArea : public Layer {
 public:
-    PromptArea(Jobs& jobs, std::string workspace)
-        : composer_(workspace), files_(jobs, std::move(workspace)) {}
+    PromptArea(Jobs& jobs, std::string workspace, SlashPalette::Source commands)
+        : composer_(workspace), palette_(std::move(commands)), files_(jobs, std::move(workspace)) {}
 
     Composer& composer() { return composer_; }
     SlashPalette& palette() { return palette_; }
@@ -24,6 +24,14 @@ public:
     bool take_early_enter() { return files_.take_early_enter(); }  // after work beside the loop has ended
     void changed();  // after anything else that may have changed the text
     void set_text(std::string text);
+    void renew_list() {  // what a command's argument can be has changed
+        palette_.renew();
+        palette_.update(composer_);
+    }
+    void take_draft(PromptArea& from) {  // with its history
+        composer_ = std::move(from.composer_);
+        changed();
+    }
 
     bool listing() const { return palette_.open() || files_.open(); }
     // What enter means: the text, or the command that is selected.

@@ -9,7 +9,9 @@
 #include "base/trace/trace.h"
 #include "engine/config/write_settings.h"
 #include "engine/tui/app/agent_tab.h"
-#include "engine/tui/app/jobs.h"
+#include "engine/tui/app/agents.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/app/open_agent.h"
 
 namespace zelk::tui {
 namespace {
@@ -146,7 +148,9 @@ std::vector<PaletteWord> allowlist_words() {
     return words;
 }
 
-void run_allowlist(std::string_view argument, Jobs& jobs, AgentTab& tab) {
+void run_allowlist(Face& face, std::string_view argument) {
+    if (!ready_agent(face)) return;
+    AgentTab& tab = face.agents.shown();
     auto say = [&](Notice told) { tab.transcript().add_notice(std::move(told)); };
     const std::string workspace = tab.settings()->workspace();
     std::string action = lower_ascii(take_word(argument));
@@ -191,8 +195,8 @@ void run_allowlist(std::string_view argument, Jobs& jobs, AgentTab& tab) {
     } else {
         return say(notice(Tone::error, std::string(kAllowlistUsage)));
     }
-    (void)jobs.start("allowlist",
-                     [&tab, order = std::move(order)](const Cancel&) { return carry_out(order, tab); });
+    (void)tab.jobs().start("allowlist",
+                           [&tab, order = std::move(order)](const Cancel&) { return carry_out(order, tab); });
 }
 
 }  // namespace zelk::tui

@@ -6,11 +6,10 @@
 
 namespace zelk::tui {
 
-class AgentTab;
-class Jobs;
+struct Face;
 
 // /allowlist: shows and changes what the settings allow unasked, for this workspace or everywhere.
-void run_allowlist(std::string_view argument, Jobs& jobs, AgentTab& tab);
+void run_allowlist(Face& face, std::string_view argument);
 std::vector<PaletteWord> allowlist_words();  // what can follow it
 
 }  // namespace zelk::tui

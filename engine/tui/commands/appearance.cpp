@@ -5,8 +5,12 @@
 
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "engine/config/active_settings.h"
 #include "engine/tui/app/agent_tab.h"
-#include "engine/tui/commands/save_setting.h"
+#include "engine/tui/app/agents.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/app/setting_changes.h"
+#include "engine/tui/menus/menu.h"
 #include "engine/tui/render/theme.h"
 
 namespace zelk::tui {
@@ -19,9 +23,7 @@ bool without_colours() {
     return no_colour && *no_colour;
 }
 
-}  // namespace
-
-std::vector<PaletteWord> theme_words(std::string_view current) {
+std::vector<PaletteWord> themes_with(std::string_view current) {
     std::vector<PaletteWord> words = {{.name = "zelk", .detail = "follows the terminal"},
                                       {.name = "light", .detail = {}},
                                       {.name = "dark", .detail = {}},
@@ -32,9 +34,33 @@ std::vector<PaletteWord> theme_words(std::string_view current) {
     return words;
 }
 
-void run_theme(std::string_view name, config::ActiveSettings& settings, SettingSaver& saver, AgentTab& tab) {
-    const std::string now = settings.now()->settings.theme;
-    const std::vector<PaletteWord> themes = theme_words(now);
+void choose_segment(Face& face) {
+    const auto line = face.settings->now()->settings.status_line;
+    auto item = [](std::string name, bool on) {
+        return ListView::Item{.name = std::move(name),
+                              .cells = {{.text = on ? "on" : "off", .searched = true}}};
+    };
+    face.layers.open(std::make_unique<Menu>(
+        "Status line",
+        ListView(
+            {item("context", line.context), item("session", line.session), item("workspace", line.workspace)},
+            {.none = "no matching settings"}, {}),
+        [&face](const ListView::Item& chosen) { run_statusline(face, chosen.name); }));
+}
+
+void change_setting(Face& face, std::string_view about, config::UserChange values) {
+    face.changes.request(
+        {.agent = face.agents.shown_id(), .about = std::string(about), .values = std::move(values)});
+}
+
+}  // namespace
+
+std::vector<PaletteWord> theme_words(Face& face) { return themes_with(face.settings->now()->settings.theme); }
+
+void run_theme(Face& face, std::string_view name) {
+    AgentTab& tab = face.agents.shown();
+    const std::string now = face.settings->now()->settings.theme;
+    const std::vector<PaletteWord> themes = themes_with(now);
     std::string choices;
     for (const PaletteWord& theme : themes)
         choices += (choices.empty() ? "" : &theme == &themes.back() ? ", or " : ", ") + theme.name;
@@ -48,25 +74,23 @@ void run_theme(std::string_view name, config::ActiveSettings& settings, SettingS
         themes, [&](const PaletteWord& word) { return equal_ignoring_case(word.name, name); });
     if (theme == themes.end())
         return say(tab, Tone::error, {}, "no theme named " + printable(name) + "; choose " + choices);
-    config::UserChange change = config::UserChange().set("theme", theme->name);
-    (void)settings.change(change.values);
-    saver.save(tab, "theme", std::move(change));
+    change_setting(face, "theme", config::UserChange().set("theme", theme->name));
     if (without_colours())
         say(tab, Tone::warning, "theme", "NO_COLOR is set, so zelk shows no colors until it is unset");
     say(tab, Tone::info, "theme", theme->name);
 }
 
-void run_statusline(std::string_view segment, config::ActiveSettings& settings, SettingSaver& saver,
-                    AgentTab& tab) {
-    const auto line = settings.now()->settings.status_line;
+void run_statusline(Face& face, std::string_view segment) {
+    if (segment.empty()) return choose_segment(face);
+    AgentTab& tab = face.agents.shown();
+    const auto line = face.settings->now()->settings.status_line;
     const bool* shown = segment == "context"     ? &line.context
                         : segment == "session"   ? &line.session
                         : segment == "workspace" ? &line.workspace
                                                  : nullptr;
     if (!shown) return say(tab, Tone::error, {}, "usage: /statusline [context|session|workspace]");
-    config::UserChange change = config::UserChange().set("status_line." + std::string(segment), !*shown);
-    (void)settings.change(change.values);
-    saver.save(tab, "statusline", std::move(change));
+    change_setting(face, "statusline",
+                   config::UserChange().set("status_line." + std::string(segment), !*shown));
     say(tab, Tone::info, "statusline", std::string(segment) + ": " + (*shown ? "off" : "on"));
 }
 

@@ -3,41 +3,28 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <vector>
 
 namespace zelk::tui {
 
-// What a person can ask of the program itself, with a word that starts with a slash.
-enum class Command : uint8_t {
-    none,
-    quit,
-    new_,
-    resume,
-    fork,
-    help,
-    status,
-    image,
-    images,
-    model,
-    effort,
-    fast,
-    ultrafast,
-    permissions,
-    allowlist,
-    copy,
-    compact,
-    paste,
-    statusline,
-    theme,
-    version
-};
+struct Face;
+struct PaletteWord;
 
+// What a person can ask of the program itself, with a word that starts with a slash.
 struct CommandEntry {
     std::string_view name, alias, usage, description;
     std::string_view section;  // of the help
-    Command id{};              // none: not there yet, so unknown and unlisted
+    void (*run)(Face& face,
+                std::string_view argument) = nullptr;  // none: not there yet, so unknown and unlisted
     enum class Argument : uint8_t { none, may, must } argument{};  // what follows its name belongs to it
     std::string_view arguments{};                                  // fixed words that can follow
+    std::vector<PaletteWord> (*words)(Face& face) = nullptr;       // or those of this moment
+    bool written_out{};                           // they change rights: enter chooses none of them
+    bool (*offered)(const Face& face) = nullptr;  // none: always
 };
+inline bool is_offered(const CommandEntry& entry, const Face& face) {
+    return !entry.offered || entry.offered(face);
+}
 
 inline constexpr std::string_view command_sections[]{"General",    "Session",    "Account",   "Model",
                                                      "Appearance", "Security",   "Workspace", "Media",
@@ -59,6 +46,7 @@ struct CommandLine {
     std::string_view argument;  // without blanks around it
 };
 std::optional<CommandLine> parse_command(std::string_view line);
+inline void run_command(Face& face, const CommandLine& line) { line.command->run(face, line.argument); }
 
 // Whether a line that is no command was meant as one: "/hlep" and "/new some words" are, "/etc/hosts is
 // missing" is a prompt.

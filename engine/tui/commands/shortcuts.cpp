@@ -9,7 +9,6 @@
 #include "engine/tui/commands/command_table.h"
 
 namespace zelk::tui {
-namespace {
 
 std::optional<config::KeyChord> chord_of(const Key& key) {
     using Kind = Key::Kind;
@@ -44,6 +43,8 @@ std::optional<config::KeyChord> chord_of(const Key& key) {
         default: return std::nullopt;
     }
 }
+
+namespace {
 
 std::optional<ModelChoice> read_preset(json::Value value) {
     auto provider = config::parse_provider(value["provider"].text());

@@ -10,6 +10,8 @@
 
 namespace zelk::tui {
 
+std::optional<config::KeyChord> chord_of(const Key& key);  // none: it can't be bound
+
 // What a person bound to a key in the settings: a command line, or a model with its effort and speed.
 struct Shortcut {
     config::KeyChord chord;

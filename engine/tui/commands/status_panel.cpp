@@ -8,7 +8,9 @@
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/probe.h"
 #include "engine/tui/app/agent_tab.h"
-#include "engine/tui/app/jobs.h"
+#include "engine/tui/app/agents.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/app/open_agent.h"
 
 namespace zelk::tui {
 namespace {
@@ -71,19 +73,22 @@ std::string panel(const AgentTab& tab, const providers::CredentialState& credent
 
 }  // namespace
 
-void show_status(Jobs& jobs, AgentTab& tab) {
-    (void)jobs.start("status",
-                     [&tab, provider = tab.model().provider,
-                      now = tab.settings()->now()](const Cancel& cancel) -> Jobs::Done {
-                         return
-                             [&tab, credential = providers::credential_state(
-                                        provider, now->settings, now->settings.credential_source, cancel)] {
-                                 tab.transcript().add_notice(Notice{.tone = Notice::Tone::info,
-                                                                    .title = {},
-                                                                    .text = "Status",
-                                                                    .extra = panel(tab, credential)});
-                             };
-                     });
+void run_status(Face& face, std::string_view) {
+    AgentTab* tab = ready_agent(face);
+    if (!tab) return;
+    (void)tab->jobs().start("status",
+                            [tab, provider = tab->model().provider,
+                             now = tab->settings()->now()](const Cancel& cancel) -> Jobs::Done {
+                                auto credential = providers::credential_state(
+                                    provider, now->settings, now->settings.credential_source, cancel);
+                                return [tab, credential = std::move(credential)] {
+                                    say(*tab, Notice::Tone::info, {}, "Status", panel(*tab, credential));
+                                };
+                            });
+}
+
+void run_version(Face& face, std::string_view) {
+    say(face.agents.shown(), Notice::Tone::info, "version", ZELK_VERSION);
 }
 
 }  // namespace zelk::tui

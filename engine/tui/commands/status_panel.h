@@ -1,13 +1,13 @@
 #pragma once
-#include <string>
+#include <string_view>
 
 namespace zelk::tui {
 
-class AgentTab;
-class Jobs;
+struct Face;
 
 // /status: a notice with what the session runs with: its model, credential, permissions and limits. It comes
 // when the credential was looked up.
-void show_status(Jobs& jobs, AgentTab& tab);
+void run_status(Face& face, std::string_view);
+void run_version(Face& face, std::string_view);
 
 }  // namespace zelk::tui

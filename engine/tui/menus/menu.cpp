@@ -5,6 +5,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
+#include "engine/tui/commands/keys.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
 #include "engine/tui/view/status_rows.h"
@@ -30,8 +31,8 @@ bool edit_filter(const Key& key, std::string& typed) {
 }
 
 bool is_for_program(const Key& key) {
-    using Kind = Key::Kind;
-    return key.is(Kind::control, 'c') || key.is(Kind::control, 'o') || key.is(Kind::control, 'v');
+    const KeyEntry* entry = find_key(key);
+    return key.is(Key::Kind::control, 'c') || (entry && entry->everywhere);
 }
 
 bool Menu::key(const Key& key) {

@@ -14,7 +14,7 @@ namespace zelk::tui {
 // What was typed to narrow a list, as the key changes it; false for a key that doesn't.
 bool edit_filter(const Key& key, std::string& typed);
 
-// Whether a menu leaves the key to the program: ctrl+c, and what can be done over any menu.
+// Whether a menu leaves the key to the program: ctrl+c, and those of the key table that work everywhere.
 bool is_for_program(const Key& key);
 
 // A list in the composer's place: what is typed narrows it, enter chooses. Tab goes through its groups, where

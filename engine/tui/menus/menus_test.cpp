@@ -180,12 +180,14 @@ TEST(SlashPalette, CompletesCommandsAndArguments) {
     struct Case {
         std::string_view typed, entries, after_tab, run;
     };
-    SlashPalette palette;
-    palette.set_arguments(
-        "/model",
-        {{.name = "zelk/large", .detail = "the big one", .aliases = {"large"}, .next = {{"low"}, {"high"}}},
-         {.name = "zelk/small", .detail = "the quick one", .current = true}});
-    palette.set_arguments("/allowlist", allowlist_words(), false);
+    SlashPalette palette({[](const CommandEntry& command) -> std::vector<PaletteWord> {
+        if (command.name == "/allowlist") return allowlist_words();
+        return {{.name = "zelk/large",
+                 .detail = "the big one",
+                 .aliases = {"large"},
+                 .next = {{"low"}, {"high"}}},
+                {.name = "zelk/small", .detail = "the quick one", .current = true}};
+    }});
     for (const Case& c : {
              Case{"/allowlist RE", "remove reset", "/allowlist remove ", "/allowlist RE"},
              Case{"/allowlist global add tool gr", "grep_files", "/allowlist global add tool grep_files",
@@ -231,7 +233,7 @@ TEST(SlashPalette, ClosesUntilTheTextChanges) {
     composer.insert("s");
     palette.update(composer);
     EXPECT_TRUE(palette.open());
-    palette.set_arguments("/model", {});
+    palette.renew();
     composer.set_text("");
     palette.update(composer);
     EXPECT_FALSE(palette.open());

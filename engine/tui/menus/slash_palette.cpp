@@ -42,13 +42,6 @@ std::vector<ListView::Item> matching_words(string_view words, string_view typed)
 
 }  // namespace
 
-void SlashPalette::set_arguments(string_view command, std::vector<PaletteWord> words, bool by_enter) {
-    auto old = std::ranges::find(arguments_, command, &Arguments::command);
-    if (old == arguments_.end()) old = arguments_.insert(old, {std::string(command), {}, by_enter});
-    old->words = std::move(words);
-    stale_ = true;
-}
-
 void SlashPalette::update(const Composer& composer) {
     const std::string& text = composer.shown();
     if (text == text_ && !stale_) return;
@@ -67,10 +60,9 @@ void SlashPalette::update(const Composer& composer) {
     const CommandEntry* command = find_command(line.substr(0, end));
     if (!command || command->argument == CommandEntry::Argument::none) return;
     before_ = std::string(command->name) + ' ';
-    auto known = std::ranges::find(arguments_, command->name, &Arguments::command);
-    if (known != arguments_.end()) {
-        list_words(known->words, line.substr(end));
-        chosen_by_enter_ = open_ && known->by_enter;
+    if (command->words) {
+        list_words(source_.words ? source_.words(*command) : std::vector<PaletteWord>(), line.substr(end));
+        chosen_by_enter_ = open_ && !command->written_out;
         return;
     }
     list_ = ListView(matching_words(command->arguments, without_blanks(line.substr(end))), {}, {});
@@ -87,7 +79,7 @@ void SlashPalette::list_commands(string_view typed) {
     for (const CommandEntry& command : commands()) {
         MatchField names[] = {{command.name}, {command.alias}};
         auto match = fuzzy_match(typed, std::span(names, command.alias.empty() ? 1 : 2));
-        if (!match) continue;
+        if (!match || (source_.offered && !source_.offered(command))) continue;
         string_view name = names[match->field].text;
         found.push_back({match->rank(),
                          {.name = std::string(name), .cells = {{.text = std::string(command.description)}}}});

@@ -1,5 +1,7 @@
 #pragma once
+#include <functional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/tui/menus/list_view.h"
@@ -7,6 +9,7 @@
 namespace zelk::tui {
 
 class Composer;
+struct CommandEntry;
 
 // A word that can follow a command, and the words that can follow it: a model, then its efforts.
 struct PaletteWord {
@@ -21,11 +24,15 @@ struct PaletteWord {
 // its arguments. It stands under the composer.
 class SlashPalette {
 public:
-    void show_sections(bool show) { sections_ = show; }  // beside the commands
+    struct Source {  // what the command table knows only at each moment
+        std::function<std::vector<PaletteWord>(const CommandEntry&)> words;  // that can follow it
+        std::function<bool(const CommandEntry&)> offered{};                  // none: all are
+    };
+    SlashPalette() = default;
+    explicit SlashPalette(Source source) : source_(std::move(source)) {}
 
-    // What can stand after a command that the command table doesn't know: models, efforts. What changes
-    // rights isn't chosen by enter: that is written out.
-    void set_arguments(std::string_view command, std::vector<PaletteWord> words, bool by_enter = true);
+    void show_sections(bool show) { sections_ = show; }  // beside the commands
+    void renew() { stale_ = true; }                      // the words may be others
 
     // After everything that may have changed the composer. Cheap when it hasn't.
     void update(const Composer& composer);
@@ -40,15 +47,10 @@ public:
     std::vector<Line> view(int columns, int rows, const Theme& theme) const;
 
 private:
-    struct Arguments {
-        std::string command;
-        std::vector<PaletteWord> words;
-        bool by_enter{};
-    };
     void list_commands(std::string_view typed);
     void list_words(const std::vector<PaletteWord>& words, std::string_view typed);
 
-    std::vector<Arguments> arguments_;
+    Source source_;
     ListView list_;
     std::string text_;    // of the composer, when the list was made for it
     std::string before_;  // the line up to the word that is chosen, with a blank; empty for commands

@@ -248,14 +248,16 @@ struct Screen::State {
 
     std::string pending;  // output that the terminal hasn't taken
     uint64_t revision{};
-    bool wants{};
+    bool wants{}, given_back{};
 
-    ~State();
+    ~State() { stop_hearing(); }
+    void stop_hearing();
     void begin_taken();
     ssize_t receive(char* buffer, size_t size);
     void wait_for_answers(int ms, bool (*enough)(const Replies&));
     Result<void> flush();
     void send(std::string_view text) {
+        if (given_back) return;
         pending += text;
         (void)flush();
     }
@@ -274,7 +276,7 @@ struct Screen::State {
     void start_below(std::string& frame, int blank_rows = 0);
 };
 
-Screen::State::~State() {
+void Screen::State::stop_hearing() {
     if (events_end.exchange(-1) >= 0) {
         ::signal(SIGWINCH, SIG_DFL);
         ::signal(SIGCONT, SIG_DFL);
@@ -703,7 +705,10 @@ Result<std::unique_ptr<Screen>> Screen::open(int in, int out) {
     return std::unique_ptr<Screen>(new Screen(std::move(state)));
 }
 
-Screen::~Screen() {
+Screen::~Screen() { give_back(); }
+
+void Screen::give_back() {
+    if (state_->given_back) return;
     std::string frame;
     state_->leave_alternate(frame);
     state_->send(frame);
@@ -712,6 +717,8 @@ Screen::~Screen() {
         if (::poll(&ready, 1, 50) <= 0 || !state_->flush()) break;
     }
     TakenTerminal::release();
+    state_->given_back = true;
+    state_->stop_hearing();
 }
 
 Result<std::string> Screen::read() {

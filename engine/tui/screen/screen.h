@@ -59,7 +59,9 @@ public:
     // DumbTerminal, NotATerminal, TerminalHungUp, UnableToReadTerminalSize, TerminalTooSmall (5 rows are the
     // least), TerminalTooLarge.
     static Result<std::unique_ptr<Screen>> open(int in, int out);
-    ~Screen();  // restores the terminal; the conversation stays on it
+    ~Screen();  // gives the terminal back
+    // As it was; the conversation stays on it. Nothing reaches it any more.
+    void give_back();
 
     // What was typed, without the terminal's answers to our questions; empty when nothing is there. Never
     // waits. TerminalHungUp when nobody is there any more.

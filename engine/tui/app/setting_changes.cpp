@@ -1,4 +1,4 @@
-#include "engine/tui/commands/save_setting.h"
+#include "engine/tui/app/setting_changes.h"
 
 #include <fmt/format.h>
 
@@ -6,9 +6,11 @@
 #include <utility>
 
 #include "base/trace/trace.h"
+#include "engine/config/active_settings.h"
 #include "engine/config/setting_sources.h"
 #include "engine/config/write_settings.h"
 #include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/face.h"
 #include "engine/tui/app/jobs.h"
 
 namespace zelk::tui {
@@ -91,43 +93,33 @@ bool remains(config::UserChange& older, const config::UserChange& newer) {
 
 }  // namespace
 
-void SettingSaver::save(AgentTab& tab, std::string_view about, config::UserChange change) {
-    {
-        std::lock_guard lock(queue_->mutex);
-        std::erase_if(queue_->waiting, [&](Choice& older) { return !remains(older.change, change); });
-        queue_->waiting.push_back({std::string(about), tab.settings()->workspace(), std::move(change)});
-        if (std::exchange(queue_->writing, true)) return;
+void SettingChanges::request(SettingChange change) {
+    if (AgentTab* tab = face_.agents.find(change.agent)) {
+        if (change.model) tab->set_model(*change.model);
+        if (change.mode) tab->access()->set_mode(*change.mode);
     }
-    auto started = jobs_.start("settings", [&tab, queue = queue_](const Cancel&) -> Jobs::Done {
-        std::vector<Notice> notices;
-        while (auto next = queue->take_next())
-            if (auto notice = write(next->about, next->workspace, next->change))
-                notices.push_back(std::move(*notice));
-        if (notices.empty()) return {};
-        return [&tab, notices = std::move(notices)] {
-            for (const Notice& notice : notices) tab.transcript().add_notice(notice);
-        };
+    if (!change.values.values.empty())
+        if (auto held = face_.settings->change(change.values.values); !held)
+            trace("tui", "{} holds for later sessions only: {}", change.about, held.error().name);
+    std::erase_if(waiting_, [&](SettingChange& older) { return !remains(older.values, change.values); });
+    waiting_.push_back(std::move(change));
+    if (!saving_) save_next();
+}
+
+void SettingChanges::save_next() {
+    saving_ = !waiting_.empty();
+    if (!saving_) return;
+    const SettingChange next = std::move(waiting_.front());
+    waiting_.erase(waiting_.begin());
+    auto tell = [this, agent = next.agent](const std::optional<Notice>& notice) {
+        AgentTab* tab = face_.agents.find(agent);
+        if (notice) (tab ? *tab : face_.agents.shown()).transcript().add_notice(*notice);
+        save_next();
+    };
+    auto started = face_.jobs.start("settings", [tell, next, workspace = face_.workspace](const Cancel&) {
+        return [tell, notice = write(next.about, workspace, next.values)] { tell(notice); };
     });
-    if (started) return;
-    while (auto next = queue_->take_next())
-        tab.transcript().add_notice(not_saved(next->about, started.error().name));
-}
-
-std::optional<SettingSaver::Choice> SettingSaver::Queue::take_next() {
-    std::lock_guard lock(mutex);
-    if (waiting.empty()) {
-        writing = false;
-        written.notify_all();
-        return std::nullopt;
-    }
-    Choice next = std::move(waiting.front());
-    waiting.erase(waiting.begin());
-    return next;
-}
-
-void SettingSaver::finish(Deadline deadline) {
-    std::unique_lock lock(queue_->mutex);
-    queue_->written.wait_until(lock, deadline.at(), [&] { return !queue_->writing; });
+    if (!started) tell(not_saved(next.about, started.error().name));
 }
 
 }  // namespace zelk::tui

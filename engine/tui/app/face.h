@@ -1,0 +1,45 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/error.h"
+
+namespace zelk::config {
+class ActiveSettings;
+struct LaunchOptions;
+}  // namespace zelk::config
+
+namespace zelk::tui {
+
+class Agents;
+class Jobs;
+class Layers;
+class Loop;
+class Paster;
+class Screen;
+class SettingChanges;
+
+// What a feature of the terminal session works with; all on the loop's thread.
+struct Face {
+    Loop& loop;
+    Jobs& jobs;  // the program's: for what must finish, whoever goes meanwhile
+    Screen& screen;
+    Agents& agents;
+    Layers& layers;
+    SettingChanges& changes;
+    Paster& paster;
+    const std::string& workspace;
+    const config::LaunchOptions& launch;                      // as the program was started
+    const std::shared_ptr<config::ActiveSettings>& settings;  // for all agents here
+
+    struct Exit {
+        std::vector<std::string> restart{};  // arguments with which the program starts again, in the folder
+        std::string folder{};
+        std::optional<Error> failure{};
+    };
+    std::optional<Exit> exit{};  // set: the loop ends
+};
+
+}  // namespace zelk::tui

@@ -1,0 +1,333 @@
+#include "engine/tui/app/open_agent.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/error_words.h"
+#include "base/text/display.h"
+#include "base/trace/trace.h"
+#include "engine/agent/session_setup.h"
+#include "engine/config/active_settings.h"
+#include "engine/config/words.h"
+#include "engine/sessions/load/fork_points.h"
+#include "engine/tools/workshop.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/app/start_notices.h"
+#include "engine/tui/menus/menu.h"
+
+namespace zelk::tui {
+namespace {
+
+using Tone = Notice::Tone;
+
+// An agent that is on its way: the place that it will take, and itself, which has its place's id only then.
+struct Opening {
+    AgentId id{};
+    AgentTab* tab{};
+    AgentToOpen wanted;
+};
+
+// What was compacted away from the model is still there for people.
+History whole_conversation(const agent::AgentSession& session) {
+    const bool compacted = std::ranges::any_of(session.dialogue.history, [](const auto& entry) {
+        return std::holds_alternative<CompactedSummary>(*entry);
+    });
+    return compacted && session.store ? session.store->load_all_turns().value_or(History()) : History();
+}
+
+// What the launch asked for, as the person has changed it since. What no flag named stays with the session.
+config::RunOverrides overrides_now(const Face& face) {
+    config::RunOverrides now = face.launch.flags.overrides;
+    const AgentTab& tab = face.agents.shown();
+    if (!tab.is_open()) return now;
+    const ModelChoice& model = tab.model();
+    now.permission_mode = tab.access()->now()->mode;
+    if (now.provider || now.model) {
+        now.provider = model.provider;
+        now.model = model.model;
+    }
+    if (now.effort) now.effort = model.effort;
+    if (now.fast_mode || now.ultrafast_mode) {
+        now.fast_mode = model.fast_mode;
+        now.ultrafast_mode = model.ultrafast_mode;
+    }
+    return now;
+}
+
+// They end beside the loop. The tabs themselves go once what runs now has returned: it may be their own work.
+void end_agents(Face& face, std::vector<std::unique_ptr<AgentTab>> tabs) {
+    for (std::unique_ptr<AgentTab>& tab : tabs) {
+        std::shared_ptr<AgentWork> work = tab->take_work();
+        if (work) {
+            auto over = std::make_shared<std::promise<void>>();
+            face.agents.note_ending(tab->session_id(), over->get_future());
+            auto end = [work, over](const Cancel&) -> Jobs::Done {
+                if (auto ended = work->end(); !ended)
+                    trace("tui", "a session isn't saved whole: {}", ended.error().name);
+                over->set_value();
+                return {};
+            };
+            if (!face.jobs.start("end", end)) over->set_value();  // its last owner ends it
+        }
+        face.loop.post([gone = std::shared_ptr<AgentTab>(std::move(tab))] {});
+    }
+}
+
+// A session that shows already stays when another one can't be had.
+void not_opened(Face& face, const Opening& opening, const Error& error) {
+    AgentTab* before = face.agents.find(opening.id);
+    if (before == opening.tab && opening.wanted.replaces) {  // there never was one
+        before->set_opening(false);
+        if (opening.wanted.failed) return opening.wanted.failed(error);
+        face.exit = Face::Exit{.failure = error};
+        return;
+    }
+    std::vector<std::unique_ptr<AgentTab>> gone;
+    if (before == opening.tab) {
+        if (auto removed = face.agents.remove(opening.id)) gone = std::move(*removed);
+    } else {
+        before->stay();
+        PromptArea& prompt = before->prompt();
+        for (const UserContent& waiting : opening.tab->take_waiting()) prompt.composer().put_back(waiting);
+        prompt.changed();
+        gone.push_back(face.agents.set_next(opening.id, nullptr));
+    }
+    if (opening.wanted.failed)
+        opening.wanted.failed(error);
+    else
+        say(face.agents.shown(), Tone::error, "session",
+            error == "SessionBusy" ? "This session is open in another zelk. Close it there first."
+                                   : "Unable to resume this session.",
+            error_notice(error.name));
+    end_agents(face, std::move(gone));
+}
+
+// Prompts that the last process accepted and never came to.
+void put_back(AgentTab& tab, const std::vector<UserContent>& undelivered) {
+    if (undelivered.empty()) return;
+    for (const UserContent& input : undelivered) {
+        tab.prompt().composer().put_back(input);
+        if (auto done = tab.store()->withdraw_input(input.input_id); !done)
+            trace("tui", "an undelivered prompt stays: {}", done.error().name);
+    }
+    tab.prompt().changed();
+    say(tab, Tone::info, "session",
+        agent::undelivered_text(undelivered.size()) +
+            (undelivered.size() == 1 ? ". It is back in the composer." : ". They are back in the composer."));
+}
+
+struct Prepared {
+    agent::PreparedSession session;
+    History shown;
+};
+
+void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>& ready) {
+    AgentTab& tab = *opening.tab;
+    AgentTab& before = *face.agents.find(opening.id);
+    const bool fresh = !opening.wanted.saved, replaces = &before != &tab;
+    agent::PreparedSession& prepared = ready->session;
+    tab.set_opening(false);
+    std::string unsent;
+    if (replaces) {
+        if (fresh) {  // as it was chosen for the one before
+            prepared.session.route.model = before.model();
+            prepared.session.route.provider = before.provider();
+        }
+        prepared.session.access->set_mode(before.access()->now()->mode);
+        unsent = unsent_prompts_text(before.leave());
+        tab.prompt().take_draft(before.prompt());
+        end_agents(face, face.agents.take_next(opening.id));
+    }
+    if (replaces || !opening.wanted.replaces) face.screen.start_below();
+    if (!opening.wanted.replaces) face.agents.show(opening.id);
+    face.layers.close_menus();
+
+    const std::vector<UserContent> undelivered = std::move(prepared.loaded.open_inputs);
+    tab.open(std::move(prepared), ready->shown);
+    if (!unsent.empty()) say(tab, Tone::info, "session", unsent);
+    if (replaces && fresh) say(tab, Tone::info, "session", "a new one begins");
+    if (!replaces && face.launch.resume)
+        for (Notice& notice : start_notices(*face.settings->now(), face.workspace, true))
+            tab.transcript().add_notice(std::move(notice));
+    if (!fresh && tab.was_used())
+        say(tab, Tone::info, tab.title().empty() ? "" : "session resumed",
+            tab.title().empty() ? "session resumed" : tab.title());
+    put_back(tab, undelivered);
+    if (!opening.wanted.prompt.empty())
+        tab.submit({.text = opening.wanted.prompt, .work_id = {}, .images = {}});
+}
+
+struct Order {
+    std::optional<sessions::SessionSelector> saved;
+    std::shared_ptr<config::ActiveSettings> settings;
+    config::RunOverrides overrides;
+    std::shared_future<void> given_back;  // the same session, by who had it before
+};
+
+Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(const History&)>& show,
+                                          const Cancel& cancel) {
+    std::optional<agent::StoredSession> stored;
+    if (order.given_back.valid()) order.given_back.wait();
+    if (order.saved) {
+        std::shared_ptr<sessions::OpenSession> store =
+            TRY(sessions::OpenSession::create_or_open(*order.saved));
+        show(store->load_last_turns().value_or(History()));
+        auto loaded = TRY(store->load());
+        stored = {std::move(store), std::move(loaded)};
+    }
+    auto prepared = std::make_shared<Prepared>();
+    prepared->session = TRY(agent::prepare_session({.settings = std::move(order.settings),
+                                                    .surface = Surface::interactive,
+                                                    .overrides = std::move(order.overrides),
+                                                    .stored = std::move(stored),
+                                                    .base_prompt = {},
+                                                    .system_texts = {}},
+                                                   cancel));
+    prepared->shown = whole_conversation(prepared->session.session);
+    return prepared;
+}
+
+void choose_fork(Face& face, AgentId id, const std::vector<sessions::ForkPoint>& points);
+
+}  // namespace
+
+sessions::SessionSelector saved_session(std::string id) {
+    return {
+        .kind = sessions::SessionSelector::Kind::by_id, .id = std::move(id), .host = Surface::interactive};
+}
+
+void open_agent(Face& face, AgentToOpen wanted) {
+    Opening opening{.id = wanted.replaces, .tab = face.agents.find(wanted.replaces)};
+    if (!opening.tab || opening.tab->is_open()) {
+        auto tab = std::make_unique<AgentTab>(face);
+        AgentTab* next = tab.get();
+        if (!opening.tab) {
+            opening.id = face.agents.add(std::move(tab));
+        } else if (auto other = face.agents.set_next(opening.id, std::move(tab))) {
+            face.agents.find(opening.id)->when_ended({});  // it waited for that
+            for (UserContent& prompt : other->take_waiting()) next->submit(std::move(prompt));
+            std::vector<std::unique_ptr<AgentTab>> gone;
+            gone.push_back(std::move(other));
+            end_agents(face, std::move(gone));
+        }
+        opening.tab = next;
+    }
+    opening.wanted = std::move(wanted);
+    opening.tab->set_opening(true);
+    Order order{opening.wanted.saved, face.settings, overrides_now(face), {}};
+    if (order.saved) order.given_back = face.agents.ending(order.saved->id);
+    const bool shows_early = face.agents.find(opening.id) == opening.tab;
+    auto started = opening.tab->jobs().start(
+        "open", [&face, opening, order, shows_early](const Jobs::Running& running) -> Jobs::Done {
+            auto show = [&](const History& last) {
+                if (last.empty() || !shows_early) return;
+                running.tell([&face, tab = opening.tab, last,
+                              tools = tools::built_in_tools(tools::make_workshop(order.settings))] {
+                    tab->transcript().set_tools(tools, face.workspace);
+                    tab->transcript().load(last);
+                });
+            };
+            auto ready = prepare(order, show, running);
+            return [&face, opening, ready] {
+                if (!ready) return not_opened(face, opening, ready.error());
+                AgentTab* before = face.agents.find(opening.id);
+                if (before == opening.tab || !before->running()) return opened(face, opening, *ready);
+                before->leave();  // its end belongs to the conversation that it leaves
+                before->when_ended([&face, opening, ready] { opened(face, opening, *ready); });
+            };
+        });
+    if (!started) not_opened(face, opening, started.error());
+}
+
+bool close_agent(Face& face, AgentId id) {
+    auto gone = face.agents.remove(id);
+    if (!gone) return false;
+    face.layers.close_menus();
+    face.screen.start_below();
+    end_agents(face, std::move(*gone));
+    return true;
+}
+
+AgentTab* ready_agent(Face& face) {
+    AgentTab& tab = face.agents.shown();
+    if (tab.is_open()) return &tab;
+    say(tab, Tone::info, {}, "The session is still opening.");
+    return nullptr;
+}
+
+void fork_agent(Face& face, AgentId id) {
+    AgentTab& tab = *face.agents.find(id);
+    if (tab.running())
+        return say(tab, Tone::info, "session", "/fork is available once the current turn finishes");
+    if (!tab.was_used()) return say(tab, Tone::warning, "session", "/fork needs a saved session");
+    auto started = tab.jobs().start(
+        "fork points", [&face, &tab, id, session = tab.session_id()](const Cancel&) -> Jobs::Done {
+            auto points = std::make_shared<Result<std::vector<sessions::ForkPoint>>>(
+                sessions::fork_points(*sessions::SessionStore::of_home(), session));
+            return [&face, &tab, id, points] {
+                if (tab.running()) return;
+                if (*points) return choose_fork(face, id, **points);
+                say(tab, Tone::warning, "session",
+                    "/fork can't read this session's prompts because a line of its log is damaged. "
+                    "Run `zelk doctor sessions`; if it is recoverable, use `zelk session recover "
+                    "<id>`.");
+            };
+        });
+    if (!started) say(tab, Tone::error, "session", "Unable to fork the session.");
+}
+
+namespace {
+
+// The prompt comes back to be written anew.
+void fork_before(Face& face, AgentId id, const sessions::ForkPoint& point) {
+    AgentTab* tab = face.agents.find(id);
+    if (!tab) return;
+    auto started =
+        tab->jobs().start("fork",
+                          [&face, tab, id, point, session = tab->session_id(), title = tab->title(),
+                           folder = face.workspace](const Cancel&) -> Jobs::Done {
+                              auto made = sessions::fork_before(sessions::SessionStore::of_home(), session,
+                                                                point, folder, title);
+                              return [&face, tab, id, point, made] {
+                                  if (!made)
+                                      return say(*tab, Tone::error, "session", "Unable to fork the session.");
+                                  tab->prompt().composer().put_back(point.prompt);
+                                  tab->prompt().changed();
+                                  open_agent(face, {.saved = saved_session(*made), .replaces = id});
+                              };
+                          });
+    if (!started) say(*tab, Tone::error, "session", "Unable to fork the session.");
+}
+
+void choose_fork(Face& face, AgentId id, const std::vector<sessions::ForkPoint>& points) {
+    if (points.empty()) return say(*face.agents.find(id), Tone::info, "session", "nothing to fork yet");
+    std::vector<ListView::Item> items;
+    const size_t digits = std::to_string(points.size()).size();
+    for (const sessions::ForkPoint& point : points) {
+        const std::string text = one_line(point.prompt.text, 200);
+        items.push_back({.name = fmt::format("{:>{}}  {}", items.size() + 1, digits,
+                                             text.empty() ? "(empty prompt)" : text),
+                         .value = items.size() + 1});
+    }
+    ListView list(std::move(items), {.none = "no matching prompts"}, {});
+    list.select(points.size());
+    face.layers.open(std::make_unique<Menu>("Fork · Select a prompt to fork before", std::move(list),
+                                            [&face, id, points](const ListView::Item& item) {
+                                                fork_before(face, id,
+                                                            points[std::get<uint64_t>(item.value) - 1]);
+                                            }));
+}
+
+}  // namespace
+
+void start_again(Face& face, std::string folder, std::string session) {
+    std::vector<std::string> words = face.launch.flags.forwarded;
+    std::ranges::copy(config::run_flag_words(overrides_now(face)), std::back_inserter(words));
+    words.insert(words.end(), {"--resume", std::move(session)});
+    face.exit = Face::Exit{.restart = std::move(words), .folder = std::move(folder)};
+}
+
+}  // namespace zelk::tui

@@ -1,0 +1,37 @@
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/sessions/open_session.h"
+#include "engine/tui/app/agents.h"
+
+namespace zelk::tui {
+
+struct Face;
+
+struct AgentToOpen {
+    std::optional<sessions::SessionSelector> saved{};  // none: a new one
+    AgentId replaces{};                          // with its draft and mode; none: it stands beside the others
+    std::string prompt{};                        // the first one
+    std::function<void(const Error&)> failed{};  // in place of a notice
+};
+// Makes a session ready beside the loop. What shows stays until then, and when it fails.
+void open_agent(Face& face, AgentToOpen wanted);
+sessions::SessionSelector saved_session(std::string id);
+
+// Asks before which prompt. The fork takes the agent's place, with that prompt to be written anew.
+void fork_agent(Face& face, AgentId id);
+
+// It leaves the list at once, and ends beside the loop. False: it is the last one.
+bool close_agent(Face& face, AgentId id);
+
+// The one that shows; null while its session is still opening, which is said.
+AgentTab* ready_agent(Face& face);
+
+// The program, in another folder, to go on with a session there.
+void start_again(Face& face, std::string folder, std::string session);
+
+}  // namespace zelk::tui

@@ -1,0 +1,40 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/config/settings_change.h"
+#include "engine/conversation/choices.h"
+#include "engine/tui/app/agents.h"
+
+namespace zelk::tui {
+
+struct Face;
+
+struct SettingChange {
+    AgentId agent{};                     // where it was made: its notices
+    std::string about{};                 // the notices' title
+    config::UserChange values{};         // for all, and for later sessions
+    std::optional<ModelChoice> model{};  // of that agent alone
+    std::optional<PermissionMode> mode{};
+};
+
+// What the person chooses holds here at once and is saved for later sessions, one after the other. Of choices
+// that wait for that with the same key, only the last one is. Who made it hears when that failed, and when
+// new sessions in this folder will take another value all the same.
+class SettingChanges {
+public:
+    explicit SettingChanges(Face& face) : face_(face) {}
+
+    void request(SettingChange change);
+    bool saved() const { return !saving_; }  // the end of the program waits for that
+
+private:
+    void save_next();
+
+    Face& face_;
+    std::vector<SettingChange> waiting_;
+    bool saving_{};
+};
+
+}  // namespace zelk::tui

@@ -1,0 +1,44 @@
+#include "engine/tui/commands/copy.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/text/display.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/agents.h"
+#include "engine/tui/app/clipboard.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/commands/copy_targets.h"
+
+namespace zelk::tui {
+
+void run_copy(Face& face, std::string_view target) {
+    AgentTab& tab = face.agents.shown();
+    auto tell = [&](Notice::Tone tone, std::string_view text) { say(tab, tone, "clipboard", text); };
+    const auto& answers = tab.transcript().last_answers();
+    if (answers.empty()) return tell(Notice::Tone::info, "No assistant reply to copy.");
+    const std::vector<CopyTarget> targets = copy_targets(answers);
+    auto found = std::ranges::find(targets, target.empty() ? "all" : target, &CopyTarget::name);
+    if (found == targets.end())
+        return tell(Notice::Tone::error,
+                    "Copy target not found. Type /copy followed by a space to see targets.");
+    copy_text(face, found->text);
+    tell(Notice::Tone::info, "Copied to clipboard.");
+}
+
+std::vector<PaletteWord> copy_words(Face& face) {
+    std::vector<PaletteWord> words;
+    for (const CopyTarget& target : copy_targets(face.agents.shown().transcript().last_answers()))
+        words.push_back({.name = target.name, .detail = one_line(target.text, 60)});
+    return words;
+}
+
+void copy_text(Face& face, std::string text) {
+    if (!has_desktop_clipboard()) return face.screen.copy(text);
+    (void)face.jobs.start("clipboard", [&face, text = std::move(text)](const Cancel& cancel) -> Jobs::Done {
+        if (copy_to_desktop(text, cancel)) return {};
+        return [&face, text] { face.screen.copy(text); };  // many terminals can do it too
+    });
+}
+
+}  // namespace zelk::tui

@@ -1,0 +1,45 @@
+#include "engine/tui/commands/keys.h"
+
+#include <algorithm>
+#include <iterator>
+#include <memory>
+
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/agents.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/app/paster.h"
+#include "engine/tui/commands/model_commands.h"
+#include "engine/tui/commands/permission_commands.h"
+#include "engine/tui/commands/shortcuts.h"
+#include "engine/tui/transcript/full_view.h"
+
+namespace zelk::tui {
+namespace {
+
+constexpr config::KeyChord ctrl(char key) { return {.key = static_cast<unsigned char>(key), .ctrl = true}; }
+constexpr config::KeyChord kShiftTab{.named = true, .key = 1, .shift = true};
+static_assert(config::key_names[kShiftTab.key] == "tab");
+
+constexpr KeyEntry kKeys[] = {
+    {ctrl('o'),
+     [](Face& face) {
+         face.layers.open(std::make_unique<FullView>(face.agents.shown().transcript()), Layers::Over::all);
+     },
+     true},
+    {ctrl('v'), [](Face& face) { face.paster.paste(Paster::Wanted::whatever_is_there); }, true},
+    {ctrl('p'), open_model_menu},
+    {ctrl('t'), next_effort},
+    {kShiftTab, next_mode},
+    {ctrl('z'), [](Face& face) { face.screen.suspend(); }},
+    {ctrl('l'), [](Face& face) { face.screen.repaint_all(); }},
+};
+
+}  // namespace
+
+const KeyEntry* find_key(const Key& key) {
+    const auto chord = chord_of(key);
+    const auto* found = chord ? std::ranges::find(kKeys, *chord, &KeyEntry::chord) : std::end(kKeys);
+    return found == std::end(kKeys) ? nullptr : found;
+}
+
+}  // namespace zelk::tui

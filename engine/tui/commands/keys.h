@@ -1,0 +1,17 @@
+#pragma once
+#include "engine/config/shortcuts.h"
+#include "engine/tui/input/key.h"
+
+namespace zelk::tui {
+
+struct Face;
+
+// The program's own keys, beside those that the composer has and those that people bind.
+struct KeyEntry {
+    config::KeyChord chord;
+    void (*run)(Face& face);
+    bool everywhere{};  // over any menu, too
+};
+const KeyEntry* find_key(const Key& key);  // null: it is none of them
+
+}  // namespace zelk::tui

@@ -1,0 +1,267 @@
+#include "engine/tui/commands/model_commands.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "engine/config/words.h"
+#include "engine/sessions/log/record.h"
+#include "engine/sessions/records/documents.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/agents.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/app/open_agent.h"
+#include "engine/tui/app/setting_changes.h"
+#include "engine/tui/commands/model_lists.h"
+#include "engine/tui/menus/menu.h"
+
+namespace zelk::tui {
+namespace {
+
+using Tone = Notice::Tone;
+using providers::ModelInfo;
+
+std::string effort_label(const Effort& effort) {
+    return effort.empty() || effort == "auto" ? "default" : printable(effort);
+}
+std::string_view speed_label(const ModelChoice& choice) {
+    return choice.ultrafast_mode ? "ultrafast" : choice.fast_mode ? "fast" : "normal";
+}
+
+// A turn that runs keeps its model, unless it waits because of it.
+bool waits_for_turn(const AgentTab& tab) { return tab.running() && !tab.between_tries(); }
+
+void say_model(const ModelChoice& choice, AgentTab& tab) {
+    say(tab, Tone::info, {},
+        fmt::format("{}{} (effort: {}, speed: {})",
+                    waits_for_turn(tab) ? "Next turn will use " : "Switched to ", choice.model,
+                    effort_label(choice.effort), speed_label(choice)));
+}
+
+void change_model(Face& face, AgentTab& tab, const ModelChoice& choice, std::string_view what) {
+    const ModelChoice before = tab.model();
+    SettingChange change{.agent = face.agents.shown_id(), .about = std::string(what), .model = choice};
+    if (what == "model")
+        change.values.model = config::SavedModel{config::provider_word(choice.provider), choice.model};
+    if (choice.effort != before.effort) change.values.set("effort", choice.effort);
+    if (choice.fast_mode != before.fast_mode) change.values.set("fast_mode", choice.fast_mode);
+    if (choice.ultrafast_mode != before.ultrafast_mode)
+        change.values.set("ultrafast_mode", choice.ultrafast_mode);
+    face.changes.request(std::move(change));
+    auto kept = sessions::model_choice_json(choice);
+    if (tab.store() && kept && !tab.store()->set(sessions::SessionSettingKey::prefs, *kept))
+        say(tab, Tone::error, what, "failed to persist current session");
+}
+
+std::vector<PaletteWord> levels_of(const AgentTab& tab, const ModelInfo& info,
+                                   const std::vector<PaletteWord>& next) {
+    std::vector<PaletteWord> levels{{.name = "default", .detail = "as the model decides"}};
+    for (const Effort& level : info.efforts) levels.push_back({.name = level, .detail = {}});
+    for (PaletteWord& level : levels) {
+        level.current = level.name == effort_label(tab.model().effort);
+        level.next = next;
+    }
+    return levels;
+}
+
+// "on", "off", or nothing for the other one.
+void change_speed(Face& face, std::string_view word, bool ultra) {
+    AgentTab* tab = ready_agent(face);
+    if (!tab) return;
+    ModelChoice choice = tab->model();
+    const ModelInfo info = tab->models().info(choice.model);
+    bool& mode = ultra ? choice.ultrafast_mode : choice.fast_mode;
+    if (ultra && (word.empty() || equal_ignoring_case(word, "status")))
+        return say(*tab, Tone::info, "ultrafast",
+                   mode                             ? "requested: on"
+                   : info.ultrafast.value_or(false) ? "requested: off"
+                                                    : "This model does not come with an Ultrafast mode.");
+    const bool on = word.empty() ? !mode : equal_ignoring_case(word, "on");
+    if (!word.empty() && !on && !equal_ignoring_case(word, "off"))
+        return say(*tab, Tone::error, {},
+                   ultra ? "usage: /ultrafast [on|off|status]" : "usage: /fast [on|off]");
+    const std::string_view name = ultra ? "ultrafast" : "fast";
+    if (on && !(ultra ? info.ultrafast : info.fast).value_or(false))
+        return say(*tab, Tone::info, name,
+                   ultra ? "This model does not come with an Ultrafast mode."
+                         : "This model does not come with a Fast mode.");
+    mode = on;
+    if (on) (ultra ? choice.fast_mode : choice.ultrafast_mode) = false;  // one of them at a time
+    change_model(face, *tab, choice, name);
+    say_model(choice, *tab);
+}
+
+ListView list_of_models(const AgentTab& tab) {
+    const KnownModels& models = tab.models();
+    std::vector<ModelInfo> offered = models.listed();
+    const std::string& current = tab.model().model;
+    if (!models.loading() && std::ranges::find(offered, current, &ModelInfo::id) == offered.end())
+        offered.insert(offered.begin(), models.info(current));
+    return model_list(offered, current, models.loading() ? "loading models..." : "no matching models");
+}
+
+// The models to choose from, also those that come while it is open; then the efforts of the chosen one.
+class ModelMenu : public Menu {
+public:
+    explicit ModelMenu(Face& face)
+        : Menu("Models", list_of_models(face.agents.shown()),
+               [&face](const ListView::Item& item) { choose(face, item.name); }),
+          face_(face) {}
+
+    bool key(const Key& key) override {
+        closed = key.is(Key::Kind::control, 'p');
+        return closed || Menu::key(key);
+    }
+    View view(const Room& room, const Theme& theme) override {
+        const AgentTab& tab = face_.agents.shown();
+        const unsigned now = tab.models().lists_read();
+        if (std::exchange(lists_, now) != now) renew(list_of_models(tab));
+        return Menu::view(room, theme);
+    }
+
+private:
+    static void choose(Face& face, const std::string& model) {
+        const AgentTab& tab = face.agents.shown();
+        const ModelInfo info = tab.models().info(model);
+        if (info.efforts.empty()) return run_model(face, model);
+        face.layers.open(std::make_unique<Menu>(
+            "Effort · " + printable(model), effort_list(info, tab.model().effort),
+            [&face, model](const ListView::Item& effort) { run_model(face, model + " " + effort.name); }));
+    }
+
+    Face& face_;
+    unsigned lists_ = face_.agents.shown().models().lists_read();
+};
+
+}  // namespace
+
+void open_model_menu(Face& face) {
+    if (face.agents.shown().is_open()) face.layers.open(std::make_unique<ModelMenu>(face));
+}
+
+std::vector<PaletteWord> model_words(Face& face) {
+    const AgentTab& tab = face.agents.shown();
+    std::vector<PaletteWord> models;
+    for (const ModelInfo& info : tab.models().listed()) {
+        std::vector<PaletteWord> speeds{{.name = "normal", .detail = {}}};
+        if (info.fast.value_or(false)) speeds.push_back({.name = "fast", .detail = {}});
+        if (info.ultrafast.value_or(false)) speeds.push_back({.name = "ultrafast", .detail = {}});
+        if (speeds.size() == 1) speeds.clear();
+        models.push_back({.name = info.id,
+                          .detail = info.name == info.id ? "" : info.name,
+                          .current = info.id == tab.model().model,
+                          .next = levels_of(tab, info, speeds)});
+    }
+    return models;
+}
+
+std::vector<PaletteWord> effort_words(Face& face) {
+    const AgentTab& tab = face.agents.shown();
+    return levels_of(tab, tab.models().info(tab.model().model), {});
+}
+
+void run_model(Face& face, std::string_view query) {
+    AgentTab* tab = ready_agent(face);
+    if (!tab) return;
+    if (query.empty()) return say(*tab, Tone::info, "model", tab->model().model);
+    KnownModels& models = tab->models();
+    const std::string_view wanted = query.substr(0, query.find(' '));
+    const bool in_use = wanted == tab->model().model;  // whether or not the provider lists it
+    const ModelInfo* found = in_use ? nullptr : models.find(wanted);
+    if (!found && !in_use && models.loading()) {
+        models.when_listed([&face, query = std::string(query)] { run_model(face, query); });
+        return say(*tab, Tone::info, "model", "Loading the model list to find " + printable(query) + ".");
+    }
+    // "MODEL EFFORT SPEED", as the palette completes it.
+    std::vector<std::string_view> words = split(query, ' ');
+    std::erase(words, std::string_view());
+    ModelChoice choice = tab->model();
+    choice.model = found ? found->id : std::string(words[0]);
+    auto effort = config::parse_effort(words.size() > 1 ? words[1] : std::string_view(choice.effort));
+    if (!config::is_model_id(choice.model) || !effort || words.size() > 3)
+        return say(*tab, Tone::error, "model", "no model is called " + printable(query));
+    choice.effort = *effort;
+    if (words.size() > 2) {
+        choice.fast_mode = equal_ignoring_case(words[2], "fast");
+        choice.ultrafast_mode = equal_ignoring_case(words[2], "ultrafast");
+    }
+    const ModelInfo info = models.info(choice.model);
+    choice.fast_mode = choice.fast_mode && info.fast.value_or(false);
+    choice.ultrafast_mode = choice.ultrafast_mode && info.ultrafast.value_or(false);
+    change_model(face, *tab, choice, "model");
+    say_model(choice, *tab);
+}
+
+void run_effort(Face& face, std::string_view word) {
+    AgentTab* tab = ready_agent(face);
+    if (!tab) return;
+    ModelChoice choice = tab->model();
+    const std::vector<Effort> levels = tab->models().info(choice.model).efforts;
+    std::string list = "default";
+    for (const Effort& level : levels) list += ", " + level;
+    if (word.empty())
+        return say(*tab, Tone::info, "effort",
+                   fmt::format("{} for {}; levels: {}", effort_label(choice.effort), choice.model, list));
+    auto effort = config::parse_effort(word);
+    if (!effort) return say(*tab, Tone::info, "effort", fmt::format("levels for {}: {}", choice.model, list));
+    // A model that nobody describes is asked for whatever was typed.
+    if (*effort != "auto" && !levels.empty() && std::ranges::find(levels, *effort) == levels.end())
+        return say(*tab, Tone::info, "effort",
+                   fmt::format("{} is not available for {}; levels: {}", *effort, choice.model, list));
+    choice.effort = *effort;
+    change_model(face, *tab, choice, "effort");
+    say(*tab, Tone::info, {},
+        fmt::format(
+            "{}{} for {}",
+            waits_for_turn(*tab) ? "Next turn will use reasoning effort " : "Reasoning effort set to ",
+            effort_label(choice.effort), choice.model));
+}
+
+void run_fast(Face& face, std::string_view word) { change_speed(face, word, false); }
+void run_ultrafast(Face& face, std::string_view word) { change_speed(face, word, true); }
+
+void next_effort(Face& face) {
+    AgentTab& tab = face.agents.shown();
+    if (!tab.is_open()) return;
+    ModelChoice choice = tab.model();
+    std::vector<Effort> levels = tab.models().info(choice.model).efforts;
+    if (levels.empty()) {
+        const std::string model = printable(choice.model);
+        return say(tab, Tone::info, "effort",
+                   tab.models().loading()
+                       ? "levels for " + model + " are still loading; try ctrl+t again in a moment"
+                       : model + " has no levels to choose from");
+    }
+    levels.insert(levels.begin(), "auto");
+    auto now = std::ranges::find(levels, choice.effort.empty() ? "auto" : choice.effort);
+    choice.effort = now == levels.end() ? levels[1] : now + 1 == levels.end() ? levels[0] : *(now + 1);
+    change_model(face, tab, choice, "effort");
+}
+
+void use_preset(Face& face, const ModelChoice& choice) {
+    AgentTab& tab = face.agents.shown();
+    if (!tab.is_open()) return;
+    const KnownModels& models = tab.models();
+    const auto& listed = models.listed();
+    std::string_view refusal;
+    if (choice.provider != tab.model().provider)
+        refusal = "this shortcut is for another provider";
+    else if (!listed.empty() && std::ranges::find(listed, choice.model, &ModelInfo::id) == listed.end() &&
+             models.lists_all())
+        refusal = "the model is not in the catalog";
+    else if (choice.fast_mode && !models.info(choice.model).fast.value_or(false))
+        refusal = "fast mode is not available for the model";
+    else if (const auto& levels = models.info(choice.model).efforts;
+             choice.effort != "auto" && std::ranges::find(levels, choice.effort) == levels.end())
+        refusal = "that effort is not available for the model";
+    if (!refusal.empty()) return say(tab, Tone::info, "shortcut", std::string(refusal));
+    change_model(face, tab, choice, "model");
+    say_model(choice, tab);
+}
+
+}  // namespace zelk::tui

@@ -1,0 +1,24 @@
+#pragma once
+#include <string_view>
+#include <vector>
+
+#include "engine/conversation/choices.h"
+#include "engine/tui/menus/slash_palette.h"
+
+namespace zelk::tui {
+
+struct Face;
+
+// What model answers the agent that shows, how much it thinks, and how fast.
+void run_model(Face& face, std::string_view query);  // "MODEL EFFORT SPEED"
+std::vector<PaletteWord> model_words(Face& face);
+void run_effort(Face& face, std::string_view level);
+std::vector<PaletteWord> effort_words(Face& face);
+void run_fast(Face& face, std::string_view word);
+void run_ultrafast(Face& face, std::string_view word);
+
+void open_model_menu(Face& face);
+void next_effort(Face& face);
+void use_preset(Face& face, const ModelChoice& choice);  // of a shortcut
+
+}  // namespace zelk::tui

@@ -1,0 +1,49 @@
+#include "engine/tui/commands/session_commands.h"
+
+#include <memory>
+#include <utility>
+
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/agents.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/app/open_agent.h"
+#include "engine/tui/menus/session_picker.h"
+
+namespace zelk::tui {
+
+using Tone = Notice::Tone;
+
+void run_new(Face& face, std::string_view) { open_agent(face, {.replaces = face.agents.shown_id()}); }
+
+void open_session_menu(Face& face) {
+    auto open_chosen = [&face](const SessionMenu::Choice& choice, SessionPicker::Failed failed) {
+        if (!choice.folder.empty()) return start_again(face, choice.folder, choice.id);
+        open_agent(face, {.saved = saved_session(choice.id),
+                          .replaces = face.agents.shown_id(),
+                          .failed = std::move(failed)});
+    };
+    face.layers.open(std::make_unique<SessionPicker>(face.loop, face.workspace,
+                                                     face.agents.shown().session_id(), open_chosen));
+}
+
+void run_resume(Face& face, std::string_view) {
+    AgentTab& tab = face.agents.shown();
+    if (tab.running())
+        return say(tab, Tone::info, "session", "resume is unavailable until the response finishes");
+    open_session_menu(face);
+}
+
+void run_fork(Face& face, std::string_view) { fork_agent(face, face.agents.shown_id()); }
+
+void run_compact(Face& face, std::string_view) {
+    AgentTab* tab = ready_agent(face);
+    if (!tab) return;
+    if (tab->running() || !tab->waiting_prompts().empty())
+        return say(*tab, Tone::info, "context",
+                   "Wait for the active work to finish before compacting context.");
+    tab->compact();
+}
+
+void run_quit(Face& face, std::string_view) { face.exit.emplace(); }
+
+}  // namespace zelk::tui
