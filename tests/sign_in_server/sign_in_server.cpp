@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
 #include <ctime>
 #include <mutex>
 #include <optional>
@@ -111,6 +112,7 @@ struct SignInServer::State {
     std::string origin;
     mutable std::mutex mutex;
     std::vector<Asked> asked;
+    std::atomic<bool> released = false;
     std::vector<Fault> faults;
     std::map<std::string, Token, std::less<>> tokens;
     std::map<std::string, Code, std::less<>> codes;
@@ -449,12 +451,19 @@ struct SignInServer::State {
                   std::string_view fault) {
         bool json = false;
         const Fields fields = fields_of(request, json);
-        asked.push_back({std::string(issuer.name), endpoint, fields});
         if (fault == "hotel") return {.body = std::string(kHotel), .type = std::string(kHtmlHead)};
         if (fault == "busy") return refuse("temporarily_unavailable", 503);
-        static constexpr std::string_view kDone[] = {
-            "",         "lost",      "slow",         "elsewhere", "other-account", "no-refresh-token",
-            "no-scope", "old-nonce", "other-client", "old-token"};
+        static constexpr std::string_view kDone[] = {"",
+                                                     "lost",
+                                                     "slow",
+                                                     "held",
+                                                     "elsewhere",
+                                                     "other-account",
+                                                     "no-refresh-token",
+                                                     "no-scope",
+                                                     "old-nonce",
+                                                     "other-client",
+                                                     "old-token"};
         if (std::ranges::find(kDone, fault) == std::end(kDone)) return refuse(fault);
         switch (endpoint) {
             case Endpoint::discovery: return answer_discovery(issuer, fault);
@@ -476,6 +485,8 @@ struct SignInServer::State {
         std::string fault;
         {
             std::lock_guard lock(mutex);
+            bool json = false;
+            asked.push_back({std::string(issuer.name), endpoint, fields_of(request, json)});
             fault = take_fault(issuer, endpoint);
         }
         if (fault == "silent") {
@@ -489,6 +500,7 @@ struct SignInServer::State {
             return;
         }
         if (fault == "slow") responder.wait(seconds(3));
+        while (fault == "held" && !released && responder.wait(std::chrono::milliseconds(5)));
         Answer answer_;
         {
             std::lock_guard lock(mutex);
@@ -586,6 +598,8 @@ void SignInServer::set_device_life(seconds life, seconds interval) {
     state_->device_life = life;
     state_->device_interval = interval;
 }
+
+void SignInServer::release() { state_->released = true; }
 
 std::vector<SignInServer::Asked> SignInServer::asked() const {
     std::lock_guard lock(state_->mutex);

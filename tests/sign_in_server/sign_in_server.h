@@ -40,11 +40,14 @@ public:
     //   hotel            a login page in place of an answer     busy   503
     //   endless          1 GiB                                  silent nothing comes
     //   lost             done, but the answer never arrives     slow   done after three seconds
+    //   held             done once release() was called
     //   elsewhere        discovery names other hosts
     //   other-account    a token of somebody else               no-refresh-token, no-scope (but "openid")
     //   old-nonce, other-client, old-token                      in Google's ID token
     // Any other word is the error that it refuses with: slow_down, expired_token, invalid_grant…
     void misbehave(std::string_view endpoint, std::string_view how, int times = 1);
+
+    void release();
 
     void set_teams(std::vector<Team> teams);           // everybody's; 25 of them come in three pages
     void set_token_life(std::chrono::seconds life);    // of access tokens from now on; before: an hour
