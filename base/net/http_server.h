@@ -30,6 +30,7 @@ class Listener {
 public:
     static Result<Listener> open(uint16_t port = 0);  // 0: any free one. AddressInUse
     uint16_t port() const { return port_; }
+    int fd() const { return socket_.get(); }  // readable when somebody calls
     Result<Connection> accept(Deadline deadline, const Cancel& cancel) const;
 
 private:
