@@ -32,6 +32,7 @@
 #include "engine/cli/sessions/errors.h"
 #include "engine/cli/window.h"
 #include "engine/config/provider_keys.h"
+#include "engine/providers/auth/sign_out.h"
 #include "engine/tui/app/app.h"
 #include "engine/tui/screen/taken_terminal.h"
 
@@ -42,6 +43,7 @@ using Words = std::vector<std::string>;
 
 // Without the exit handlers of libraries: what must reach a file or a stream was written before.
 [[noreturn]] void end(int status) {
+    providers::finish_sign_in_work();
     end_live_children();
     stop_trace();
     _exit(status);

@@ -12,10 +12,12 @@ namespace zelk::providers {
 
 // What a person signs in to, once for all sessions.
 enum class Account { brantel, codex, grok, google };
-constexpr std::array kAccounts{Account::brantel, Account::codex, Account::grok, Account::google};
+inline constexpr std::array kAccounts{Account::brantel, Account::codex, Account::grok, Account::google};
 
 CredentialSource source_of(Account account);
 std::optional<Account> account_of(CredentialSource source);  // nothing: a key, or the host's business
+
+bool is_account_id(std::string_view text);  // 1 to 1024 visible characters
 
 // Where an account's issuer is, and who we are there: the build's settings, or those of a test.
 //
@@ -33,6 +35,7 @@ struct Issuer {
     Secret client_secret;
     bool test{};
 };
+bool is_test_origin(std::string_view issuer);  // "http://127.0.0.1:PORT" and its like, without a path
 // ClientIdMissing, GoogleClientNotConfigured: this build knows no such issuer.
 Result<Issuer> issuer_of(Account account);
 

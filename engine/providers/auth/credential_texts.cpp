@@ -29,6 +29,8 @@ constexpr Row kErrors[] = {
     {"CredentialTemporarilyUnavailable", "Credential refresh is temporarily unavailable. Retry shortly."},
     {"CredentialRefreshPersistenceUncertain", "Credential could not be saved. Check authentication storage before signing in again."},
     {"CredentialAuthorityChanged", "The credential account or team changed. Review authentication before retrying."},
+    {"ClientIdMissing", "This build of zelk can't sign in there: it has no client id for that account."},
+    {"GoogleClientNotConfigured", "This build has no Google client secret, so it cannot sign in with Google. Use Gemini API key."},
     {"GoogleSessionDamaged", "Your saved Google sign-in is damaged. Run zelk login google to sign in again."},
     {"StoredKeyInsecure", "zelk could not read the stored API key from profile file. A key may be saved but unreadable. Set ZELK_TRACE_LOG for the failing step, or set SORVANE_API_KEY."},
     {"StoredKeyUnreadable", "zelk could not read the stored API key from profile file. A key may be saved but unreadable. Set ZELK_TRACE_LOG for the failing step, or set SORVANE_API_KEY."},
@@ -90,6 +92,67 @@ std::string credential_error_text(std::string_view name) {
                " or an installed mod. Add it back, or start a new session.";
     const Row* found = std::ranges::find(kErrors, name, &Row::name);
     return found == std::end(kErrors) ? std::string() : std::string(found->text);
+}
+
+CredentialTrouble credential_trouble(std::string_view name) {
+    struct Kind {
+        std::string_view name;
+        CredentialTrouble trouble;
+    };
+    using enum CredentialTrouble;
+    static constexpr Kind kKinds[] = {
+        {"AccessDenied", sign_in_again},
+        {"CredentialRefreshUnavailable", sign_in_again},
+        {"CredentialRefreshRejected", sign_in_again},
+        {"ExpiredToken", sign_in_again},
+        {"InvalidClient", sign_in_again},
+        {"InvalidGrant", sign_in_again},
+        {"NoRefreshToken", sign_in_again},
+        {"GoogleSignInRequired", sign_in_again},
+        {"DurablePathUnsafe", setup},
+        {"PrivateStatePermissionsUnsupported", setup},
+        {"StoredKeyInsecure", setup},
+        {"StoredKeyUnreadable", setup},
+        {"InvalidChatGptAuthSession", setup},
+        {"InvalidGrokAuthSession", setup},
+        {"HomeNotSet", setup},
+        {"CredentialStorageUnavailable", setup},
+        {"InvalidAuthSession", setup},
+        {"InsecureAuthFile", setup},
+        {"GoogleSessionDamaged", setup},
+        {"GoogleClientNotConfigured", setup},
+        {"GoogleSessionTooLarge", setup},
+        {"InvalidGoogleSession", setup},
+        {"GoogleSessionTooManyAccounts", setup},
+        {"OAuthSessionCleanupUncertain", not_saved},
+        {"ReplaceIndeterminate", not_saved},
+        {"CredentialRefreshPersistenceUncertain", not_saved},
+        {"CredentialPersistenceFailed", not_saved},
+        {"CredentialAuthorityChanged", account_changed},
+        {"SessionChanged", account_changed},
+        {"ChatGptAccountChanged", account_changed},
+        {"GoogleAccountChanged", account_changed},
+        {"GrokAccountChanged", account_changed},
+    };
+    if (name.starts_with("GatewayEndpoint")) return setup;
+    const Kind* found = std::ranges::find(kKinds, name, &Kind::name);
+    return found == std::end(kKinds) ? temporary : found->trouble;
+}
+
+Error request_error(Error error) {
+    constexpr std::string_view kAsTheyAre[] = {"Cancelled", "OutOfMemory", "GoogleSignInRequired",
+                                               "ClientIdMissing", "GoogleClientNotConfigured"};
+    if (std::ranges::find(kAsTheyAre, error.name) != std::end(kAsTheyAre)) return error;
+    if (error.name.starts_with("GoogleSession") || error == "InvalidGoogleSession")
+        return {"GoogleSessionDamaged", {}};
+    switch (credential_trouble(error.name)) {
+        case CredentialTrouble::temporary: return {"CredentialTemporarilyUnavailable", {}};
+        case CredentialTrouble::sign_in_again: return {};
+        case CredentialTrouble::setup: return {"CredentialStorageUnavailable", {}};
+        case CredentialTrouble::not_saved: return {"CredentialRefreshPersistenceUncertain", {}};
+        case CredentialTrouble::account_changed: break;
+    }
+    return {"CredentialAuthorityChanged", {}};
 }
 
 Error credential_error(std::string_view name) { return {name, credential_error_text(name)}; }

@@ -17,6 +17,12 @@ std::string_view credential_label(CredentialSource source, const config::Setting
 std::string credential_error_text(std::string_view error_name);
 Error credential_error(std::string_view name);  // with its sentence
 
+// What kind of trouble an error with a credential is.
+enum class CredentialTrouble { temporary, sign_in_again, setup, not_saved, account_changed };
+CredentialTrouble credential_trouble(std::string_view error_name);
+// The error of a person's login as requests tell it; without a name where there is no credential any more.
+Error request_error(Error error);
+
 // What the user can do when there is no credential for the provider. `selected`: the only source that
 // counted. In the terminal the ways out are slash commands.
 std::string missing_credential_text(const ProviderRef& provider, const config::Settings& settings,

@@ -8,6 +8,7 @@
 #include "base/error.h"
 #include "base/files/stamped_lock.h"
 #include "engine/providers/auth/account.h"
+#include "engine/providers/provider.h"
 
 namespace zelk::providers {
 
@@ -23,6 +24,9 @@ struct Login {
     Secret dpop_key;                                   // google: 43 characters
     std::vector<std::string> scopes;                   // google
 };
+
+// What requests carry of it. It is due for renewal a minute before the end, Google's five.
+ResolvedCredential credential_of(Account account, const Login& login);
 
 // Without the lock: either the old login or the new one while another process renews it. Nothing: not signed
 // in. InsecureAuthFile; InvalidAuthSession, InvalidChatGptAuthSession, InvalidGrokAuthSession,

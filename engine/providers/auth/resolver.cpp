@@ -2,14 +2,14 @@
 #include <array>
 
 #include "base/sync/deadline.h"
-#include "base/text/ascii.h"
 #include "base/trace/trace.h"
 #include "engine/config/environment.h"
 #include "engine/config/key_files.h"
 #include "engine/config/settings.h"
 #include "engine/config/words.h"
 #include "engine/providers/auth/credential_texts.h"
-#include "engine/providers/auth/login_file.h"
+#include "engine/providers/auth/kept_team.h"
+#include "engine/providers/auth/login_renewal.h"
 #include "engine/providers/direct/connection.h"
 
 namespace zelk::providers {
@@ -17,9 +17,6 @@ namespace {
 
 using config::PastedKey;
 using Found = Result<std::optional<ResolvedCredential>>;
-
-// A token that is about to expire may not outlive the request.
-constexpr int64_t kExpiryMargin = 60'000;
 
 // In the order in which they are tried.
 constexpr std::array kGatewaySources{CredentialSource::brantel_oidc_token, CredentialSource::sorvane_api_key,
@@ -41,45 +38,56 @@ Found from_file(CredentialSource source, PastedKey key) {
     return ResolvedCredential{.source = source, .token = *std::move(secret)};
 }
 
-bool is_team(std::string_view team) {
-    return !team.empty() && team.size() <= 128 &&
-           std::ranges::all_of(team, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '_'; });
-}
-
-Found from_login() {
-    std::optional<SavedLogin> login = TRY(read_saved_login());
-    if (!login) return std::nullopt;
-    int64_t usable_until = login->expires_at_ms - std::min(kExpiryMargin, login->expires_at_ms);
-    if (usable_until <= wall_ms()) {
-        trace("auth", "the saved login has expired");
+// What the person's login gives. A refresh that fails for now leaves it as it is.
+Found from_account(Account account, RefreshPolicy policy, const Secret* rejected, const Cancel& cancel) {
+    Renewal renewal = Renewal::when_due;
+    if (policy == RefreshPolicy::force) renewal = rejected ? Renewal::if_still_saved : Renewal::always;
+    if (policy == RefreshPolicy::stored) renewal = Renewal::never;
+    auto found = account_credential(account, renewal, rejected, cancel);
+    if (!found) {
+        trace("auth", "{}: {}", config::credential_source_word(source_of(account)), found.error().name);
+        Error error = request_error(found.error());
+        if (error.name.empty()) return std::nullopt;  // nobody is signed in any more
+        return std::unexpected(std::move(error));
+    }
+    if (!*found) return found;
+    const ResolvedCredential& credential = **found;
+    if (credential.expires_at_ms.value_or(INT64_MAX) <= wall_ms()) {
+        trace("auth", "the login has expired");
         return std::nullopt;
     }
-    if (!is_team(login->team_id.empty() ? login->team_slug : login->team_id)) {
-        trace("auth", "the saved login names no team");
+    if (account == Account::brantel &&
+        !is_team_name(credential.team_id.empty() ? credential.team_slug : credential.team_id)) {
+        trace("auth", "the login names no team");
         return std::nullopt;
     }
-    return ResolvedCredential{.source = CredentialSource::zelk_login,
-                              .token = login->access_token,
-                              .team_id = login->team_id,
-                              .team_slug = login->team_slug,
-                              .expires_at_ms = usable_until};
+    return found;
 }
 
-Found load(CredentialSource source) {
+// What is asked for, beside the source.
+struct Ask {
+    RefreshPolicy policy;
+    const Secret* rejected;
+    const Cancel& cancel;
+};
+
+Found load(CredentialSource source, const Ask& ask) {
+    if (auto account = account_of(source))
+        return from_account(*account, ask.policy, ask.rejected, ask.cancel);
     switch (source) {
         case CredentialSource::brantel_oidc_token: return from_environment(source, "BRANTEL_OIDC_TOKEN");
         case CredentialSource::sorvane_api_key: return from_environment(source, "SORVANE_API_KEY");
-        case CredentialSource::zelk_login: return from_login();
         case CredentialSource::stored_key: return from_file(source, PastedKey::sorvane);
         case CredentialSource::gemini_api_key: {
             auto set = from_environment(source, "GEMINI_API_KEY");
             return *set ? set : from_file(source, PastedKey::gemini);
         }
-        default: return std::nullopt;  // no sign-in to it yet
+        default: return std::nullopt;
     }
 }
 
-Found gateway_credential(const config::Settings& settings, std::optional<CredentialSource> pinned) {
+Found gateway_credential(const config::Settings& settings, std::optional<CredentialSource> pinned,
+                         const Ask& ask) {
     if (config::environment_text("ZELK_AUTH_MODE") == "host-managed")
         return ResolvedCredential{.source = CredentialSource::host_managed};
     if (const auto& endpoint = settings.gateway_endpoint) {
@@ -88,19 +96,32 @@ Found gateway_credential(const config::Settings& settings, std::optional<Credent
         return ResolvedCredential{.source = CredentialSource::sorvane_api_key, .token = std::move(key)};
     }
     if (!is_gateway_source(pinned)) pinned = settings.credential_source;
-    if (is_gateway_source(pinned)) return load(*pinned);
+    if (is_gateway_source(pinned)) return load(*pinned, ask);
 
     std::optional<Error> login_error;
     for (CredentialSource source : kGatewaySources) {
-        auto found = load(source);
-        if (!found && source == CredentialSource::zelk_login) {
+        auto found = load(source, ask);
+        if (!found && source == CredentialSource::zelk_login && found.error() != "Cancelled") {
             login_error = std::move(found).error();  // a damaged sign-in doesn't hide a key that works
             continue;
         }
         if (!found || *found) return found;
     }
-    if (login_error) return fail("CredentialStorageUnavailable");
+    if (login_error) return std::unexpected(std::move(*login_error));
     return std::nullopt;
+}
+
+// The plan comes before the key, unless one of them was chosen.
+Found google_credential(const config::Settings& settings, std::optional<CredentialSource> pinned,
+                        const Ask& ask) {
+    using enum CredentialSource;
+    auto is_google = [](std::optional<CredentialSource> source) {
+        return source == gemini_api_key || source == google_subscription;
+    };
+    if (!is_google(pinned)) pinned = settings.credential_source;
+    if (is_google(pinned)) return load(*pinned, ask);
+    auto plan = load(google_subscription, ask);
+    return plan && !*plan ? load(gemini_api_key, ask) : plan;
 }
 
 Found connection_credential_now(const ProviderRef& provider, const config::Settings& settings) {
@@ -109,13 +130,13 @@ Found connection_credential_now(const ProviderRef& provider, const config::Setti
 }
 
 Found find(const ProviderRef& provider, const config::Settings& settings,
-           std::optional<CredentialSource> pinned) {
+           std::optional<CredentialSource> pinned, const Ask& ask) {
     switch (provider.kind) {
-        case ProviderKind::gateway: return gateway_credential(settings, pinned);
+        case ProviderKind::gateway: return gateway_credential(settings, pinned, ask);
         case ProviderKind::connection: return connection_credential_now(provider, settings);
-        case ProviderKind::google: return load(CredentialSource::gemini_api_key);
-        case ProviderKind::codex:
-        case ProviderKind::grok: break;
+        case ProviderKind::google: return google_credential(settings, pinned, ask);
+        case ProviderKind::codex: return load(CredentialSource::chatgpt_subscription, ask);
+        case ProviderKind::grok: return load(CredentialSource::grok_subscription, ask);
     }
     return std::nullopt;
 }
@@ -126,7 +147,7 @@ Found resolve_provider_credential(const ProviderRef& provider, const config::Set
                                   std::optional<CredentialSource> pinned, RefreshPolicy policy,
                                   const Secret* rejected_token, const Cancel& cancel) {
     if (cancel.requested()) return fail("Cancelled");
-    auto found = find(provider, settings, pinned);
+    auto found = find(provider, settings, pinned, {policy, rejected_token, cancel});
     if (!found) {
         Error error = std::move(found).error();
         trace("auth", "{}: {}", config::provider_word(provider), error.name);

@@ -55,13 +55,15 @@ TEST_F(Credentials, TheGatewaysSourcesHaveAnOrder) {
     EXPECT_EQ(resolve(), "3 pasted");
     login(wall_ms() + 61'000);
     EXPECT_EQ(resolve(), "2 login");
-    clock.advance(2000);  // it would expire under way
+    clock.advance(2000);
+    EXPECT_EQ(resolve(), "2 login") << "its issuer is away, and it lasts a little longer";
+    clock.advance(60'000);
     EXPECT_EQ(resolve(), "3 pasted");
     login(wall_ms() + 3'600'000, R"("team_id":"a team")");
     EXPECT_EQ(resolve(), "3 pasted");
     state_.write("auth.json", "{}");
     EXPECT_EQ(resolve(), "3 pasted") << "a damaged login hides no key";
-    EXPECT_EQ(resolve({}, zelk_login), "InvalidAuthSession");
+    EXPECT_EQ(resolve({}, zelk_login), "CredentialStorageUnavailable");
 
     login(wall_ms() + 3'600'000);
     test::TempEnvironment key("SORVANE_API_KEY", " key\n"), oidc("BRANTEL_OIDC_TOKEN", " \t");

@@ -38,6 +38,9 @@ Result<SendingClaim> keep_sign_out_for_sending(SignOutKind kind, const KeptSignO
 // The claimed entry after its try: `settled` when it was revoked or never can be, else it waits for another.
 void finish_sign_out(SignOutKind kind, const KeptSignOut& tokens, const SendingClaim& claim, bool settled);
 
+// Gives them all up: a later try would do harm. The person is told.
+void drop_sign_outs(SignOutKind kind);
+
 // Whether another try is pointless: the tokens can never be revoked.
 bool is_hopeless(const Error& error);
 

@@ -27,8 +27,11 @@ struct Team {
 std::string_view team_label(const Team& team);  // "no access", "needs SSO sign-in"…; empty: may be used
 std::string team_refusal(const Team& team);     // "NAME (SLUG) cannot use Sorvane: …"
 
+// TeamRequestFailed, InvalidTeamsResponse, network errors.
+Result<std::vector<Team>> list_teams(const Secret& token, const std::string& issuer, const Cancel& cancel);
+
 // The teams of the login that is saved, its token renewed where it was due. NoSession, TeamRequestFailed,
-// InvalidTeamsResponse, the errors of a renewal, Cancelled.
+// the errors of a renewal, Cancelled.
 struct LoginTeams {
     std::vector<Team> teams;
     std::optional<size_t> current;

@@ -78,17 +78,24 @@ auto place(const Listed& model) {
                       -model.released, std::string_view(id));
 }
 
-Result<std::vector<ModelInfo>> fetch_models(const std::string& url, const Secret& token) {
+Result<std::vector<ModelInfo>> fetch_models(const std::string& url, const Secret& token,
+                                            const Cancel& cancel = Cancel::never()) {
     http::Request request;
     request.url = TRY(Url::parse(url));
     request.headers = {{"Accept", "application/json"}};
     if (!token.empty()) request.headers.push_back({"Authorization", "Bearer " + std::string(token.reveal())});
     request.limits.total = Deadline::in_ms(30'000);
     request.limits.body_bytes = 16 << 20;
-    auto response = http::Client::shared().send(request, Cancel::never());
+    auto response = http::Client::shared().send(request, cancel);
     if (!response) return std::unexpected(std::move(response).error().error);
     if (response->status != 200) return fail("HttpStatus", std::to_string(response->status));
     return parse_gateway_models(std::move(response->body));
+}
+
+Result<std::string> models_url(const ResolvedCredential& credential, const config::Settings& settings) {
+    std::string url = TRY(gateway_models_url(settings));
+    const std::string& team = credential.team_id.empty() ? credential.team_slug : credential.team_id;
+    return team.empty() ? url : url + "?teamId=" + percent_encode(team);
 }
 
 }  // namespace
@@ -121,12 +128,16 @@ Result<std::vector<ModelInfo>> parse_gateway_models(std::string body) {
 Result<std::vector<ModelInfo>> load_gateway_models(const ResolvedCredential& credential,
                                                    const config::Settings& settings, const Cancel& cancel,
                                                    Deadline deadline) {
-    std::string url = TRY(gateway_models_url(settings));
-    const std::string& team = credential.team_id.empty() ? credential.team_slug : credential.team_id;
-    if (!team.empty()) url += "?teamId=" + percent_encode(team);
+    const std::string url = TRY(models_url(credential, settings));
     return listed_models(
         url, credential, [url, token = credential.token] { return fetch_models(url, token); }, cancel,
         deadline);
+}
+
+Result<std::vector<ModelInfo>> ask_gateway_models(const ResolvedCredential& credential,
+                                                  const config::Settings& settings, const Cancel& cancel) {
+    const std::string url = TRY(models_url(credential, settings));
+    return fetch_models(url, credential.token, cancel);
 }
 
 }  // namespace zelk::providers

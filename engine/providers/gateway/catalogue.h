@@ -15,4 +15,8 @@ Result<std::vector<ModelInfo>> load_gateway_models(const ResolvedCredential& cre
 // The body of the gateway's answer.
 Result<std::vector<ModelInfo>> parse_gateway_models(std::string body);
 
+// The same, from the gateway itself: whether it takes this login, for this team, at this moment.
+Result<std::vector<ModelInfo>> ask_gateway_models(const ResolvedCredential& credential,
+                                                  const config::Settings& settings, const Cancel& cancel);
+
 }  // namespace zelk::providers

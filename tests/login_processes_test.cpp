@@ -1,0 +1,74 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <thread>
+
+#include "base/files/file.h"
+#include "engine/providers/auth/login_store.h"
+#include "engine/providers/auth/sign_in.h"
+#include "engine/providers/auth/sign_out.h"
+#include "tests/program.h"
+#include "tests/sign_in_server/signed_in_home.h"
+
+namespace zelk {
+namespace {
+
+using providers::Account;
+
+// Programs that share a login which is due for renewal.
+class LoginProcesses : public testing::Test, protected test::SignedInHome {
+protected:
+    LoginProcesses() {
+        people.set_token_life(std::chrono::seconds(50));
+        auto sign_in = providers::SignIn::start(Account::brantel, {.ask_team = true});
+        sign_in->choose_team(0);
+        while (sign_in->state().address.empty()) std::this_thread::yield();
+        test::browse(sign_in->state().address);
+        while (sign_in->state().stage < providers::SignIn::Stage::signed_in) std::this_thread::yield();
+        EXPECT_TRUE(sign_in->take());
+        people.set_token_life(std::chrono::hours(1));
+        renewals_ = -people.count("zelk", test::Endpoint::token);
+    }
+    ~LoginProcesses() override { providers::finish_sign_in_work(); }
+
+    Child ask() {
+        std::vector<std::string> environment = people.environment();
+        environment.push_back("ZELK_HOME=" + folder.path() + "/state");
+        auto child = Child::start(zelk.command({"ask", "hello"}, std::move(environment)));
+        EXPECT_TRUE(child);
+        return std::move(*child);
+    }
+    int renewals() const { return renewals_ + people.count("zelk", test::Endpoint::token); }
+
+    test::Program zelk;
+    int renewals_ = 0;
+};
+
+TEST_F(LoginProcesses, RenewItOnce) {
+    std::vector<Child> all;
+    for (int i = 0; i < 8; ++i) all.push_back(ask());
+    for (Child& child : all) {
+        auto end = child.wait(Deadline::in_ms(60'000));
+        EXPECT_TRUE(end && end->ok()) << read_all(child.err().get(), 10'000).value_or("");
+    }
+    EXPECT_EQ(renewals(), 1);
+}
+
+TEST_F(LoginProcesses, DieWithoutKeepingItsLock) {
+    people.misbehave("zelk.token", "held");
+    {
+        Child first = ask();
+        while (renewals() == 0) std::this_thread::yield();
+        first.signal_group(SIGKILL);
+        (void)first.wait();
+    }
+    people.release();
+    Child next = ask();
+    auto end = next.wait(Deadline::in_ms(12'000));
+    ASSERT_TRUE(end) << "it waits for a dead process";
+    // At worst the issuer has given the tokens to nobody.
+    EXPECT_TRUE(end->ok() || read_all(next.err().get(), 10'000).value_or("").contains("zelk login"));
+}
+
+}  // namespace
+}  // namespace zelk
