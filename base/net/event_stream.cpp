@@ -70,6 +70,7 @@ Result<void> EventStreamReader::line(std::string_view line, const Sink& sink) {
 }
 
 Result<void> EventStreamReader::deliver(const Sink& sink) {
+    last_id_ = id_;
     bool go_on = !has_data_ || sink({type_, data_, id_});
     type_.clear();
     data_.clear();

@@ -30,13 +30,16 @@ public:
     Result<void> finish(const Sink& sink);
 
     std::optional<int64_t> retry_ms() const { return retry_ms_; }
+    // Of the last event that came whole, also of one without data, which the sink never sees: from there on a
+    // broken stream can be resumed.
+    const std::string& last_id() const { return last_id_; }
 
 private:
     Result<void> line(std::string_view line, const Sink& sink);
     Result<void> deliver(const Sink& sink);
 
     size_t max_event_bytes_;
-    std::string partial_, type_, data_, id_;
+    std::string partial_, type_, data_, id_, last_id_;
     std::optional<int64_t> retry_ms_;
     bool has_data_ = false, skip_line_feed_ = false, started_ = false;
 };

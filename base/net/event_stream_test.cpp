@@ -39,6 +39,15 @@ TEST(EventStream, ReadsTheSameHoweverItIsCut) {
     EXPECT_EQ(read_all("data: a\n\ndata: last", 4, true), "[|a|][|last|]");
 }
 
+TEST(EventStream, KnowsFromWhereToResume) {
+    EventStreamReader reader;
+    auto take = [](const EventStreamReader::Event&) { return true; };
+    EXPECT_TRUE(reader.add("id: 1\ndata: a\n\nid: 2\n\n", take));
+    EXPECT_EQ(reader.last_id(), "2") << "an event without data has one too";
+    EXPECT_TRUE(reader.add("id: 3\ndata: cut off", take));
+    EXPECT_EQ(reader.last_id(), "2") << "the third hasn't come yet";
+}
+
 TEST(EventStream, HasLimitsAndCanBeStopped) {
     auto take = [](const EventStreamReader::Event&) { return true; };
     EventStreamReader lines(8);

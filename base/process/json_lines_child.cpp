@@ -125,14 +125,17 @@ void JsonLinesChild::State::read_messages() {
     if (line.size() <= limits.line) return;
     line.clear();
     child.out().reset();
-    kill("it sent a line that is too long");
+    kill(std::string(kLineTooLong));
 }
 
 void JsonLinesChild::State::take(std::string text) {
     if (text.find_first_not_of(" \t\r") == std::string::npos) return;
-    auto message = json::Document::parse(std::move(text));
-    if (!message)
-        return trace("json_lines", "process {} sent no JSON: {}", child.pid(), message.error().text);
+    auto message = json::Document::parse(hooks.other_line ? text : std::move(text));
+    if (!message) {
+        trace("json_lines", "process {} sent no JSON: {}", child.pid(), message.error().text);
+        if (hooks.other_line) hooks.other_line(std::move(text));
+        return;
+    }
     auto id = (*message)["id"].unsigned_();
     if (id && !(*message)["method"]) {
         std::lock_guard lock(mutex);

@@ -17,12 +17,16 @@ public:
     struct Hooks {
         std::function<void(json::Document)> message;       // what nobody waits for
         std::function<void(std::string_view)> error_line;  // of standard error, cut at its limit
+        // What isn't JSON, or is nested too deep.
+        std::function<void(std::string)> other_line = {};
         std::function<void(ChildEnd, std::string)> ended;  // last, once; with the reason if it was our doing
     };
     struct Limits {
         size_t line = 16 << 20;  // a longer one ends the child; so do that many bytes that it doesn't read
         size_t error_line = 8192;
     };
+
+    static constexpr std::string_view kLineTooLong = "it sent a line that is too long";  // an end's reason
 
     static Result<std::unique_ptr<JsonLinesChild>> start(Command command, Hooks hooks, Limits limits);
     ~JsonLinesChild();  // stops it

@@ -14,13 +14,14 @@ using std::chrono::milliseconds;
 Command bash(const std::string& script) { return {.argv = {"bash", "-c", script}}; }
 
 TEST(JsonLinesChild, AnswersFindWhoAsked) {
-    std::promise<std::string> note, error_line;
+    std::promise<std::string> note, error_line, other_line;
     // Answers the second request before the first, after a line of its own and one that is no JSON.
     auto child = JsonLinesChild::start(
         bash(R"(read a; read b; echo problem >&2; echo junk; echo '{"method":"note","id":1}'
                  echo '{"id":2,"result":"two"}'; echo '{"id":1,"result":"one"}'; read c; exit 5)"),
         {.message = [&](json::Document m) { note.set_value(std::string(m["method"].text())); },
-         .error_line = [&](std::string_view line) { error_line.set_value(std::string(line)); }},
+         .error_line = [&](std::string_view line) { error_line.set_value(std::string(line)); },
+         .other_line = [&](std::string line) { other_line.set_value(std::move(line)); }},
         {});
     ASSERT_TRUE(child);
     uint64_t one = (*child)->next_id(), two = (*child)->next_id();
@@ -34,6 +35,7 @@ TEST(JsonLinesChild, AnswersFindWhoAsked) {
     first.join();
     EXPECT_EQ(note.get_future().get(), "note");
     EXPECT_EQ(error_line.get_future().get(), "problem");
+    EXPECT_EQ(other_line.get_future().get(), "junk");
     EXPECT_EQ((*child)->stop().value, 5);  // ended by the end of its input
     EXPECT_EQ((*child)->send("{}").error(), "EndOfStream");
 }

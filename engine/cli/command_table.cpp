@@ -10,6 +10,7 @@
 #include "engine/cli/config_command.h"
 #include "engine/cli/help.h"
 #include "engine/cli/login.h"
+#include "engine/cli/mcp/command.h"
 #include "engine/cli/provider_commands.h"
 #include "engine/cli/sessions/inspect.h"
 #include "engine/cli/sessions/saved_list.h"
@@ -168,14 +169,19 @@ constexpr SubcommandSpec kMcp[] = {
     {"add NAME URL", "Add an HTTP server, or a command after --", kMcpAddFlags},
     {"add slack", "Add Slack's server"},
     {"remove NAME", "Remove a server and its login", kMcpRemoveFlags},
-    {"login NAME", "Sign in to an HTTP server", kMcpLoginFlags},
-    {"logout NAME", "Sign out and delete the login"},
+    {.form = "login NAME",
+     .description = "Sign in to an HTTP server",
+     .flags = kMcpLoginFlags,
+     .missing = true},
+    {.form = "logout NAME", .description = "Sign out and delete the login", .missing = true},
     {"approve NAME", "Approve a project server from .mcp.json", kMcpApproveFlags},
     {"reject NAME", "Reject a project server"},
-    {"call TOOL [JSON | -]", "Run an MCP tool from a command zelk's shell tool runs"},
-    {"call list SERVER", "List a server's tools"},
-    {"call search QUERY...", "Find the tools that match QUERY"},
-    {"call help TOOL", "Show a tool's arguments"}};
+    {.form = "call TOOL [JSON | -]",
+     .description = "Run an MCP tool from a command zelk's shell tool runs",
+     .missing = true},
+    {.form = "call list SERVER", .description = "List a server's tools", .missing = true},
+    {.form = "call search QUERY...", .description = "Find the tools that match QUERY", .missing = true},
+    {.form = "call help TOOL", .description = "Show a tool's arguments", .missing = true}};
 
 constexpr FlagSpec kHookTestFlags[] = {{"--match <value>"}, {"--input <json>"}, {"--json"}};
 constexpr FlagSpec kHookLogFlags[] = {{"--limit <n>"}, {"--json"}};
@@ -436,6 +442,7 @@ constexpr CommandSpec kCommands[] = {
     {.name = "mcp",
      .usage = "mcp <command> ...",
      .summary = "Manage MCP servers without opening the interactive shell",
+     .run = run_mcp,
      .subcommands = kMcp},
     {.name = "hook",
      .aliases = "hooks",

@@ -1,0 +1,93 @@
+#include "engine/cli/mcp/command.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/files/home.h"
+#include "base/files/resolve_path.h"
+#include "base/process/environment.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/cli/console.h"
+#include "engine/cli/dispatch.h"
+#include "engine/cli/mcp/context.h"
+#include "engine/cli/usage_error.h"
+#include "engine/extensions/mcp/config/config_words.h"
+
+namespace zelk::cli {
+namespace mcp {
+
+using namespace extensions::mcp;
+
+Result<Context> Context::load(const std::string& workspace, bool in_session) {
+    ServerSet set = TRY(load_servers(ConfigTexts::read(workspace)));
+    return Context{workspace, in_session, resolve_servers(set.servers, workspace), std::move(set.problems)};
+}
+
+Servers::Options Context::options() const { return {.forms = false, .links = false}; }
+
+namespace {
+
+Result<int> run(const Words& words, bool in_session) {
+    if (home_folder().empty()) return fail("HomeNotSet");
+    const std::string workspace = TRY(current_folder());
+    const Context context = TRY(Context::load(workspace, in_session));
+    switch (words.verb) {
+        case Words::Verb::list: return run_list(context, words.json);
+        case Words::Verb::show: return run_show(context, words.name, words.json);
+        case Words::Verb::add: return run_add(context, words);
+        case Words::Verb::remove: return run_remove(context, words);
+        case Words::Verb::approve:
+        case Words::Verb::reject: return run_approval(context, words);
+        case Words::Verb::login: return not_in_this_build("zelk mcp login");
+        case Words::Verb::logout: return not_in_this_build("zelk mcp logout");
+        case Words::Verb::call: break;
+    }
+    return not_in_this_build("zelk mcp call");
+}
+
+}  // namespace
+}  // namespace mcp
+
+Result<int> run_mcp(const Invocation& invocation) {
+    const bool in_session = !environment_variable(mcp::kInSession).empty();
+    const std::string_view prefix = in_session ? "/mcp" : "zelk mcp";
+    auto read = mcp::read_words(invocation.words, in_session);
+    if (auto* gone = std::get_if<mcp::Gone>(&read)) {
+        TRY(write_err(gone->text + "\n"));
+        return 2;
+    }
+    if (auto* usage = std::get_if<mcp::Usage>(&read)) {
+        const std::string text = mcp::usage_text(usage->verb, in_session);
+        if (usage->complaint.empty()) {
+            TRY(write_out(text));
+            return 0;
+        }
+        const bool lists = usage->verb == mcp::Words::Verb::list || usage->verb == mcp::Words::Verb::show;
+        if (lists && !in_session && std::ranges::find(invocation.words, "--json") != invocation.words.end()) {
+            std::string_view complaint = usage->complaint;
+            const std::string start = fmt::format("{} {}: ", prefix, invocation.words[0]);
+            if (complaint.starts_with(start)) complaint.remove_prefix(start.size());
+            TRY(write_out(
+                json_error_line("mcp_" + invocation.words[0], complaint, "InvalidLocalSurfaceArgs")));
+            return 2;
+        }
+        TRY(write_err(usage->complaint + "\n" + text));
+        return 2;
+    }
+    const auto& words = std::get<mcp::Words>(read);
+    if (words.verb == mcp::Words::Verb::approve && environment_variable("AI_AGENT") == "zelk") {
+        TRY(write_err(
+            fmt::format("{} approve needs a person, so it does not run inside zelk's own agent.\n", prefix)));
+        return 1;
+    }
+    auto status = mcp::run(words, in_session);
+    if (status || status.error() == "TerminalHungUp" || status.error() == "OutputReaderGone") return status;
+    trace("mcp", "the command failed: {}", status.error().name);
+    TRY(write_err(
+        fmt::format("{}: {}\n", prefix, extensions::mcp::words_for_config_error(status.error().name))));
+    return 1;
+}
+
+}  // namespace zelk::cli

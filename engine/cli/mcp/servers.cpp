@@ -1,0 +1,301 @@
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/files/home.h"
+#include "base/files/path.h"
+#include "base/json/writer.h"
+#include "base/process/environment.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "engine/cli/console.h"
+#include "engine/cli/mcp/command.h"
+#include "engine/cli/mcp/context.h"
+#include "engine/config/write_settings.h"
+#include "engine/extensions/mcp/catalog/tool_entry.h"
+#include "engine/extensions/mcp/config/config_words.h"
+#include "engine/extensions/mcp/runtime/failure_words.h"
+#include "engine/extensions/mcp/runtime/status_words.h"
+
+namespace zelk::cli::mcp {
+namespace {
+
+using namespace extensions::mcp;
+
+constexpr size_t kShownBytes = 240;
+constexpr int64_t kListMs = 60'000;
+
+std::string shown(std::string_view text) { return cut_printable(collapse_white_space(text), kShownBytes); }
+
+std::string source_text(const ServerEntry& entry) {
+    if (entry.source == Source::mod) return "mod " + (entry.mod.empty() ? "unknown" : shown(entry.mod));
+    return config_file_label(entry.source);
+}
+std::string_view transport_text(Transport transport) {
+    return transport == Transport::stdio ? "stdio" : transport == Transport::http ? "http" : "sse";
+}
+
+void write_or_null(json::Writer& out, std::string_view key, std::string_view text) {
+    if (text.empty())
+        out.key(key).null();
+    else
+        out.member(key, text);
+}
+
+std::string error_text(const ServerState& server) {
+    const bool down =
+        server.status.phase == ServerPhase::retrying || server.status.phase == ServerPhase::failed;
+    return down ? describe_failure(server.status) : std::string();
+}
+
+void write_server(json::Writer& out, const ServerState& server, const Context& context) {
+    const ServerEntry& entry = server.entry;
+    const ServerStatus& status = server.status;
+    const bool mod = entry.source == Source::mod;
+    out.member("name", entry.name);
+    out.member("source", mod ? "mod" : entry.source == Source::project ? "project" : "profile");
+    if (mod) write_or_null(out, "mod", entry.mod);
+    out.member("file", mod ? state_path("mods/" + (entry.mod.empty() ? "unknown" : entry.mod) + "/mod.json")
+                       : entry.source == Source::project ? join_path(context.workspace, ".mcp.json")
+                                                         : state_path("mcp.json"));
+    out.member("transport", transport_text(entry.transport)).member("status", status_word(server));
+    const bool saved = status.signed_in && !status.needs_sign_in && status.phase == ServerPhase::idle;
+    write_or_null(out, "login", saved ? "saved" : "");
+    write_or_null(out, "error", error_text(server));
+    write_or_null(out, "tools_error", status.list_failure);
+    const LeftOut left = status.tools ? left_out(*status.tools) : LeftOut{};
+    out.key("tools_left_out");
+    if (!left.count)
+        out.null();
+    else
+        out.begin_object().member("count", left.count).member("reason", left.reason).end_object();
+}
+
+std::string padded(std::string_view text, size_t width) {
+    const auto columns = static_cast<size_t>(display_width(text));
+    return std::string(text) + std::string(width + 2 - std::min(columns, width), ' ');
+}
+
+Result<void> write_notes(const Context& context) {
+    for (const ConfigProblem& problem : context.problems) TRY(write_err("note: " + describe(problem) + "\n"));
+    return {};
+}
+
+const ServerEntry* find_entry(const Context& context, std::string_view name) {
+    auto found = std::ranges::find(context.entries, name, &ServerEntry::name);
+    return found == context.entries.end() ? nullptr : &*found;
+}
+
+// The first line of what a server says of its tool.
+std::string summary_line(std::string_view description) {
+    const std::string_view line = trim(description).substr(0, trim(description).find('\n'));
+    return shown(line);
+}
+
+}  // namespace
+
+Result<int> run_list(const Context& context, bool json) {
+    TRY(write_notes(context));
+    std::vector<ServerState> servers;
+    for (const ServerEntry& entry : context.entries) servers.push_back({.entry = entry});
+    if (json) {
+        std::string text;
+        json::Writer out(text);
+        out.begin_object().key("servers").begin_array();
+        for (const ServerState& server : servers) {
+            out.begin_object();
+            write_server(out, server, context);
+            out.key("tools").null().end_object();
+        }
+        out.end_array().end_object();
+        TRY(write_out(text + "\n"));
+        return 0;
+    }
+    if (servers.empty()) {
+        TRY(write_out(
+            fmt::format("No MCP servers configured. Add one with: {} add NAME URL\n", context.prefix())));
+        return 0;
+    }
+    std::vector<std::array<std::string, 4>> rows{{"NAME", "SOURCE", "TRANSPORT", "STATUS"}};
+    for (const ServerState& server : servers)
+        rows.push_back({shown(server.entry.name), source_text(server.entry),
+                        std::string(transport_text(server.entry.transport)), status_phrase(server)});
+    std::array<size_t, 3> widths{};
+    for (const auto& row : rows)
+        for (size_t i = 0; i < widths.size(); ++i)
+            widths[i] = std::max(widths[i], static_cast<size_t>(display_width(row[i])));
+    std::string text;
+    for (const auto& row : rows)
+        text +=
+            padded(row[0], widths[0]) + padded(row[1], widths[1]) + padded(row[2], widths[2]) + row[3] + "\n";
+    TRY(write_out(text));
+    return 0;
+}
+
+Result<int> run_show(const Context& context, const std::string& name, bool json) {
+    TRY(write_notes(context));
+    const ServerEntry* entry = find_entry(context, name);
+    if (!entry) {
+        TRY(write_err(
+            fmt::format("No MCP server named {}. {} list shows them.\n", shown(name), context.prefix())));
+        return 1;
+    }
+    auto servers = TRY(Servers::start({*entry}, context.options()));
+    if (entry->held == Held::no) TRY(servers->tools(name, Deadline::in_ms(kListMs), Cancel::never()));
+    const ServerState server = servers->states()->front();
+    const ServerStatus& status = server.status;
+    const bool remote = entry->transport != Transport::stdio;
+
+    std::vector<std::pair<std::string, std::string>> tools;
+    if (status.tools)
+        for (const ListedTool& tool : status.tools->tools) {
+            auto document = json::Document::parse(tool.text);
+            tools.emplace_back(tool.name,
+                               document ? summary_line((*document)["description"].text()) : std::string());
+        }
+    std::string text;
+    if (json) {
+        json::Writer out(text);
+        out.begin_object();
+        write_server(out, server, context);
+        write_or_null(out, "version", status.version);
+        write_or_null(out, "url", remote ? entry->target : "");
+        write_or_null(out, "command", remote ? "" : entry->target);
+        out.key("tools").begin_array();
+        for (const auto& [tool, summary] : tools) {
+            out.begin_object().member("name", tool);
+            write_or_null(out, "description", summary);
+            out.end_object();
+        }
+        out.end_array().end_object();
+        text += '\n';
+    } else {
+        auto line = [&](std::string_view label, std::string_view value) {
+            if (!value.empty()) text += fmt::format("  {:<9}  {}\n", label, value);
+        };
+        text = shown(name) + "\n";
+        line("status", status_phrase(server));
+        if (!status.list_failure.empty()) {
+            const std::string_view kind =
+                status.list_failure.find("HTTP") == std::string::npos ? "refused" : "unavailable";
+            line("tool list", fmt::format("{}: {}", kind, status.list_failure));
+        }
+        if (status.tools) line("left out", left_out_phrase(*status.tools));
+        line("version", shown(status.version));
+        line("transport", transport_text(entry->transport));
+        line(remote ? "url" : "command", shown(entry->target));
+        line("source", source_text(*entry));
+        line("error", shown(error_text(server)));
+        if (status.needs_sign_in) line("next", fmt::format("{} login {}", context.prefix(), name));
+        if (entry->held == Held::waiting_for_approval)
+            line("next", fmt::format("{} approve {}", context.prefix(), name));
+        if (!tools.empty()) line("tools", std::to_string(tools.size()));
+        size_t width = 0;
+        for (const auto& [tool, summary] : tools)
+            width = std::max(width, static_cast<size_t>(display_width(printable(tool))));
+        for (const auto& [tool, summary] : tools)
+            text += "    " + (summary.empty() ? printable(tool) : padded(printable(tool), width) + summary) +
+                    "\n";
+    }
+    TRY(write_out(text));
+    return status.phase == ServerPhase::ready && !status.needs_sign_in ? 0 : 1;
+}
+
+Result<int> run_approval(const Context& context, const Words& words) {
+    const bool approve = words.verb == Words::Verb::approve;
+    std::vector<const ServerEntry*> chosen;
+    for (const ServerEntry& entry : context.entries)
+        if (entry.source == Source::project &&
+            (words.all ? entry.held != Held::rejected : entry.name == words.name))
+            chosen.push_back(&entry);
+    if (chosen.empty()) {
+        TRY(write_err(words.all
+                          ? "No project servers are waiting for approval.\n"
+                          : fmt::format("No project server named {} in .mcp.json.\n", shown(words.name))));
+        return 1;
+    }
+    for (const ServerEntry* entry : chosen) {
+        using Action = config::McpChange::Action;
+        auto saved =
+            config::write_settings(config::McpChange{.workspace = context.workspace,
+                                                     .action = approve ? Action::approve : Action::reject,
+                                                     .server = entry->name});
+        if (saved) continue;
+        TRY(write_err(
+            fmt::format("Couldn't save that choice: {}.\n", words_for_config_error(saved.error().name))));
+        return 1;
+    }
+    for (const ServerEntry* entry : chosen) {
+        const std::string name = shown(entry->name);
+        const std::string_view does = entry->transport == Transport::stdio ? "runs" : "connects to";
+        TRY(write_out(approve ? fmt::format("Approved {}, which {}: {}\n", name, does, shown(entry->target))
+                              : fmt::format("Rejected {}. zelk won't start it in this project.\n", name)));
+    }
+    return 0;
+}
+
+Result<int> run_add(const Context& context, const Words& words) {
+    const ConfigFile file = words.project ? project_config_file(context.workspace) : user_config_file();
+    const ConfigFile other = words.project ? user_config_file() : project_config_file(context.workspace);
+    auto label = [](const ConfigFile& which) {
+        return config_file_label(which.project ? Source::project : Source::user);
+    };
+    auto added = add_server(file, words.server);
+    if (!added || *added) {
+        const std::string why =
+            added ? words_for(**added) : words_for_file_error(added.error().name, file.path);
+        TRY(write_err(fmt::format("Couldn't add {} to {}: {}.\n", words.name, label(file), why)));
+        return 1;
+    }
+    TRY(write_out(fmt::format("Added {} to {}.\n", words.name, label(file))));
+    if (TRY(has_server(other, words.name)))
+        TRY(write_out(fmt::format("{} is also in {}; the one in {}/mcp.json is used.\n", words.name,
+                                  label(other), state_folder_label())));
+    if (!words.sign_in || words.project || words.server.url.empty()) return 0;
+
+    const Context now = TRY(Context::load(context.workspace, context.in_session));
+    const ServerEntry* entry = find_entry(now, words.name);
+    if (!entry || entry->held != Held::no) return 0;
+    auto servers = TRY(Servers::start({*entry}, now.options()));
+    auto tools = servers->tools(words.name, Deadline::in_ms(kListMs), Cancel::never());
+    if (!tools || !tools->needs_sign_in) return 0;
+    TRY(write_out(
+        fmt::format("{} needs a login. Sign in with: {} login {}\n", words.name, now.prefix(), words.name)));
+    return 0;
+}
+
+Result<int> run_remove(const Context& context, const Words& words) {
+    const ConfigFile user = user_config_file(), project = project_config_file(context.workspace);
+    const std::string name = shown(words.name), user_label = config_file_label(Source::user);
+    const bool in_user = !(words.scope_given && words.project) && TRY(has_server(user, words.name));
+    const bool in_project = (!words.scope_given || words.project) && TRY(has_server(project, words.name));
+    if (in_user && in_project) {
+        TRY(write_err(
+            fmt::format("{} is in both {} and .mcp.json. Add --global or --project.\n", name, user_label)));
+        return 2;
+    }
+    if (!in_user && !in_project) {
+        const std::string where = !words.scope_given ? user_label + " or .mcp.json"
+                                  : words.project    ? ".mcp.json"
+                                                     : user_label;
+        TRY(write_err(fmt::format("No MCP server named {} in {}.\n", name, where)));
+        if (words.scope_given && words.project) return 1;
+        if (auto key = find_misplaced_server(words.name))
+            TRY(write_err(fmt::format("{} is in {}, but {}.\n", name, user_label, words_for(Refusal(*key)))));
+        return 1;
+    }
+    const ConfigFile& file = in_project ? project : user;
+    const std::string label = in_project ? ".mcp.json" : user_label;
+    auto removed = remove_server(file, words.name);
+    if (!removed || removed->refusal) {
+        const std::string why =
+            removed ? words_for(*removed->refusal) : words_for_file_error(removed.error().name, file.path);
+        TRY(write_err(fmt::format("Couldn't remove {} from {}: {}.\n", name, label, why)));
+        return 1;
+    }
+    TRY(write_out(fmt::format("Removed {} from {}.\n", name, label)));
+    return 0;
+}
+
+}  // namespace zelk::cli::mcp

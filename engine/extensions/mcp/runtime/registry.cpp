@@ -1,0 +1,402 @@
+#include "engine/extensions/mcp/runtime/registry.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/sync/deadline.h"
+#include "base/trace/trace.h"
+
+namespace zelk::extensions::mcp {
+namespace {
+
+constexpr int64_t kCloseMs = 3500;  // for those that were told to end
+
+ServerPhase shown(Supervisor::Phase phase) {
+    switch (phase) {
+        case Supervisor::Phase::idle: return ServerPhase::idle;
+        case Supervisor::Phase::connecting: return ServerPhase::connecting;
+        case Supervisor::Phase::ready: return ServerPhase::ready;
+        case Supervisor::Phase::backing_off: return ServerPhase::retrying;
+        case Supervisor::Phase::failed: return ServerPhase::failed;
+    }
+    return {};
+}
+
+}  // namespace
+
+std::string key_text(const Launch& launch) { return hex(launch_key(launch)); }
+
+struct Registry::Server {
+    struct Call {
+        std::string tool, arguments;
+    };
+    std::string key;
+    Launch launch;
+    Supervisor supervisor;
+    std::unique_ptr<Session> session;  // while a link stands
+    std::unique_ptr<Link> link;
+    HttpLink* http = nullptr;  // the same, where it is one
+    uint64_t link_id = 0;      // hooks of an earlier link speak of another one
+    std::map<uint32_t, Call> calls;
+    ServerStatus status;
+    bool pumping = false, needs_sign_in = false;
+};
+
+Registry::Registry(Options options, Post post, std::function<void(RegistryEvent)> tell)
+    : options_(std::move(options)), post_(std::move(post)), tell_(std::move(tell)) {}
+
+Registry::~Registry() = default;
+
+Registry::Server* Registry::find(const std::string& key) {
+    auto found = servers_.find(key);
+    return found == servers_.end() ? nullptr : found->second.get();
+}
+
+void Registry::set_servers(const std::vector<Launch>& launches) {
+    std::set<std::string> wanted;
+    for (const Launch& launch : launches) {
+        const std::string key = key_text(launch);
+        wanted.insert(key);
+        if (servers_.contains(key)) continue;
+        auto server = std::make_unique<Server>(
+            Server{.key = key,
+                   .launch = launch,
+                   .supervisor = Supervisor({.idle_ms = launch.remote() ? 0 : options_.idle_ms})});
+        servers_.emplace(key, std::move(server));
+    }
+    std::vector<std::string> gone;
+    for (const auto& [key, server] : servers_)
+        if (!wanted.contains(key)) gone.push_back(key);
+    for (const std::string& key : gone) {
+        act(*servers_[key], servers_[key]->supervisor.drop(false, monotonic_ms()));
+        servers_.erase(key);
+    }
+}
+
+void Registry::close() { set_servers({}); }
+
+size_t Registry::running() const {
+    return closing_.size() + static_cast<size_t>(std::ranges::count_if(servers_, [](const auto& server) {
+               return server.second->link != nullptr;
+           }));
+}
+
+// --- what others want ---
+
+void Registry::want_tools(const std::string& key) {
+    Server* server = find(key);
+    if (!server) return tell_(ToolsKnown{key, nullptr});
+    act(*server, server->supervisor.want_tools(monotonic_ms()));
+}
+
+void Registry::call(uint32_t number, const std::string& key, std::string tool, std::string arguments) {
+    Server* server = find(key);
+    if (!server) return tell_(CallEnded{number, {.why = CallOutcome::Why::unknown_server}});
+    server->calls[number] = {std::move(tool), std::move(arguments)};
+    act(*server, server->supervisor.want_call(number, monotonic_ms()));
+}
+
+void Registry::cancel(uint32_t number) {
+    for (auto& [key, server] : servers_) {
+        if (!server->calls.contains(number)) continue;
+        if (!server->supervisor.was_sent(number)) return act(*server, server->supervisor.cancel(number));
+        if (server->session) server->session->cancel(number, monotonic_ms());
+        return pump(*server);
+    }
+}
+
+void Registry::answer(uint64_t question, std::string_view action, std::string_view content) {
+    for (auto& [key, server] : servers_)
+        if (server->session && server->session->answer(question, action, content, monotonic_ms()))
+            return pump(*server);
+}
+
+void Registry::signed_in(const std::string& key, HttpLink::Token token) {
+    Server* server = find(key);
+    if (!server) return;
+    server->needs_sign_in = false;
+    server->status.needs_sign_in = false;
+    server->status.last_failure.clear();
+    server->status.sign_in.clear();
+    if (server->http) {
+        server->http->signed_in(std::move(token));
+        pump(*server);
+    }
+    tell_status(*server);
+}
+
+void Registry::signed_out(const std::string& key) {
+    Server* server = find(key);
+    if (!server) return;
+    if (server->http) server->http->signed_out();
+    act(*server, server->supervisor.drop(false, monotonic_ms()));
+    server->status.tools = nullptr;
+    tell_status(*server);
+}
+
+void Registry::refresh_ended(const std::string& key, TokenGate::Refresh how, HttpLink::Token token) {
+    Server* server = find(key);
+    if (!server || !server->http) return;
+    server->http->refresh_ended(how, std::move(token));
+    pump(*server);
+}
+
+std::optional<ServerStatus> Registry::status(const std::string& key) const {
+    auto found = servers_.find(key);
+    return found == servers_.end() ? std::nullopt : std::optional(found->second->status);
+}
+
+// --- what the supervisor decides ---
+
+void Registry::act(Server& server, const Supervisor::Actions& actions) {
+    using Kind = Supervisor::Action::Kind;
+    const int64_t now = monotonic_ms();
+    for (const Supervisor::Action& action : actions) {
+        switch (action.kind) {
+            case Kind::start: start(server); break;
+            case Kind::stop: stop(server); break;
+            case Kind::list: server.session->want_tools(now); break;
+            case Kind::list_known:
+            case Kind::list_failed: {
+                const bool known = action.kind == Kind::list_known;
+                tell_status(server);
+                tell_(ToolsKnown{server.key, known ? server.status.tools : nullptr});
+                break;
+            }
+            case Kind::send: {
+                Server::Call& call = server.calls[action.call];
+                server.session->call(action.call, call.tool, call.arguments, now);
+                break;
+            }
+            case Kind::end: {
+                using End = Supervisor::End;
+                using Why = CallOutcome::Why;
+                server.calls.erase(action.call);
+                CallOutcome outcome{.may_have_run = action.why == End::lost};
+                outcome.why = action.why == End::cancelled ? Why::cancelled
+                              : action.why == End::full    ? Why::server_full
+                              : action.why == End::lost    ? Why::server_gone
+                                                           : Why::connection_failed;
+                if (server.needs_sign_in) outcome = {.why = Why::needs_sign_in};
+                if (action.why == End::never_sent && !server.needs_sign_in)
+                    outcome.detail =
+                        server.status.last_failure == "process" || server.status.last_failure.empty()
+                            ? ""
+                            : server.status.last_failure;
+                tell_(CallEnded{action.call, std::move(outcome)});
+                break;
+            }
+        }
+    }
+    pump(server);
+    tell_status(server);
+}
+
+void Registry::start(Server& server) {
+    const uint64_t id = server.link_id = ++link_ids_;
+    // What is in flight when its server goes speaks of a link that is no more.
+    auto with = [this, key = server.key, id](auto what) {
+        Server* found = find(key);
+        if (!found || found->link_id != id || !found->session) return;
+        what(*found, monotonic_ms());
+        pump(*found);
+    };
+    LinkHooks hooks{
+        .message =
+            [with](Message message, std::optional<uint64_t> about, int status) {
+                with([&](Server& to, int64_t now) {
+                    to.session->receive(std::move(message), about, status, now);
+                });
+            },
+        .unreadable =
+            [with](std::string_view text, std::string_view why, std::optional<uint64_t> about) {
+                with([&](Server& to, int64_t now) {
+                    to.session->unreadable(text, why, about, now);
+                    to.status.stray_line = to.session->stray_line();
+                });
+            },
+        .unanswered =
+            [with](uint64_t request, Unanswered why, int status) {
+                with([&](Server& to, int64_t now) { to.session->unanswered(request, why, status, now); });
+            },
+        .renewed = [with] { with([](Server& to, int64_t now) { to.session->session_renewed(now); }); },
+        .end =
+            [this, key = server.key, id](LinkEnd end) {
+                std::erase_if(closing_, [&](const auto& each) { return each.first == id; });
+                Server* found = find(key);
+                if (!found || found->link_id != id || !found->link) return;
+                found->status.exit_code = end.exit_code;
+                found->status.exit_signal = end.exit_signal;
+                found->status.stderr_tail = found->link->stderr_tail();
+                if (end.too_large)  // what it sent was an answer to somebody
+                    for (const auto& [number, call] : std::map(found->calls))
+                        found->session->lose(number, Unanswered::too_large, monotonic_ms());
+                pump(*found);
+                down(*found, end.label);
+            },
+    };
+    server.status.exit_code.reset();
+    server.status.exit_signal.reset();
+    server.status.stray_line.clear();
+    server.status.stderr_tail.clear();
+    server.session = std::make_unique<Session>(
+        Session::Options{.remote = server.launch.remote(),
+                         .start_ms = server.launch.start_ms,
+                         .limits = {.idle = server.launch.idle_ms, .hard = server.launch.hard_ms},
+                         .forms = options_.forms,
+                         .links = options_.links},
+        question_ids_);
+    Result<void> started;
+    if (server.launch.remote()) {
+        SignInHooks sign_in{.refresh =
+                                [this, launch = server.launch] {
+                                    if (options_.sign_ins.refresh) return options_.sign_ins.refresh(launch);
+                                    post_([this, key = key_text(launch)] {
+                                        refresh_ended(key, TokenGate::Refresh::refused, {});
+                                    });
+                                },
+                            .needed =
+                                [this, key = server.key, launch = server.launch](const Challenge& challenge) {
+                                    if (Server* to = find(key)) to->needs_sign_in = true;
+                                    if (options_.sign_ins.needed) options_.sign_ins.needed(launch, challenge);
+                                }};
+        auto link = HttpLink::start(server.launch, post_, std::move(hooks), std::move(sign_in));
+        if (link) {
+            server.http = link->get();
+            server.link = *std::move(link);
+            HttpLink::Token saved =
+                options_.sign_ins.saved ? options_.sign_ins.saved(server.launch) : HttpLink::Token{};
+            if (!saved.access.empty()) server.http->signed_in(std::move(saved));
+        } else {
+            started = std::unexpected(std::move(link).error());
+        }
+    } else {
+        auto link = start_stdio_link(server.launch, post_, std::move(hooks));
+        if (link)
+            server.link = *std::move(link);
+        else
+            started = std::unexpected(std::move(link).error());
+    }
+    if (!started) {
+        trace("mcp", "a server didn't start: {}", started.error().name);
+        // Not at once: who wanted it is still being told that it starts.
+        return post_([this, key = server.key, id, name = started.error().name] {
+            Server* found = find(key);
+            if (found && found->link_id == id) down(*found, name);
+        });
+    }
+    server.session->begin(monotonic_ms());
+}
+
+void Registry::stop(Server& server) {
+    server.session.reset();
+    server.http = nullptr;
+    if (!server.link) return;
+    server.link->close();
+    closing_.emplace_back(server.link_id, std::move(server.link));
+    closing_until_ = monotonic_ms() + kCloseMs;
+    server.link_id = 0;
+}
+
+void Registry::down(Server& server, std::string_view label) {
+    trace("mcp", "{} is down: {}", server.launch.name, label);
+    server.status.last_failure = label;
+    stop(server);
+    if (server.needs_sign_in || label == "needs_auth") {
+        server.needs_sign_in = true;
+        server.status.needs_sign_in = true;
+        return act(server, server.supervisor.drop(false, monotonic_ms()));  // trying again won't help
+    }
+    act(server, server.supervisor.down(monotonic_ms()));
+}
+
+// --- what its session wants ---
+
+void Registry::pump(Server& server) {
+    if (server.pumping) return;  // the one that runs takes the rest
+    server.pumping = true;
+    while (server.session) {
+        std::vector<SessionStep> steps = server.session->take();
+        if (steps.empty()) break;
+        for (SessionStep& step : steps) handle(server, std::move(step));
+    }
+    server.pumping = false;
+}
+
+void Registry::handle(Server& server, SessionStep step) {
+    const int64_t now = monotonic_ms();
+    if (auto* message = std::get_if<Outgoing>(&step)) {
+        trace("mcp", "{}: sends {} {}", server.launch.name, message->method, message->id);
+        if (server.link) server.link->send(std::move(*message));
+    } else if (auto* forget = std::get_if<Forget>(&step)) {
+        if (server.link) server.link->forget(forget->id);
+    } else if (auto* settled = std::get_if<Settled>(&step)) {
+        server.status.version = settled->version;
+        server.status.last_failure.clear();
+        server.status.has_been_ready = true;
+        act(server, server.supervisor.up(now));
+    } else if (auto* unusable = std::get_if<Unusable>(&step)) {
+        std::string_view why = unusable->why;
+        if (server.link) {
+            server.status.stderr_tail = server.link->stderr_tail();
+            if (!server.link->last_error().empty() && why != "needs_auth") why = server.link->last_error();
+        }
+        down(server, why);
+    } else if (auto* listed = std::get_if<Listed>(&step)) {
+        server.supervisor.listed(now);
+        server.status.list_failure = listed->failure;
+        if (listed->tools) server.status.tools = listed->tools;
+        tell_status(server);  // first: whoever waited for the tools looks there
+        tell_(ToolsKnown{server.key, listed->tools});
+    } else if (auto* ended = std::get_if<CallEnded>(&step)) {
+        server.calls.erase(ended->call);
+        const bool lost = server.launch.remote() && ended->outcome.kind == CallOutcome::Kind::failure &&
+                          ended->outcome.why == CallOutcome::Why::server_gone;
+        const uint32_t number = ended->call;
+        if (ended->outcome.why == CallOutcome::Why::needs_sign_in &&
+            ended->outcome.kind == CallOutcome::Kind::failure)
+            server.status.needs_sign_in = true;
+        tell_(std::move(*ended));
+        act(server, server.supervisor.answered(number, lost, now));
+    } else if (auto* asked = std::get_if<Asked>(&step)) {
+        ServerAsks asks{.server = server.key, .question = std::move(asked->question)};
+        for (const auto& [number, call] : server.calls) asks.calls.push_back(number);
+        tell_(std::move(asks));
+    } else if (auto* moved = std::get_if<CallMoved>(&step)) {
+        tell_(std::move(*moved));
+    } else if (auto* withdrawn = std::get_if<Withdrawn>(&step)) {
+        tell_(*withdrawn);
+    } else if (auto* done = std::get_if<LinkDone>(&step)) {
+        tell_(std::move(*done));
+    }
+}
+
+void Registry::tell_status(Server& server) {
+    server.status.phase = shown(server.supervisor.phase());
+    tell_(ServerChanged{server.key, server.status});
+}
+
+// --- time ---
+
+int64_t Registry::due() const {
+    int64_t next = closing_.empty() ? kNever : closing_until_;
+    for (const auto& [key, server] : servers_) {
+        next = std::min(next, server->supervisor.due());
+        if (server->session) next = std::min(next, server->session->due());
+        if (server->link) next = std::min(next, server->link->due());
+    }
+    return next;
+}
+
+void Registry::tick() {
+    const int64_t now = monotonic_ms();
+    if (closing_until_ <= now) closing_.clear();  // they had their time
+    for (auto& [key, server] : servers_) {
+        if (server->link && server->link->due() <= now) server->link->tick(now);
+        if (server->session && server->session->due() <= now) server->session->tick(now);
+        pump(*server);
+        if (server->supervisor.due() <= now) act(*server, server->supervisor.tick(now));
+    }
+}
+
+}  // namespace zelk::extensions::mcp

@@ -1,0 +1,92 @@
+#pragma once
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "engine/extensions/mcp/config/launch.h"
+#include "engine/extensions/mcp/connection/http_link.h"
+#include "engine/extensions/mcp/connection/session.h"
+#include "engine/extensions/mcp/runtime/supervisor.h"
+#include "engine/extensions/mcp/values.h"
+
+namespace zelk::extensions::mcp {
+
+// What a registry tells of its servers. They are known by the key of their launch, in hexadecimal.
+struct ServerChanged {
+    std::string server;
+    ServerStatus status;
+};
+struct ToolsKnown {  // to all who wanted them; null: they can't be had, as the status says
+    std::string server;
+    std::shared_ptr<const ToolList> tools;
+};
+struct ServerAsks {
+    std::string server;
+    Question question;
+    std::vector<uint32_t> calls;  // that it works on, where it doesn't say for which it asks
+};
+using RegistryEvent =
+    std::variant<ServerChanged, ToolsKnown, CallEnded, CallMoved, ServerAsks, Withdrawn, LinkDone>;
+
+// Runs MCP servers: starts them when they are wanted, again when they end, and carries calls and questions.
+// It belongs to one thread, which calls tick() when due() has come. An engine has one, and so has the process
+// that runs servers for several engines.
+class Registry {
+public:
+    struct SignIns {  // for servers by HTTP that want one; without them nobody is signed in
+        std::function<HttpLink::Token(const Launch&)> saved;
+        std::function<void(const Launch&)> refresh;  // refresh_ended() follows
+        std::function<void(const Launch&, const Challenge&)> needed;
+    };
+    struct Options {
+        int64_t idle_ms = 600'000;
+        bool forms = true, links = true;  // which questions people can be asked
+        SignIns sign_ins;
+    };
+    Registry(Options options, Post post, std::function<void(RegistryEvent)> tell);
+    ~Registry();  // ends at once what still runs
+
+    // These, and no others: what is equal goes on as it is.
+    void set_servers(const std::vector<Launch>& launches);
+    void close();  // all in good order; running() says how many are left
+    size_t running() const;
+
+    void want_tools(const std::string& server);
+    void call(uint32_t number, const std::string& server, std::string tool, std::string arguments);
+    void cancel(uint32_t number);
+    void answer(uint64_t question, std::string_view action, std::string_view content);
+
+    void signed_in(const std::string& server, HttpLink::Token token);
+    void signed_out(const std::string& server);
+    void refresh_ended(const std::string& server, TokenGate::Refresh how, HttpLink::Token token);
+
+    void tick();
+    int64_t due() const;  // milliseconds of the steady clock
+    std::optional<ServerStatus> status(const std::string& server) const;
+
+private:
+    struct Server;
+    Server* find(const std::string& key);
+    void act(Server& server, const Supervisor::Actions& actions);
+    void start(Server& server);
+    void stop(Server& server);
+    void pump(Server& server);
+    void handle(Server& server, SessionStep step);
+    void down(Server& server, std::string_view label);
+    void tell_status(Server& server);
+
+    Options options_;
+    Post post_;
+    std::function<void(RegistryEvent)> tell_;
+    std::map<std::string, std::unique_ptr<Server>> servers_;
+    std::vector<std::pair<uint64_t, std::unique_ptr<Link>>> closing_;  // told to go, and not gone yet
+    int64_t closing_until_ = kNever;
+    uint64_t question_ids_ = 0, link_ids_ = 0;
+};
+
+std::string key_text(const Launch& launch);
+
+}  // namespace zelk::extensions::mcp
