@@ -33,7 +33,7 @@ AgentTab::AgentTab(Face& face)
     prompt_.palette().show_sections(now->settings.slash_menu_categories);
 }
 
-void AgentTab::open(agent::PreparedSession prepared, const History& shown) {
+void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint64_t begin) {
     work_ = std::make_unique<AgentWork>(std::move(prepared.session));
     events_.watch(work_->worker.event_fd());
     const agent::AgentSession& session = work_->session;
@@ -49,7 +49,7 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown) {
         if (const auto* summary = std::get_if<CompactedSummary>(entry.get()))
             turns_ += summary->removed_turns;
     transcript_.set_tools(session.setup.tools, session.setup.workspace_root, session.store);
-    if (used_) transcript_.load(shown.empty() ? session.dialogue.history : shown);
+    if (used_) shown.empty() ? transcript_.load(session.dialogue.history) : transcript_.load(shown, begin);
     const auto* last = used_ ? std::get_if<Turn>(session.dialogue.history.back().get()) : nullptr;
     broken_off_ = prepared.loaded.broken_off && last;
     if (broken_off_) {

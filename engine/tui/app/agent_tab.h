@@ -25,8 +25,9 @@ class AgentTab {
 public:
     explicit AgentTab(Face& face);
 
-    // `shown`: the conversation as people see it, where the model knows only a part of it.
-    void open(agent::PreparedSession prepared, const History& shown = {});
+    // `shown`: the last turns as people see them, where the model knows only a part of them, and where they
+    // begin in the log.
+    void open(agent::PreparedSession prepared, const History& shown, uint64_t begin);
     bool is_open() const { return work_ != nullptr; }
     bool opening() const { return opening_; }  // is on its way
     void set_opening(bool on) { opening_ = on; }

@@ -17,11 +17,14 @@
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/start_notices.h"
 #include "engine/tui/menus/menu.h"
+#include "engine/tui/transcript/whole_conversation.h"
 
 namespace zelk::tui {
 namespace {
 
 using Tone = Notice::Tone;
+
+constexpr uint64_t kLongLog = 1 << 20;  // takes its time to read
 
 // An agent that is on its way: the place that it will take, and itself, which has its place's id only then.
 struct Opening {
@@ -30,12 +33,9 @@ struct Opening {
     AgentToOpen wanted;
 };
 
-// What was compacted away from the model is still there for people.
-History whole_conversation(const agent::AgentSession& session) {
-    const bool compacted = std::ranges::any_of(session.dialogue.history, [](const auto& entry) {
-        return std::holds_alternative<CompactedSummary>(*entry);
-    });
-    return compacted && session.store ? session.store->load_all_turns().value_or(History()) : History();
+bool is_compacted(const History& history) {
+    return std::ranges::any_of(
+        history, [](const auto& entry) { return std::holds_alternative<CompactedSummary>(*entry); });
 }
 
 // What the launch asked for, as the person has changed it since. What no flag named stays with the session.
@@ -121,7 +121,7 @@ void put_back(AgentTab& tab, const std::vector<UserContent>& undelivered) {
 
 struct Prepared {
     agent::PreparedSession session;
-    History shown;
+    LastTurns shown;  // none: the model has the whole conversation
 };
 
 void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>& ready) {
@@ -146,7 +146,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     face.layers.close_menus();
 
     const std::vector<UserContent> undelivered = std::move(prepared.loaded.open_inputs);
-    tab.open(std::move(prepared), ready->shown);
+    tab.open(std::move(prepared), ready->shown.turns, ready->shown.begin);
     if (!unsent.empty()) say(tab, Tone::info, "session", unsent);
     if (replaces && fresh) say(tab, Tone::info, "session", "a new one begins");
     if (!replaces && face.launch.resume)
@@ -167,14 +167,14 @@ struct Order {
     std::shared_future<void> given_back;  // the same session, by who had it before
 };
 
-Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(const History&)>& show,
+Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(const LastTurns&)>& show,
                                           const Cancel& cancel) {
     std::optional<agent::StoredSession> stored;
     if (order.given_back.valid()) order.given_back.wait();
     if (order.saved) {
         std::shared_ptr<sessions::OpenSession> store =
             TRY(sessions::OpenSession::create_or_open(*order.saved));
-        show(store->load_last_turns().value_or(History()));
+        show(read_last_turns(*store, kLongLog, cancel));
         auto loaded = TRY(store->load());
         stored = {std::move(store), std::move(loaded)};
     }
@@ -186,7 +186,9 @@ Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(
                                                     .base_prompt = {},
                                                     .system_texts = {}},
                                                    cancel));
-    prepared->shown = whole_conversation(prepared->session.session);
+    const agent::AgentSession& session = prepared->session.session;
+    if (session.store && is_compacted(session.dialogue.history))
+        prepared->shown = read_last_turns(*session.store, 0, cancel);  // people still want what it lost
     return prepared;
 }
 
@@ -222,12 +224,12 @@ void open_agent(Face& face, AgentToOpen wanted) {
     const bool shows_early = face.agents.find(opening.id) == opening.tab;
     auto started = opening.tab->jobs().start(
         "open", [&face, opening, order, shows_early](const Jobs::Running& running) -> Jobs::Done {
-            auto show = [&](const History& last) {
-                if (last.empty() || !shows_early) return;
+            auto show = [&](const LastTurns& last) {
+                if (last.turns.empty() || !shows_early) return;
                 running.tell([&face, tab = opening.tab, last,
                               tools = tools::built_in_tools(tools::make_workshop(order.settings))] {
                     tab->transcript().set_tools(tools, face.workspace);
-                    tab->transcript().load(last);
+                    tab->transcript().load(last.turns, last.begin);
                 });
             };
             auto ready = prepare(order, show, running);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <memory>
 
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
@@ -11,7 +10,7 @@
 #include "engine/tui/commands/model_commands.h"
 #include "engine/tui/commands/permission_commands.h"
 #include "engine/tui/commands/shortcuts.h"
-#include "engine/tui/transcript/full_view.h"
+#include "engine/tui/transcript/whole_conversation.h"
 
 namespace zelk::tui {
 namespace {
@@ -21,11 +20,7 @@ constexpr config::KeyChord kShiftTab{.named = true, .key = 1, .shift = true};
 static_assert(config::key_names[kShiftTab.key] == "tab");
 
 constexpr KeyEntry kKeys[] = {
-    {ctrl('o'),
-     [](Face& face) {
-         face.layers.open(std::make_unique<FullView>(face.agents.shown().transcript()), Layers::Over::all);
-     },
-     true},
+    {ctrl('o'), open_whole_conversation, true},
     {ctrl('v'), [](Face& face) { face.paster.paste(Paster::Wanted::whatever_is_there); }, true},
     {ctrl('p'), open_model_menu},
     {ctrl('t'), next_effort},

@@ -1,7 +1,7 @@
 #include "engine/tui/transcript/full_view.h"
 
 #include <algorithm>
-#include <tuple>
+#include <iterator>
 #include <utility>
 
 #include "base/text/display.h"
@@ -14,32 +14,113 @@ constexpr size_t kMostParts = 256;
 
 }  // namespace
 
-const std::vector<Line>& FullView::part(size_t index) {
-    const uint64_t revision = transcript_.revision(index);
-    auto found = laid_out_.find(index);
+size_t FullView::parts(uint64_t page) const {
+    return page == kTranscript ? transcript_.parts() : pages_.at(page).entries.size();
+}
+
+const std::vector<Line>& FullView::part(uint64_t page, size_t index) {
+    const uint64_t revision = page == kTranscript ? transcript_.revision(index) : 0;
+    const std::pair key(page, index);
+    auto found = laid_out_.find(key);
     if (found != laid_out_.end() && found->second.revision == revision) return found->second.rows;
     if (laid_out_.size() >= kMostParts) laid_out_.clear();
-    return (laid_out_[index] = {transcript_.part(index), revision}).rows;
+    std::vector<Line> rows =
+        page == kTranscript
+            ? transcript_.part(index)
+            : transcript_.stored_part(pages_.at(page).entries[index].entry, page > 0 || index > 0);
+    return (laid_out_[key] = {std::move(rows), revision}).rows;
+}
+
+void FullView::ask(uint64_t begin, uint64_t end, Side side) {
+    if (!read_ || reading_ || failed_ || begin >= end) return;
+    reading_ = true;
+    read_(begin, end, side);
+}
+
+std::optional<uint64_t> FullView::before(uint64_t page) {
+    const uint64_t end = page == kTranscript ? transcript_.begin_in_log() : page;
+    const auto here = pages_.lower_bound(end);
+    const auto last = here == pages_.begin() ? pages_.end() : std::prev(here);
+    if (last != pages_.end() && last->second.end == end) return last->first;
+    ask(last == pages_.end() ? 0 : last->second.end, end, Side::end);
+    return std::nullopt;
+}
+
+std::optional<uint64_t> FullView::behind(uint64_t page) {
+    if (page == kTranscript) return std::nullopt;
+    const uint64_t begin = pages_.at(page).end;
+    const auto next = pages_.upper_bound(page);
+    const uint64_t end = next == pages_.end() ? transcript_.begin_in_log() : next->first;
+    if (begin >= end) return next == pages_.end() ? kTranscript : next->first;
+    ask(begin, end, Side::start);
+    return std::nullopt;
+}
+
+void FullView::add(Result<sessions::TurnPage> page) {
+    reading_ = false;
+    failed_ = !page;
+    if (failed_) return;
+    pages_[page->begin] = std::move(*page);
+    if (std::exchange(start_wanted_, false)) return to_start();
+    move(std::exchange(owed_, 0));
 }
 
 bool FullView::up() {
-    while (row_ == 0) {
-        if (part_ == 0) return false;
-        row_ = part(--part_).size();
+    while (at_.row == 0) {
+        if (at_.part == 0) {
+            const auto page = before(at_.page);
+            if (!page) return false;
+            at_ = {.page = *page, .part = parts(*page)};
+            continue;
+        }
+        at_.row = part(at_.page, --at_.part).size();
     }
-    --row_;
+    --at_.row;
     return true;
 }
 
 bool FullView::down() {
-    if (part_ >= transcript_.parts()) return false;
-    for (++row_; part_ < transcript_.parts() && row_ >= part(part_).size(); row_ = 0) ++part_;
+    Place next = at_;
+    if (next.part < parts(next.page))
+        ++next.row;
+    else if (next.page == kTranscript)
+        return false;  // behind the last row
+    while (next.part >= parts(next.page) || next.row >= part(next.page, next.part).size()) {
+        next.row = 0;
+        if (next.part < parts(next.page)) {
+            ++next.part;
+        } else if (next.page == kTranscript) {
+            break;
+        } else {
+            const auto page = behind(next.page);
+            if (!page) return false;
+            next = {.page = *page};
+        }
+    }
+    at_ = next;
     return true;
 }
 
 void FullView::move(int rows) {
     for (; rows < 0 && up(); ++rows) continue;
     for (; rows > 0 && down(); --rows) continue;
+    owed_ = reading_ ? rows : 0;
+}
+
+void FullView::to_start() {
+    const bool there = transcript_.begin_in_log() == 0 || pages_.contains(0);
+    at_ = {.page = transcript_.begin_in_log() == 0 ? kTranscript : there ? 0 : at_.page};
+    start_wanted_ = !there;
+    owed_ = 0;
+    if (there) return;
+    const uint64_t end = pages_.empty() ? transcript_.begin_in_log() : pages_.begin()->first;
+    ask(0, end, Side::start);
+}
+
+void FullView::to_end() {
+    at_ = {.part = transcript_.parts()};
+    owed_ = 0;
+    start_wanted_ = false;
 }
 
 bool FullView::key(const Key& key) {
@@ -49,8 +130,8 @@ bool FullView::key(const Key& key) {
         case Kind::down: move(1); break;
         case Kind::wheel_up: move(-3); break;
         case Kind::wheel_down: move(3); break;
-        case Kind::page_up: move(-page_); break;
-        case Kind::page_down: move(page_); break;
+        case Kind::page_up: move(-page_rows_); break;
+        case Kind::page_down: move(page_rows_); break;
         case Kind::home: to_start(); break;
         case Kind::end: to_end(); break;
         case Kind::escape: closed = true; break;
@@ -60,36 +141,40 @@ bool FullView::key(const Key& key) {
 }
 
 Layer::View FullView::view(const Room& room, const Theme& theme) {
-    const Size size = room.terminal;
-    page_ = std::max(1, size.rows - 2);
-    std::vector<Line> lines = rows(page_);
-    lines.resize(static_cast<size_t>(page_) + 1);
-    if (size.columns > 2)
-        lines.push_back({{"  " + one_line("esc close · pgup/pgdn scroll", size.columns - 2), theme.dim, {}}});
+    const int columns = room.terminal.columns;
+    page_rows_ = std::max(1, room.terminal.rows - 2);
+    std::vector<Line> lines = rows(page_rows_);
+    lines.resize(static_cast<size_t>(page_rows_) + 1);
+    const std::string_view about = reading_ && (owed_ || start_wanted_) ? "reading earlier turns…  "
+                                   : failed_                            ? "earlier turns can't be read  "
+                                                                        : "";
+    if (columns > 2)
+        lines.push_back({{"  " + one_line(std::string(about) + "esc close · pgup/pgdn scroll", columns - 2),
+                          theme.dim,
+                          {}}});
     return {.rows = std::move(lines), .place = View::Place::screen};
 }
 
 std::vector<Line> FullView::rows(int height) {
-    const size_t count = transcript_.parts();
     if (std::exchange(generation_, transcript_.generation()) != transcript_.generation()) laid_out_.clear();
-    part_ = std::min(part_, count);
-    if (part_ < count) row_ = std::min(row_, part(part_).size());
+    at_.part = std::min(at_.part, parts(at_.page));
+    if (at_.part < parts(at_.page)) at_.row = std::min(at_.row, part(at_.page, at_.part).size());
 
     // The end of the conversation stays at the bottom of the screen.
-    const std::pair top(part_, row_);
+    const Place top = at_;
     int below = 0;
     while (below < height && down()) ++below;
-    std::tie(part_, row_) = top;
+    at_ = top;
     for (; below < height && up(); ++below) continue;
 
     std::vector<Line> shown;
-    size_t row = row_;
-    for (size_t index = part_; index < count && shown.size() < static_cast<size_t>(height);
-         ++index, row = 0) {
-        const std::vector<Line>& lines = part(index);
-        for (; row < lines.size() && shown.size() < static_cast<size_t>(height); ++row)
-            shown.push_back(lines[row]);
+    const Place first = at_;
+    for (; shown.size() < static_cast<size_t>(height);) {
+        if (at_.part < parts(at_.page) && at_.row < part(at_.page, at_.part).size())
+            shown.push_back(part(at_.page, at_.part)[at_.row]);
+        if (!down()) break;
     }
+    at_ = first;
     return shown;
 }
 

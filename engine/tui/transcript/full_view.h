@@ -1,7 +1,11 @@
 #pragma once
+#include <functional>
 #include <map>
+#include <optional>
+#include <utility>
 #include <vector>
 
+#include "engine/sessions/load/turn_pages.h"
 #include "engine/tui/input/key.h"
 #include "engine/tui/transcript/transcript.h"
 #include "engine/tui/view/layer.h"
@@ -9,33 +13,58 @@
 namespace zelk::tui {
 
 // The whole conversation with nothing folded, as ctrl+o shows it. It begins at the end; only what is looked
-// at is laid out, however long the conversation is.
+// at is laid out, however long the conversation is. What is older than the transcript comes from the log,
+// page by page as one gets there, and goes with the view.
 class FullView : public Layer {
 public:
-    explicit FullView(const Transcript& transcript) : transcript_(transcript) { to_end(); }
+    // Reads turns between two places in the log, those at the end or at the start of it, and hands them to
+    // add().
+    enum class Side : uint8_t { end, start };
+    using Read = std::function<void(uint64_t begin, uint64_t end, Side side)>;
+    explicit FullView(const Transcript& transcript, Read read = {})
+        : transcript_(transcript), read_(std::move(read)) {
+        to_end();
+    }
+    void add(Result<sessions::TurnPage> page);
 
     bool key(const Key& key) override;
     View view(const Room& room, const Theme& theme) override;  // with a line on what the keys do
 
     std::vector<Line> rows(int height);  // the part of the conversation that shows
     void move(int rows);                 // below 0: up
-    void to_start() { part_ = row_ = 0; }
-    void to_end() { part_ = transcript_.parts(), row_ = 0; }
+    void to_start();
+    void to_end();
 
 private:
-    const std::vector<Line>& part(size_t index);
+    // A page of the log, by where it begins there; behind them all the transcript.
+    static constexpr uint64_t kTranscript = ~uint64_t{0};
+    struct Place {  // a row
+        uint64_t page = kTranscript;
+        size_t part{}, row{};
+    };
+    size_t parts(uint64_t page) const;
+    const std::vector<Line>& part(uint64_t page, size_t index);
+    // The page beside that one, if it is there yet; else it is asked for.
+    std::optional<uint64_t> before(uint64_t page);
+    std::optional<uint64_t> behind(uint64_t page);
+    void ask(uint64_t begin, uint64_t end, Side side);
     bool up();
     bool down();
 
     const Transcript& transcript_;
-    uint64_t generation_ = 0;
+    const Read read_;
+    std::map<uint64_t, sessions::TurnPage> pages_;
+    bool reading_{}, failed_{}, start_wanted_{};
+    int owed_{};  // rows to move once they are there
+
+    uint64_t generation_{};
     struct Part {
         std::vector<Line> rows;
         uint64_t revision{};
     };
-    std::map<size_t, Part> laid_out_;
-    size_t part_ = 0, row_ = 0;  // the first row that shows
-    int page_ = 20;
+    std::map<std::pair<uint64_t, size_t>, Part> laid_out_;
+    Place at_;  // the first row that shows
+    int page_rows_ = 20;
 };
 
 }  // namespace zelk::tui

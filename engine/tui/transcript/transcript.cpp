@@ -61,6 +61,7 @@ struct Transcript::State {
 
     History history;     // as it was loaded
     size_t earlier = 0;  // of its turns, those without blocks
+    uint64_t begin_in_log = 0;
     std::vector<Block> blocks;
     struct OpenCard {
         size_t block{};
@@ -146,6 +147,8 @@ struct Transcript::State {
     void take(const agent::ToolActivity& activity);
     void take(const agent::TurnEnd& end);
     void begin(const agent::PromptBegun& begun);
+
+    std::vector<Line> whole_rows(std::vector<Block>& blocks, const Block* above, bool apart) const;
 
     void settle();
     void place_rows();
@@ -386,15 +389,19 @@ void Transcript::clear() {
     *state_ = std::move(fresh);
 }
 
-void Transcript::load(const History& history) {
+uint64_t Transcript::begin_in_log() const { return state_->begin_in_log; }
+
+void Transcript::load(const History& history, uint64_t begin) {
     State& state = *state_;
     if (ends_with(history, state.history)) {
         state.earlier += history.size() - state.history.size();
         state.history = history;
+        state.begin_in_log = begin;
         return;
     }
     clear();
     state.history = history;
+    state.begin_in_log = begin;
     state.earlier = history.size();
     for (size_t bytes = 0; state.earlier > 0 && bytes < kTailBytes;)
         bytes += text_size(*history[--state.earlier]);
@@ -521,22 +528,28 @@ uint64_t Transcript::revision(size_t part) const {
 
 std::vector<Line> Transcript::part(size_t index) const {
     const State& state = *state_;
+    if (index < state.earlier) return stored_part(*state.history[index], index > 0 || state.begin_in_log);
+    const Block* above = index > state.earlier ? &state.block(index - state.earlier - 1) : nullptr;
+    const Block& shown = state.block(index - state.earlier);
     std::vector<Block> blocks;
-    const Block* above = nullptr;
-    if (index < state.earlier) {
-        add_stored_turn(*state.history[index], state.tools.get(), state.workspace_root, blocks);
-    } else {
-        index -= state.earlier;
-        if (index > 0) above = &state.block(index - 1);
-        const Block& block = state.block(index);
-        blocks.push_back({.content = block.content, .continues = block.continues, .rows = {}});
-        index += state.earlier;
-    }
+    blocks.push_back({.content = shown.content, .continues = shown.continues, .rows = {}});
+    return state.whole_rows(blocks, above, index > 0 || state.begin_in_log);
+}
+
+std::vector<Line> Transcript::stored_part(const HistoryEntry& entry, bool apart) const {
+    std::vector<Block> blocks;
+    add_stored_turn(entry, state_->tools.get(), state_->workspace_root, blocks);
+    return state_->whole_rows(blocks, nullptr, apart);
+}
+
+// With nothing folded.
+std::vector<Line> Transcript::State::whole_rows(std::vector<Block>& shown, const Block* above,
+                                                bool begins_apart) const {
     std::vector<Line> rows;
-    for (Block& block : blocks) {
-        if (ToolCard* card = block.card(); card && state.session) restore_output(*card, *state.session);
-        block.lay_out(state.columns, state.theme, true, false);
-        if (above ? apart(*above, block) : index > 0) rows.emplace_back();
+    for (Block& block : shown) {
+        if (ToolCard* card = block.card(); card && session) restore_output(*card, *session);
+        block.lay_out(columns, theme, true, false);
+        if (above ? apart(*above, block) : begins_apart) rows.emplace_back();
         std::ranges::move(block.rows, std::back_inserter(rows));
         above = &block;
     }

@@ -25,8 +25,10 @@ public:
     void set_tools(tools::ToolSet tools, std::string workspace_root,
                    std::shared_ptr<sessions::OpenSession> session = nullptr);
 
-    // Where the end of that history shows already, only what is before it is taken in.
-    void load(const History& history);
+    // Where the end of that history shows already, only what is before it is taken in. `begin`: where it
+    // begins in the session's log, which has more before that.
+    void load(const History& history, uint64_t begin = 0);
+    uint64_t begin_in_log() const;
     void apply(const agent::SessionEvent& event);
     void add_notice(Notice notice);
     void add_notice(std::string text) {
@@ -53,6 +55,7 @@ public:
     // are made when asked for.
     size_t parts() const;
     std::vector<Line> part(size_t index) const;
+    std::vector<Line> stored_part(const HistoryEntry& entry, bool apart) const;  // of the log
     uint64_t revision(size_t part) const;  // another one: its rows may have changed
 
     const std::vector<std::string>& last_answers() const;  // at most three, the newest first: for /copy

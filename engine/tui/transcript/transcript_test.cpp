@@ -334,5 +334,52 @@ TEST(Transcript, TenThousandTurnsAreThereAtOnce) {
     EXPECT_LT(monotonic_ms() - start, 2000);  // generous: a checked build on a busy machine
 }
 
+// A log of ten turns, the last two of which the transcript has; each takes 100 bytes.
+TEST(FullView, ReadsWhatIsOlderAsOneGetsThere) {
+    auto turn = [](uint64_t number) {
+        return Turn{.user = {.text = "prompt " + std::to_string(number)}, .assistant = {.text = "done"}};
+    };
+    Transcript transcript;
+    transcript.load({std::make_shared<HistoryEntry>(turn(8)), std::make_shared<HistoryEntry>(turn(9))}, 800);
+    std::vector<sessions::TurnPage> asked;
+    FullView view(transcript, [&](uint64_t begin, uint64_t end, FullView::Side side) {
+        sessions::TurnPage page{.begin = begin, .end = end};
+        if (end - begin > 200 && side == FullView::Side::end) page.begin = end - 200;
+        if (end - begin > 200 && side == FullView::Side::start) page.end = begin + 200;
+        for (uint64_t at = page.begin; at < page.end; at += 100)
+            page.entries.push_back({.entry = turn(at / 100), .turn = at / 100});
+        asked.push_back(std::move(page));
+    });
+    auto answer = [&] {
+        ASSERT_EQ(asked.size(), 1u);
+        view.add(std::exchange(asked, {}).front());
+    };
+    auto prompts = [&](int rows) {
+        std::string found;
+        for (const Line& line : view.rows(rows))
+            if (const std::string text = text_of(line); text.contains("prompt ")) found += text.back();
+        return found;
+    };
+    EXPECT_EQ(prompts(8), "89");
+    view.move(-12);
+    EXPECT_EQ(prompts(8), "89") << "it has no more yet";
+    answer();
+    EXPECT_EQ(prompts(8), "67") << "it goes on from where it had to stop";
+
+    view.to_start();  // not by way of all between
+    for (int i = 0; i < 2; ++i) answer();
+    EXPECT_EQ(prompts(8), "01");
+    std::string all = prompts(4);
+    for (int i = 0; i < 100 && !all.ends_with("9"); ++i) {
+        view.move(4);
+        all += prompts(4);
+        if (!asked.empty()) answer();
+    }
+    EXPECT_EQ(all, "0123456789");
+    view.to_start();
+    EXPECT_EQ(prompts(4), "0");
+    EXPECT_TRUE(asked.empty());
+}
+
 }  // namespace
 }  // namespace zelk::tui
