@@ -25,11 +25,6 @@ std::optional<bool> wants_json(const Invocation& invocation) {
     return sound ? std::optional(!invocation.words.empty()) : std::nullopt;
 }
 
-bool is_refreshable(CredentialSource source) {
-    return source == CredentialSource::zelk_login || source == CredentialSource::chatgpt_subscription ||
-           source == CredentialSource::grok_subscription || source == CredentialSource::google_subscription;
-}
-
 std::string_view mode_words(PermissionMode mode) {
     return mode == PermissionMode::full_access ? "full access" : config::permission_mode_word(mode);
 }
@@ -56,7 +51,6 @@ Result<int> run_status(const Invocation& invocation) {
         providers::credential_state(provider, settings, settings.credential_source, Cancel::never());
     const std::string label =
         auth.source ? std::string(providers::credential_label(*auth.source, settings)) : "missing";
-    const bool refreshable = auth.source && is_refreshable(*auth.source);
     std::string text;
     if (*json) {
         json::Writer out(text);
@@ -64,7 +58,7 @@ Result<int> run_status(const Invocation& invocation) {
         out.member("workspace", workspace).member("model", model);
         out.member("model_source", config::provider_word(provider)).member("effort", settings.effort);
         out.member("auth", label)
-            .member("auth_refreshable", refreshable)
+            .member("auth_refreshable", auth.renewable)
             .member("auth_expired", auth.expired);
         out.member("permission_mode", config::permission_mode_word(settings.permission_mode));
         out.member("agent_step_limit", settings.max_agent_steps).end_object();
@@ -82,10 +76,12 @@ Result<int> run_status(const Invocation& invocation) {
     add("update_channel", config::kChannelWords[settings.update_channel]);
     add("build_channel", "stable");
     add("auth", label);
-    add("auth_refreshable", refreshable ? "true" : "false");
+    if (provider.kind != ProviderKind::gateway) add("connected_providers", auth.connected);
+    add("auth_refreshable", auth.renewable ? "true" : "false");
     add("auth_expired", auth.expired ? "true" : "");
     add("auth_help",
         !auth.source && state_folder().empty() ? "HOME is not set to an absolute path" : auth.help);
+    add("team", auth.team);
     add("permission_mode", mode_words(settings.permission_mode));
     add("workspace", workspace);
     add("zelk_home", state_folder());

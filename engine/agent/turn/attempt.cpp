@@ -18,6 +18,7 @@
 #include "engine/agent/turn/output_limit.h"
 #include "engine/agent/turn/start.h"
 #include "engine/conversation/usage.h"
+#include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/renewal.h"
 #include "engine/providers/call_record.h"
 #include "engine/providers/errors.h"
@@ -286,12 +287,20 @@ private:
         return {.outcome = TurnEnd::Outcome::interrupted, .finish_reason = "interrupted"};
     }
 
+    // Of a refused credential: which one it was, and what repairs it.
+    SessionText told_refusal(const ModelFailure& failure) const {
+        if (failure.http_status != 401) return refusal_notice(failure);
+        return {.kind = SessionText::Kind::error,
+                .text = providers::refused_credential_text(turn_.model.credential.source,
+                                                           turn_.session.settings->now()->settings)};
+    }
+
     Ending failed(ModelFailure failure) {
         if (failure.first_response_limit_ms &&
             turn_.session.route.model.provider.kind == ProviderKind::connection)
             failure.error.text = providers::first_response_notice(
                 turn_.session.route.model.provider.connection, *failure.first_response_limit_ms);
-        if (failure.error_class) turn_.host.report(refusal_notice(failure));
+        if (failure.error_class) turn_.host.report(told_refusal(failure));
         turn_.log.final_text = output_.text();
         turn_.cards.close_open(ToolActivity::Stage::failed, "Failed");
         Ending ending{.outcome = TurnEnd::Outcome::failed, .finish_reason = "http_error"};

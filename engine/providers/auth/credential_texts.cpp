@@ -79,6 +79,28 @@ std::string_view credential_label(CredentialSource source, const config::Setting
     return "configured provider";
 }
 
+std::string refused_credential_text(CredentialSource source, const config::Settings& settings) {
+    std::string hint = "Run /provider to repair this source.";
+    switch (source) {
+        case CredentialSource::zelk_login: hint = "Run /login to repair this source."; break;
+        case CredentialSource::chatgpt_subscription:
+            hint = "Reconnect Codex through /login to repair this source.";
+            break;
+        case CredentialSource::grok_subscription:
+            hint = "Reconnect Grok through /login to repair this source.";
+            break;
+        case CredentialSource::google_subscription:
+            hint = "Reconnect Google through /login to repair this source.";
+            break;
+        case CredentialSource::host_managed: hint = "Authentication is managed by the host."; break;
+        case CredentialSource::configured:
+            hint = "Check the connection's auth in " + config::user_settings_label() + ".";
+            break;
+        default: break;
+    }
+    return std::string(credential_label(source, settings)) + " authentication failed · HTTP 401 · " + hint;
+}
+
 std::string credential_error_text(std::string_view name) {
     std::string settings = config::user_settings_label();
     if (name == "GatewayEndpointInvalid")

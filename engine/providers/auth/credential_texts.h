@@ -13,6 +13,10 @@ namespace zelk::providers {
 // "SORVANE_API_KEY", "zelk login", "Codex subscription"…
 std::string_view credential_label(CredentialSource source, const config::Settings& settings);
 
+// "Codex subscription authentication failed · HTTP 401 · Reconnect Codex through /login to repair this
+// source."
+std::string refused_credential_text(CredentialSource source, const config::Settings& settings);
+
 // The sentence for an error that resolve_provider_credential answers; empty for others.
 std::string credential_error_text(std::string_view error_name);
 Error credential_error(std::string_view name);  // with its sentence

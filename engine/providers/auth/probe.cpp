@@ -2,10 +2,14 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
+#include <vector>
+
 #include "base/files/home.h"
 #include "base/sync/date.h"
 #include "engine/config/environment.h"
 #include "engine/config/key_files.h"
+#include "engine/providers/auth/account.h"
 #include "engine/providers/auth/credential_texts.h"
 
 namespace zelk::providers {
@@ -30,6 +34,24 @@ Presence key_file(config::PastedKey key) {
     auto found = config::read_pasted_key(key);
     if (!found) return Presence::unusable;
     return *found ? Presence::stored : Presence::absent;
+}
+
+std::string connected_providers(const CredentialSummary& found, std::optional<CredentialSource> selected) {
+    using enum CredentialSource;
+    struct Row {
+        std::string_view name;
+        std::vector<CredentialSource> sources;
+    };
+    std::string names;
+    for (const Row& row :
+         {Row{"Brantel Sorvane", {brantel_oidc_token, sorvane_api_key, zelk_login, stored_key, host_managed}},
+          Row{"Codex", {chatgpt_subscription}}, Row{"Grok", {grok_subscription}},
+          Row{"Google", {gemini_api_key, google_subscription}}})
+        if (std::ranges::any_of(row.sources, [&](CredentialSource source) {
+                return source == selected || found[static_cast<size_t>(source)] == Presence::stored;
+            }))
+            names.append(names.empty() ? "" : ", ").append(row.name);
+    return names.empty() ? "none" : names;
 }
 
 }  // namespace
@@ -73,11 +95,18 @@ CredentialState credential_state(const ProviderRef& provider, const config::Sett
                                  std::optional<CredentialSource> pinned, const Cancel& cancel) {
     auto found =
         resolve_provider_credential(provider, settings, pinned, RefreshPolicy::stored, nullptr, cancel);
-    if (!found) return {.help = credential_error_text(found.error().name)};
-    if (!*found) return {.help = missing_credential_text(provider, settings, pinned, false)};
-    return {.source = (*found)->source,
-            .expired = (*found)->expires_at_ms.value_or(INT64_MAX) <= wall_ms(),
-            .help = {}};
+    CredentialState state;
+    if (!found) state.help = credential_error_text(found.error().name);
+    if (found && !*found) state.help = missing_credential_text(provider, settings, pinned, false);
+    if (found && *found) {
+        const ResolvedCredential& credential = **found;
+        state.source = credential.source;
+        state.expired = credential.expires_at_ms.value_or(INT64_MAX) <= wall_ms();
+        state.renewable = account_of(credential.source).has_value();
+        state.team = credential.team_slug.empty() ? credential.team_id : credential.team_slug;
+    }
+    state.connected = connected_providers(summarize_credentials(), state.source);
+    return state;
 }
 
 }  // namespace zelk::providers

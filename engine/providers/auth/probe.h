@@ -18,7 +18,9 @@ CredentialSummary summarize_credentials();
 // What requests to the provider would authenticate with now, as far as that is known without asking a server.
 struct CredentialState {
     std::optional<CredentialSource> source;  // none: `help` says why, and what can be done
-    bool expired{};
+    bool expired{}, renewable{};             // a renewable one is renewed by the next request
+    std::string team;                        // that requests to the gateway are billed to
+    std::string connected;                   // "Codex, Google", or "none": whose credentials there are
     std::string help;
 };
 CredentialState credential_state(const ProviderRef& provider, const config::Settings& settings,

@@ -52,7 +52,7 @@ Found from_account(Account account, RefreshPolicy policy, const Secret* rejected
     }
     if (!*found) return found;
     const ResolvedCredential& credential = **found;
-    if (credential.expires_at_ms.value_or(INT64_MAX) <= wall_ms()) {
+    if (policy != RefreshPolicy::stored && credential.expires_at_ms.value_or(INT64_MAX) <= wall_ms()) {
         trace("auth", "the login has expired");
         return std::nullopt;
     }
@@ -96,7 +96,15 @@ Found gateway_credential(const config::Settings& settings, std::optional<Credent
         return ResolvedCredential{.source = CredentialSource::sorvane_api_key, .token = std::move(key)};
     }
     if (!is_gateway_source(pinned)) pinned = settings.credential_source;
-    if (is_gateway_source(pinned)) return load(*pinned, ask);
+    if (is_gateway_source(pinned)) {
+        auto found = load(*pinned, ask);
+        if (!found && *pinned == CredentialSource::stored_key)
+            found.error().text =
+                "The selected stored API key could not be read from profile file. Start zelk and open "
+                "/provider to "
+                "choose an available credential; no other credential was selected.";
+        return found;
+    }
 
     std::optional<Error> login_error;
     for (CredentialSource source : kGatewaySources) {
@@ -151,7 +159,7 @@ Found resolve_provider_credential(const ProviderRef& provider, const config::Set
     if (!found) {
         Error error = std::move(found).error();
         trace("auth", "{}: {}", config::provider_word(provider), error.name);
-        if (std::string text = credential_error_text(error.name); !text.empty()) error.text = std::move(text);
+        if (error.text.empty()) error.text = credential_error_text(error.name);
         return std::unexpected(std::move(error));
     }
     // Asked for another token than the refused one, and there is none.

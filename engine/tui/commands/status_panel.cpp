@@ -53,10 +53,13 @@ std::string panel(const AgentTab& tab, const providers::CredentialState& credent
     add("Effort", model.effort.empty() || model.effort == "auto" ? "default" : model.effort);
     add("Provider", provider_name(model.provider));
     add("Endpoint", endpoint_of(model.provider, settings));
+    if (model.provider.kind != ProviderKind::gateway) add("Connected", credential.connected);
     add("Auth", credential.source ? std::string(providers::credential_label(*credential.source, settings)) +
-                                        (credential.expired ? " · expired" : "")
+                                        (credential.expired ? " · expired" : "") +
+                                        (credential.renewable ? " · refreshable" : "")
                                   : "missing");
     add("Auth help", credential.help);
+    add("Team", credential.team);
     add("Permissions", permissions->mode == PermissionMode::full_access
                            ? "full access"
                            : std::string(config::permission_mode_word(permissions->mode)));
