@@ -34,6 +34,7 @@ protected:
     Child ask() {
         std::vector<std::string> environment = people.environment();
         environment.push_back("ZELK_HOME=" + folder.path() + "/state");
+        environment.push_back("ZELK_TRACE_LOG=" + folder.path() + "/trace");
         auto child = Child::start(zelk.command({"ask", "hello"}, std::move(environment)));
         EXPECT_TRUE(child);
         return std::move(*child);
@@ -44,7 +45,8 @@ protected:
     int renewals_ = 0;
 };
 
-TEST_F(LoginProcesses, RenewItOnce) {
+TEST_F(LoginProcesses, RenewItOnceAndTellNobodyTheTokens) {
+    const providers::Login before = **providers::read_login(Account::brantel);
     std::vector<Child> all;
     for (int i = 0; i < 8; ++i) all.push_back(ask());
     for (Child& child : all) {
@@ -52,6 +54,11 @@ TEST_F(LoginProcesses, RenewItOnce) {
         EXPECT_TRUE(end && end->ok()) << read_all(child.err().get(), 10'000).value_or("");
     }
     EXPECT_EQ(renewals(), 1);
+    const std::string trace = folder.read("trace");
+    EXPECT_TRUE(trace.contains("outcome=rotated"));
+    for (const providers::Login& login : {before, **providers::read_login(Account::brantel)})
+        for (const Secret& token : {login.access_token, login.refresh_token})
+            EXPECT_FALSE(trace.contains(token.reveal()));
 }
 
 TEST_F(LoginProcesses, DieWithoutKeepingItsLock) {
