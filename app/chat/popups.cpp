@@ -10,6 +10,7 @@
 #include "app/state/page.h"
 #include "app/state/submit.h"
 #include "app/state/threads.h"
+#include "base/contains.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -44,8 +45,7 @@ std::vector<Entry> commands(const MainWindow& window) {
             found.push_back({std::string(command.name), translate(command.description)});
     if (const ThreadState* thread = current_thread(window.app))
         for (const AvailableCommand& command : thread->available_commands)
-            if (fits(command.name, command.description) &&
-                std::ranges::find(kCommands, command.name, &BuiltIn::name) == std::end(kCommands))
+            if (fits(command.name, command.description) && !contains(kCommands, command.name, &BuiltIn::name))
                 found.push_back({command.name, command.description, true});
     return found;
 }

@@ -5,6 +5,7 @@
 
 #include "app/config/letters.h"
 #include "app/config/secret_text.h"
+#include "base/contains.h"
 #include "base/text/cut.h"
 
 namespace zelk::app {
@@ -97,8 +98,7 @@ bool is_source(const ChangedFile& file) {
     static constexpr std::string_view kMadeFolders[] = {"node_modules", "dist",   "build",
                                                         "target",       "vendor", "out"};
     for (std::string_view part : split(file.path, '/'))
-        if (part.starts_with('.') || std::ranges::find(kMadeFolders, part) != std::end(kMadeFolders))
-            return false;
+        if (part.starts_with('.') || contains(kMadeFolders, part)) return false;
     const std::string name = lower_case(std::string_view(file.path).substr(file.path.rfind('/') + 1));
     for (std::string_view made : {".min.", ".generated.", ".gen.", ".pb.", "_pb2."})
         if (name.contains(made)) return false;
@@ -107,8 +107,7 @@ bool is_source(const ChangedFile& file) {
         "java", "js", "kt",  "m",      "jsx", "lua",  "php",   "py",  "rb",  "rs",  "scala",
         "scss", "sh", "sql", "svelte", "ts",  "mm",   "swift", "tsx", "vue", "zig"};
     const size_t dot = name.rfind('.');
-    return dot != std::string::npos &&
-           std::ranges::find(kEndings, std::string_view(name).substr(dot + 1)) != std::end(kEndings);
+    return dot != std::string::npos && contains(kEndings, std::string_view(name).substr(dot + 1));
 }
 
 StarterIdea idea_for(const std::string& file, std::string_view stem) {
@@ -153,8 +152,7 @@ void add_for_changes(std::vector<StarterIdea>& ideas, const std::vector<ChangedF
         const std::string stem = lower_case(name.substr(0, name.find('.')));
         if (count_characters(stem) > 36) continue;
         StarterIdea idea = idea_for(name, stem);
-        if (std::ranges::find(ideas, idea.title, &StarterIdea::title) == ideas.end())
-            ideas.push_back(std::move(idea));
+        if (!contains(ideas, idea.title, &StarterIdea::title)) ideas.push_back(std::move(idea));
     }
 }
 

@@ -6,6 +6,7 @@
 #include "app/config/model_abilities.h"
 #include "app/config/providers.h"
 #include "background/engine/engine_files.h"
+#include "base/contains.h"
 #include "base/json/edit.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
@@ -128,7 +129,7 @@ private:
     // A connection whose key we keep asks for it, and does so where this program lies now.
     Result<void> renew_key_command(const std::string& id) {
         const Value auth = providers()[id]["auth"], command = auth["command"];
-        const bool has_key = std::ranges::find(saved_keys_, id) != saved_keys_.end();
+        const bool has_key = contains(saved_keys_, id);
         const bool runs = auth["type"].text() == "command" && command.size() >= 2;
         const std::string_view word = runs ? command[1].text() : std::string_view();
         const json::Document ours = TRY(json::Document::parse(key_command_auth(id)));

@@ -5,11 +5,11 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cmath>
 
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 
 namespace zelk::app {
 namespace {
@@ -48,20 +48,13 @@ const ThemePreset& preset(std::string_view name) {
     return found == kPresets.end() ? kPresets.front() : *found;
 }
 
-std::optional<uint32_t> read_hex(std::string_view text) {
-    uint32_t colour = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), colour, 16);
-    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return colour;
-}
-
 // The accent that people chose for every theme.
 std::optional<uint32_t> chosen_accent(const background::AppStore& store) {
     const std::string text = store.text("accent");
     std::string_view digits = text;
     digits.remove_prefix(std::min(digits.find_first_not_of('#'), digits.size()));
     if (digits.starts_with('+')) digits.remove_prefix(1);
-    return read_hex(digits);
+    return read_number<uint32_t>(digits, 16);
 }
 
 ThemeColours custom_colours(const background::AppStore& store) {
@@ -174,7 +167,7 @@ std::optional<uint32_t> parse_colour(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of('#'), text.size()));
     std::string digits(text);
     if (digits.size() == 3) digits = {text[0], text[0], text[1], text[1], text[2], text[2]};
-    return digits.size() == 6 ? read_hex(digits) : std::nullopt;
+    return digits.size() == 6 ? read_number<uint32_t>(digits, 16) : std::nullopt;
 }
 
 std::string background_image(const background::AppStore& store) {

@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <charconv>
 #include <unordered_map>
 
 #include "base/error_words.h"
@@ -11,6 +10,7 @@
 #include "base/git/run.h"
 #include "base/text/cut.h"
 #include "base/text/line_diff.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 
 namespace zelk::app {
@@ -28,11 +28,7 @@ std::string ask(const std::string& folder, std::vector<std::string> words, const
     return result && result->end.ok() ? std::move(result->out) : std::string();
 }
 
-uint64_t number(std::string_view text) {
-    uint64_t value = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    return error == std::errc() && end == text.data() + text.size() ? value : 0;
-}
+uint64_t number(std::string_view text) { return read_number<uint64_t>(text).value_or(0); }
 
 struct Counts {
     uint64_t added = 0, removed = 0;

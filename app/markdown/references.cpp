@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/net/url.h"
@@ -48,8 +49,7 @@ std::optional<std::string> picture_file(std::string_view text, std::string_view 
         if (inside) path = join_path(folder, path);
     }
     constexpr std::string_view kEndings[] = {"png", "jpg", "jpeg", "gif", "webp"};
-    if (std::ranges::find(kEndings, lower_ascii(file_ending(path))) == std::end(kEndings))
-        return std::nullopt;
+    if (!contains(kEndings, lower_ascii(file_ending(path)))) return std::nullopt;
     struct stat status{};
     if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_size == 0)
         return std::nullopt;

@@ -6,6 +6,7 @@
 
 #include "app/markdown/code_block.h"
 #include "app/markdown/references.h"
+#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
 #include "ui/text/direction.h"
@@ -58,7 +59,7 @@ bool runs_to_the_left(const InlineText& words) {
             isolated.emplace_back(style.begin, style.end);
     }
     const std::vector<uint8_t> levels = ui::direction_levels(line, isolated);
-    return !levels.empty() && std::ranges::find(levels, 0) == levels.end();
+    return !levels.empty() && !contains(levels, 0);
 }
 
 // So does a list or a quote that begins with such a text.

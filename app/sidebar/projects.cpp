@@ -10,6 +10,7 @@
 
 #include "app/config/letters.h"
 #include "app/sidebar/thread_title.h"
+#include "base/contains.h"
 #include "base/json/edit.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
@@ -41,7 +42,7 @@ template <typename Store>  // or its edit
 Paths hidden_keys(const Store& store) {
     Paths keys;
     for (const std::string& path : store.list("hidden_projects"))
-        if (std::string key = project_key(path); !key.empty() && std::ranges::find(keys, key) == keys.end())
+        if (std::string key = project_key(path); !key.empty() && !contains(keys, key))
             keys.push_back(std::move(key));
     return keys;
 }
@@ -85,7 +86,7 @@ std::vector<SidebarProject> group(const background::AppStore& store, std::vector
             std::ranges::stable_sort(thread.children, newer);
         }
         const std::string key = project_key(thread.folder);
-        if (std::ranges::find(hidden, key) != hidden.end()) continue;
+        if (contains(hidden, key)) continue;
         auto [place, is_new] = places.try_emplace(key, projects.size());
         if (is_new) projects.push_back({thread.folder, project_display_name(store, thread.folder), {}});
         seen.insert(key);
@@ -217,7 +218,7 @@ void show_project(background::AppStore& store, std::string_view folder) {
 bool is_project_hidden(const background::AppStore& store, std::string_view folder) {
     const std::string key = project_key(folder);
     const Paths hidden = hidden_keys(store);
-    return !key.empty() && std::ranges::find(hidden, key) != hidden.end();
+    return !key.empty() && contains(hidden, key);
 }
 
 std::vector<SidebarProject> read_projects(background::AppStore& store) {

@@ -13,6 +13,7 @@
 #include "app/config/secret_text.h"
 #include "app/sidebar/title_words.h"
 #include "app/state/prompt_content.h"
+#include "base/contains.h"
 #include "base/files/fd.h"
 #include "base/files/home.h"
 #include "base/json/json.h"
@@ -58,10 +59,6 @@ constexpr std::string_view kReplyOpeners[] = {
 constexpr std::string_view kBlocks[] = {"environment_context", "environmentcontext", "pasted_content",
                                         "pastedcontent",       "ide_opened_file",    "system-reminder",
                                         "user_instructions"};
-
-bool contains(std::span<const std::string_view> list, std::string_view text) {
-    return std::ranges::find(list, text) != list.end();
-}
 
 bool is_small_talk(std::string_view line) {
     return contains(kSmallTalk, lower_ascii(line.substr(0, line.find_last_not_of(",.!?") + 1)));

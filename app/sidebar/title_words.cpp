@@ -5,6 +5,7 @@
 #include <span>
 
 #include "app/config/letters.h"
+#include "base/contains.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
@@ -204,7 +205,7 @@ std::string compose_title(const std::vector<std::string>& words, std::string_vie
     while (title.size() > 2) {
         std::string_view last = title.back();
         last = last.substr(0, last.find_last_not_of("!,-.:;?") + 1);
-        if (last.empty() || std::ranges::find(kWeakEnds, lower_ascii(last)) == kWeakEnds.end()) break;
+        if (last.empty() || !contains(kWeakEnds, lower_ascii(last))) break;
         title.pop_back();
     }
     const std::string joined = join(title, " ");

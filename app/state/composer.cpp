@@ -6,6 +6,7 @@
 
 #include "app/config/letters.h"
 #include "app/state/backstage.h"
+#include "base/contains.h"
 
 namespace zelk::app {
 namespace {
@@ -39,7 +40,7 @@ std::string draft_place(const App& app) {
 }
 
 void add_once(std::vector<std::string>& list, std::string item) {
-    if (std::ranges::find(list, item) == list.end()) list.push_back(std::move(item));
+    if (!contains(list, item)) list.push_back(std::move(item));
 }
 
 }  // namespace

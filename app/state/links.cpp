@@ -6,6 +6,7 @@
 
 #include "app/markdown/references.h"
 #include "app/state/composer.h"
+#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/process/opener.h"
 #include "base/text/cut.h"
@@ -25,7 +26,7 @@ constexpr std::string_view kPrograms[] = {"js",  "sh",  "exe",  "com",     "bat"
 bool is_program(std::string_view path, const struct stat& status) {
     const std::string ending = lower_ascii(file_ending(path));
     if (ending.empty()) return S_ISREG(status.st_mode) && (status.st_mode & 0111) != 0;
-    return std::ranges::find(kPrograms, ending) != std::end(kPrograms);
+    return contains(kPrograms, ending);
 }
 
 void open_path(App& app, std::string path, std::string_view written) {

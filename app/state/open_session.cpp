@@ -11,6 +11,7 @@
 #include "app/state/option_values.h"
 #include "app/state/prompt_content.h"
 #include "app/state/transcript.h"
+#include "base/contains.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/json/writer.h"
@@ -72,7 +73,7 @@ std::vector<Wish> remembered_choices(const NewSession& session, const background
         const bool is_model = option.category == "model";
         std::string value = store.text(is_model ? "last_model" : "last_cfg_" + option.id);
         if (value == option.current_value) continue;
-        if (std::ranges::find(option.choices, value, &ConfigChoice::value) == option.choices.end()) continue;
+        if (!contains(option.choices, value, &ConfigChoice::value)) continue;
         wishes.push_back({option.id, std::move(value), is_model});
     }
     // The model first: the others depend on it.

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <span>
 
+#include "base/contains.h"
 #include "base/files/folder.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -228,7 +229,7 @@ std::optional<string_view> name_in(string_view key, string_view section,
                                    std::initializer_list<string_view> variables) {
     const size_t first = key.find('.'), last = key.rfind('.');
     if (first == key.npos || first == last || key.substr(0, first) != section) return {};
-    if (std::ranges::find(variables, key.substr(last + 1)) == variables.end()) return {};
+    if (!contains(variables, key.substr(last + 1))) return {};
     return key.substr(first + 1, last - first - 1);
 }
 
@@ -245,7 +246,7 @@ std::optional<Words> names_off(const std::vector<string>& keys) {
         if (!name) continue;
         if (name->contains('=')) return {};
         Words& names = filter ? filters : hooks;
-        if (std::ranges::find(names, *name) == names.end()) names.emplace_back(*name);
+        if (!contains(names, *name)) names.emplace_back(*name);
     }
     auto turn_off = [&](string setting) { off.insert(off.end(), {"-c", std::move(setting)}); };
     for (const string& name : filters) {

@@ -15,6 +15,7 @@
 #include <ranges>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/files/fd.h"
 #include "base/git/project_rules.h"
 #include "base/sync/workers.h"
@@ -371,7 +372,7 @@ void Walk::add_name(Worker& worker, const FolderScan& folder, int fd, std::strin
         type = IFTODT(status.st_mode);
     }
     bool wanted = options_.hidden_folders || type != DT_DIR || !is_hidden(name);
-    if (!project_.in_repository() && std::ranges::find(kLeftBehind, name) != kLeftBehind.end()) {
+    if (!project_.in_repository() && contains(kLeftBehind, name)) {
         if (wanted) worker.skipped.push_back(below_root(worker.texts.keep(folder.path, name)));
         return;
     }

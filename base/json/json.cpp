@@ -14,6 +14,7 @@
 #include "base/crypto/secret.h"
 #include "base/json/plain_part.h"
 #include "base/text/ascii.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 
 namespace zelk::json {
@@ -392,31 +393,21 @@ std::optional<bool> Value::boolean() const {
     return tree_->text[tree_->nodes[node_].start] == 't';
 }
 
-namespace {
-
-template <typename Number>
-std::optional<Number> whole_number(std::string_view text) {
-    Number number;
-    auto [stop, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || stop != text.data() + text.size()) return {};
-    return number;
-}
-
-}  // namespace
+namespace {}  // namespace
 
 std::optional<int64_t> Value::integer() const {
     if (kind() != Kind::number) return {};
-    return whole_number<int64_t>(raw());
+    return read_number<int64_t>(raw());
 }
 
 std::optional<uint64_t> Value::unsigned_() const {
     if (kind() != Kind::number) return {};
-    return whole_number<uint64_t>(raw());
+    return read_number<uint64_t>(raw());
 }
 
 std::optional<double> Value::number() const {
     if (kind() != Kind::number) return {};
-    if (auto number = whole_number<double>(raw())) return number;
+    if (auto number = read_number<double>(raw())) return number;
     double extreme = std::strtod(std::string(raw()).c_str(), nullptr);  // far below 1, or beyond all bounds
     if (!std::isfinite(extreme)) return {};
     return extreme;

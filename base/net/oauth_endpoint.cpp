@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <string>
 
+#include "base/contains.h"
 #include "base/net/url.h"
 
 namespace zelk::oauth {
@@ -47,7 +48,7 @@ bool is_internal(const std::string& host) {
     }
     // As a connection would read it: 2130706433 and 0x7f.1 are addresses too.
     if (in_addr four; inet_aton(host.c_str(), &four) != 0) return is_internal(ntohl(four.s_addr));
-    return is_loopback_host(host) || std::ranges::find(kMetadataHosts, host) != std::end(kMetadataHosts);
+    return is_loopback_host(host) || contains(kMetadataHosts, host);
 }
 
 Result<Url> parse(std::string_view address) {

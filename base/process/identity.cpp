@@ -5,11 +5,11 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <charconv>
 #include <limits>
 #include <optional>
 
 #include "base/files/fd.h"
+#include "base/text/number.h"
 
 namespace zelk {
 namespace {
@@ -24,17 +24,9 @@ Result<std::string_view> read_once(const char* path, char* buffer, size_t size) 
     return std::string_view(buffer, got);
 }
 
-template <typename T>
-std::optional<T> number(std::string_view text) {
-    T value{};
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return value;
-}
-
 // Digits without a leading zero that fit 64 bits.
 bool is_canonical(std::string_view digits) {
-    return number<uint64_t>(digits) && (digits.size() == 1 || digits[0] != '0');
+    return read_number<uint64_t>(digits) && (digits.size() == 1 || digits[0] != '0');
 }
 
 bool is_boot_id(std::string_view text) {
@@ -64,12 +56,12 @@ Result<ProcessStatus> parse_process_status(std::string_view line) {
         fields[count++] = line.substr(at, end - at);
         at = end;
     }
-    auto parent = number<pid_t>(fields[4]);
-    auto start = number<uint64_t>(fields[22]);
+    auto parent = read_number<pid_t>(fields[4]);
+    auto start = read_number<uint64_t>(fields[22]);
     if (!parent || !start) return fail("ProcessIdentityUnavailable");
     uint64_t ticks = 0;
     for (int field = 14; field <= 17; ++field) {
-        if (__builtin_add_overflow(ticks, number<uint64_t>(fields[field]).value_or(0), &ticks))
+        if (__builtin_add_overflow(ticks, read_number<uint64_t>(fields[field]).value_or(0), &ticks))
             ticks = std::numeric_limits<uint64_t>::max();
     }
     std::string_view state = fields[3];

@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <charconv>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -17,16 +16,15 @@
 #include "base/files/fd.h"
 #include "base/process/identity.h"
 #include "base/process/pidfd.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 
 namespace zelk {
 namespace {
 
 std::optional<pid_t> positive(std::string_view text) {
-    pid_t value{};
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || end != text.data() + text.size() || value < 1) return std::nullopt;
-    return value;
+    auto value = read_number<pid_t>(text);
+    return value >= 1 ? value : std::nullopt;
 }
 
 // The threads of a process; none when it is gone.

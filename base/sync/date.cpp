@@ -7,6 +7,8 @@
 #include <array>
 #include <climits>
 
+#include "base/contains.h"
+
 namespace zelk {
 namespace {
 
@@ -78,7 +80,7 @@ std::optional<int64_t> from_http_date(std::string_view text) {
     // "Thu, 31 Dec 2026 08:05:00 GMT"
     if (text.size() != 29 || text.substr(3, 2) != ", " || text[7] != ' ' || text[11] != ' ' ||
         text[16] != ' ' || text[19] != ':' || text[22] != ':' || text.substr(25) != " GMT" ||
-        std::ranges::find(kWeekdays, text.substr(0, 3)) == kWeekdays.end())
+        !contains(kWeekdays, text.substr(0, 3)))
         return {};
     int month = static_cast<int>(std::ranges::find(kMonths, text.substr(8, 3)) - kMonths.begin()) + 1;
     int day = digits(text.substr(5, 2)), year = digits(text.substr(12, 4));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
 
@@ -43,7 +44,7 @@ bool equal_ignoring_case(std::string_view a, std::string_view b) {
 }
 
 bool is_one_of(std::string_view text, std::initializer_list<std::string_view> words) {
-    return std::ranges::find(words, text) != words.end();
+    return contains(words, text);
 }
 
 std::string join(const std::vector<std::string>& parts, std::string_view between) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 
@@ -64,7 +65,7 @@ Result<NameMatcher> NameMatcher::compile(std::string_view text) {
 bool NameMatcher::matches(std::string_view name) const {
     switch (kind_) {
         case Kind::any: return true;
-        case Kind::names: return std::ranges::find(names_, name) != names_.end();
+        case Kind::names: return contains(names_, name);
         case Kind::pattern: break;
     }
     return pattern_->found_in(name);

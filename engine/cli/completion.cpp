@@ -4,6 +4,7 @@
 #include <deque>
 #include <optional>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/cli/completion_templates.h"
@@ -22,8 +23,7 @@ struct CompletionPair {
 };
 void add_completion_pair(std::vector<CompletionPair>& words, std::string_view name,
                          std::string_view description) {
-    if (std::ranges::find(words, name, &CompletionPair::name) == words.end())
-        words.push_back({name, description});
+    if (!contains(words, name, &CompletionPair::name)) words.push_back({name, description});
 }
 
 // What may follow some command words.
@@ -121,9 +121,7 @@ CompletionTables make_tables() {
 std::vector<std::string> setting_names(bool only_preferences) {
     std::vector<std::string> names;
     auto add_name = [&](std::string name) {
-        if (!only_preferences ||
-            std::ranges::find(config::preference_keys(), name) != config::preference_keys().end())
-            names.push_back(std::move(name));
+        if (!only_preferences || contains(config::preference_keys(), name)) names.push_back(std::move(name));
     };
     for (const config::SettingsKey& key : config::settings_keys()) {
         if (key.no_longer_used() || key.kind == config::KeyKind::refused || key.is(config::kIgnored) ||

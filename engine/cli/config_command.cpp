@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
@@ -178,9 +179,7 @@ std::optional<std::string> default_value(const std::string& key, const std::stri
     if (key == "effort") return settings.effort;
     if (key == "permission_mode") return std::string(config::permission_mode_word(settings.permission_mode));
     if (auto tool = config::placed_tool(key))
-        return std::ranges::find(settings.tools_on_demand, *tool) == settings.tools_on_demand.end()
-                   ? "always"
-                   : "on_demand";
+        return !contains(settings.tools_on_demand, *tool) ? "always" : "on_demand";
     return std::nullopt;
 }
 
@@ -296,9 +295,8 @@ Result<int> change(const Request& request) {
         if (auto problem = shortcut_problem(*chord, value, sets)) return complain(request, *problem, 2);
         change.shortcut = {.key = std::string(*chord), .command = {}, .preset_json = {}, .check = {}};
         (value.starts_with('{') ? change.shortcut->preset_json : change.shortcut->command) = value;
-    } else if (!sets && (config::placed_tool(request.key) ||
-                         std::ranges::find(config::preference_keys(), request.key) !=
-                             config::preference_keys().end())) {
+    } else if (!sets &&
+               (config::placed_tool(request.key) || contains(config::preference_keys(), request.key))) {
         change.reset.push_back(request.key);
     } else {
         auto typed = config::parse_typed_value(request.key, request.value);
@@ -338,7 +336,7 @@ Result<int> run_config(const Invocation& invocation) {
     auto request = read_request(invocation);
     if (!request) {
         const Error& error = request.error();
-        if (std::ranges::find(invocation.words, "--json") != invocation.words.end()) {
+        if (contains(invocation.words, "--json")) {
             TRY(write_out(json_error_line("config", error.text, error.name)));
             return 2;
         }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/contains.h"
 #include "base/text/display.h"
 #include "base/text/nearest_name.h"
 
@@ -64,7 +65,7 @@ std::optional<FlagReader::Item> FlagReader::next() {
         std::vector<std::string_view> names;
         for (const FlagSpec& other : flags_) {
             if (!other.hidden && other.use_instead.empty() && looks_like_flag(other.name()) &&
-                std::ranges::find(kNeverSuggested, other.name()) == std::end(kNeverSuggested))
+                !contains(kNeverSuggested, other.name()))
                 names.push_back(other.name());
         }
         return stop(FlagProblem::Kind::unknown, name, nearest_name(name, names));

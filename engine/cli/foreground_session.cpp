@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <charconv>
 #include <cstdlib>
 #include <optional>
 
@@ -18,6 +17,7 @@
 #include "base/process/child.h"
 #include "base/process/tree.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 #include "engine/tools/shell/session_protocol.h"
 
 namespace zelk::cli {
@@ -36,20 +36,13 @@ struct Limit {
     Stop how = Stop::forced;
 };
 
-std::optional<int64_t> number(std::string_view text) {
-    int64_t value = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return value;
-}
-
 std::optional<Limit> read_limit(std::string_view text) {
     Limit limit;
     auto fields = split(text, ':');
     if (fields.size() > 3) return std::nullopt;
-    if (fields[0] != "none" && !(limit.at = number(fields[0]))) return std::nullopt;
+    if (fields[0] != "none" && !(limit.at = read_number<int64_t>(fields[0]))) return std::nullopt;
     if (fields.size() > 1) {
-        auto grace = number(fields[1]);
+        auto grace = read_number<int64_t>(fields[1]);
         if (!grace || *grace <= 0) return std::nullopt;
         limit.grace = *grace;
     }

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <climits>
 #include <cstdlib>
 
 #include "base/files/path.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 #include "engine/config/words.h"
 
 namespace zelk::cli {
@@ -98,13 +98,11 @@ Result<void> choose_control_folder(LaunchFlags& flags, OlderWords&, std::string_
 }
 
 Result<void> take_control_key(LaunchFlags& flags, OlderWords&, std::string_view value) {
-    int fd = 0;
-    auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), fd);
-    if (error != std::errc() || end != value.data() + value.size() || fd < 3) {
+    flags.control_key_fd = read_number<int>(value);
+    if (flags.control_key_fd.value_or(0) < 3) {
         return fail("InvalidControlKeyFdValue",
                     "--control-key-fd takes a file descriptor number of at least 3");
     }
-    flags.control_key_fd = fd;
     return {};
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/contains.h"
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
@@ -66,8 +67,8 @@ std::string flag_complaint(const CommandSpec& command, std::span<const std::stri
 Result<int> report_usage_error(const Invocation& invocation, std::string_view code) {
     const CommandSpec& command = invocation.command;
     std::string complaint = flag_complaint(command, invocation.words);
-    bool takes_json = std::ranges::find(command.flags, "--json", &FlagSpec::name) != command.flags.end();
-    if (takes_json && std::ranges::find(invocation.words, "--json") != invocation.words.end()) {
+    bool takes_json = contains(command.flags, "--json", &FlagSpec::name);
+    if (takes_json && contains(invocation.words, "--json")) {
         TRY(write_out(
             json_error_line(command.name, complaint.empty() ? "invalid arguments" : complaint, code)));
         return 2;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/net/url.h"
 #include "base/process/environment.h"
 #include "base/text/ascii.h"
@@ -100,7 +101,7 @@ Digest connection_fingerprint(const Connection& connection) {
         add_field(bytes, "key");
     } else {
         std::vector<std::string> command = connection.command;
-        if (command.size() > 1 && std::ranges::find(kOwnWords, command[1]) != std::end(kOwnWords))
+        if (command.size() > 1 && contains(kOwnWords, command[1]))
             command[0] = "zelk";  // an update may move it
         add_command(bytes, command);
     }

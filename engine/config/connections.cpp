@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/json/json.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
@@ -61,7 +62,7 @@ public:
     Result<void> has_only(std::initializer_list<std::string_view> known) const {
         if (!value_.is(json::Kind::object)) return fail_at(path_, "InvalidObject");
         for (auto [key, value] : value_.members())
-            if (std::ranges::find(known, key) == known.end()) return fail_at({&path_, key}, "UnknownField");
+            if (!contains(known, key)) return fail_at({&path_, key}, "UnknownField");
         return {};
     }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/files/home.h"
 #include "base/json/json.h"
 #include "engine/config/settings_file.h"
@@ -10,10 +11,6 @@ namespace zelk::config {
 
 namespace {
 
-bool holds(const std::vector<std::string>& names, std::string_view name) {
-    return std::ranges::find(names, name) != names.end();
-}
-
 Result<std::vector<std::string>> unique_names(const json::Value& value) {
     std::vector<std::string> names;
     if (!value) return names;
@@ -21,7 +18,7 @@ Result<std::vector<std::string>> unique_names(const json::Value& value) {
     for (json::Value item : value.items()) {
         if (!item.string()) return fail("McpConfigInvalidStringArray");
         if (item.text().empty()) return fail("InvalidProjectMcpChoices");
-        if (!holds(names, item.text())) names.emplace_back(item.text());
+        if (!contains(names, item.text())) names.emplace_back(item.text());
     }
     return names;
 }
@@ -49,7 +46,7 @@ Result<McpChoices> parse_mcp_choices(const json::Value& entry) {
         choices.enable_all = *all.boolean();
     }
     std::erase_if(choices.enabled, [&](const std::string& name) {
-        if (!holds(choices.disabled, name)) return false;
+        if (!contains(choices.disabled, name)) return false;
         choices.contradictory.push_back(name);
         return true;
     });

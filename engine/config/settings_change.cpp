@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/json/edit.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
@@ -82,11 +83,6 @@ std::string list_json(const std::vector<std::string>& texts) {
     return json;
 }
 
-template <typename List>
-bool holds(const List& list, std::string_view text) {
-    return std::ranges::find(list, text) != std::ranges::end(list);
-}
-
 void remove_empty_entry(json::Editor& file, const std::string& workspace) {
     Value entry = file.root()["workspaces"][workspace];
     if (!entry.is(json::Kind::object) || entry.size() != 0) return;
@@ -160,7 +156,7 @@ Result<void> clear_overrides(json::Editor& file, const std::vector<std::string>&
             ++out.removed_overrides;
             auto known = std::ranges::find(kPreferences, key, &Preference::key);
             if (known != std::end(kPreferences) && !known->kept_as.empty() &&
-                !holds(out.cleared, known->kept_as))
+                !contains(out.cleared, known->kept_as))
                 out.cleared.emplace_back(known->kept_as);
         }
         if (out.removed_overrides == before) continue;
@@ -232,7 +228,7 @@ Result<void> apply(json::Editor& file, const UserChange& change, AppliedChange& 
     for (const std::string& key : change.reset) {
         std::string now(current_key_name(key));
         top.remove_dotted(now);
-        if (!holds(set_here, now)) set_here.push_back(now);
+        if (!contains(set_here, now)) set_here.push_back(now);
     }
     return clear_overrides(file, set_here, out);
 }
@@ -263,7 +259,7 @@ Result<void> apply(json::Editor& file, const DirectoryChange& change, AppliedCha
         return found == change.resolved.end() ? text : found->second;
     };
     auto add = [&](const std::string& text) {
-        if (!holds(after, text)) after.push_back(text);
+        if (!contains(after, text)) after.push_back(text);
     };
     if (change.action == Action::add) {
         for (const std::string& text : before)
@@ -363,13 +359,13 @@ Result<void> apply(json::Editor& file, const McpChange& change, AppliedChange& o
     McpChoices next = now;
     auto move = [&](std::vector<std::string>& from, std::vector<std::string>& to) {
         std::erase(from, change.server);
-        if (!holds(to, change.server)) to.push_back(change.server);
+        if (!contains(to, change.server)) to.push_back(change.server);
     };
     switch (change.action) {
         case Action::approve: move(next.disabled, next.enabled); break;
         case Action::reject:
             move(next.enabled, next.disabled);
-            out.approval_withdrawn = now.enable_all || holds(now.enabled, change.server);
+            out.approval_withdrawn = now.enable_all || contains(now.enabled, change.server);
             break;
         case Action::approve_all: next.enable_all = true; break;
         case Action::revoke_all:

@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <charconv>
 #include <vector>
 
 #include "base/crypto/hash.h"
@@ -14,6 +13,7 @@
 #include "base/json/json.h"
 #include "base/sync/deadline.h"
 #include "base/text/enum_words.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 
 namespace zelk::config {
@@ -34,22 +34,15 @@ struct Copy {
     std::optional<uint64_t> time, sequence;
 };
 
-std::optional<uint64_t> number(std::string_view digits, int base) {
-    uint64_t value = 0;
-    auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value, base);
-    if (digits.empty() || error != std::errc() || end != digits.data() + digits.size()) return std::nullopt;
-    return value;
-}
-
 std::optional<Copy> read_name(std::string name) {
     for (CopyKind kind : {CopyKind::backup, CopyKind::corrupt}) {
         std::string_view rest = name, prefix = kCopies[kind].prefix;
         if (!rest.starts_with(prefix)) continue;
         rest.remove_prefix(prefix.size());
         size_t dash = std::min(rest.find('-'), rest.size());
-        Copy copy{{}, kind, number(rest.substr(0, dash), 10), {}};
+        Copy copy{{}, kind, read_number<uint64_t>(rest.substr(0, dash), 10), {}};
         if (rest.size() > dash + 17 && rest[dash + 17] == '-')
-            copy.sequence = number(rest.substr(dash + 1, 16), 16);
+            copy.sequence = read_number<uint64_t>(rest.substr(dash + 1, 16), 16);
         copy.name = std::move(name);
         return copy;
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/files/home.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
@@ -95,7 +96,7 @@ Result<std::string> parse_typed_value(std::string_view key, std::string_view tex
         if (!placement) return invalid("always or on_demand");
         return json::quoted(placement->on_demand ? "on_demand" : "always");
     }
-    if (std::ranges::find(kSwitches, key) != std::end(kSwitches)) {
+    if (contains(kSwitches, key)) {
         if (text == "true" || text == "on") return "true";
         if (text == "false" || text == "off") return "false";
         return invalid("true or false");

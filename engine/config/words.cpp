@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/contains.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
@@ -132,9 +133,7 @@ bool is_directory_text(std::string_view text) {
            is_utf8(text);
 }
 
-bool is_movable_tool(std::string_view name) {
-    return std::ranges::find(kMovableTools, name) != kMovableTools.end();
-}
+bool is_movable_tool(std::string_view name) { return contains(kMovableTools, name); }
 
 std::optional<ToolPlacement> parse_tool_placement(std::string_view word) {
     if (equal_ignoring_case(word, "always")) return ToolPlacement{};
@@ -156,7 +155,7 @@ Result<ToolPlacementOverride> parse_tool_placement_override(std::string_view tex
 }
 
 bool is_on_demand(const Settings& settings, std::string_view tool) {
-    return std::ranges::find(settings.tools_on_demand, tool) != settings.tools_on_demand.end();
+    return contains(settings.tools_on_demand, tool);
 }
 
 void place_tool(Settings& settings, std::string_view tool, bool on_demand) {

@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/git/run.h"
@@ -210,8 +211,7 @@ std::optional<RiskClass> learn_git(Context& context) {
 Planned plan_git(Words words, Context& context, bool last_stage) {
     static const Texts kRoutine[]{
         {"remote", "-v"}, {"worktree", "list"}, {"worktree", "list", "--porcelain"}};
-    if (Texts all(words.begin(), words.end());
-        context.routine && std::ranges::find(kRoutine, all) != std::end(kRoutine)) {
+    if (Texts all(words.begin(), words.end()); context.routine && contains(kRoutine, all)) {
         if (auto risk = learn_git(context)) return refuse(*risk);
         return Stage{.argv = std::move(all), .git = true};
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "engine/policy/shell_tokens.h"
 
@@ -10,11 +11,6 @@ namespace zelk::policy {
 namespace {
 
 using Words = std::span<const std::string_view>;
-
-template <size_t N>
-bool is_in(const std::string_view (&list)[N], std::string_view word) {
-    return std::ranges::find(list, word) != std::end(list);
-}
 
 bool asks_version(Words words) { return words.size() == 1 && (words[0] == "-v" || words[0] == "--version"); }
 
@@ -28,7 +24,7 @@ bool is_package_command(Words words, bool npm) {
     if (words[0] != "install" && words[0] != "test" && !(npm && (words[0] == "i" || words[0] == "ci")))
         return false;
     return std::ranges::none_of(words.subspan(1), [](std::string_view word) {
-        return is_in(kElsewhere, word) || word.starts_with("--prefix=");
+        return contains(kElsewhere, word) || word.starts_with("--prefix=");
     });
 }
 

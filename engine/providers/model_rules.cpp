@@ -1,23 +1,15 @@
 #include "engine/providers/model_rules.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 
 namespace zelk::providers {
 namespace {
 
 bool is_word(char c) { return is_digit(c) || (c >= 'a' && c <= 'z'); }
-
-std::optional<uint32_t> take_number(std::string_view& text) {
-    uint32_t number{};
-    auto [stop, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc()) return {};
-    text.remove_prefix(static_cast<size_t>(stop - text.data()));
-    return number;
-}
 
 }  // namespace
 
@@ -34,7 +26,7 @@ bool has_numbered_name(std::string_view lower, std::string_view name, uint32_t l
     for (size_t at = lower.find(name); at != lower.npos; at = lower.find(name, at + 1)) {
         std::string_view rest = lower.substr(at + name.size());
         size_t digits = std::min(rest.find_first_not_of("0123456789"), rest.size());
-        auto number = take_number(rest);
+        auto number = take_number<uint32_t>(rest);
         if (digits > 0 && (!number || *number >= least)) return true;  // too long to read: surely greater
     }
     return false;
@@ -54,11 +46,11 @@ bool has_long_window(std::string_view id) {
 }  // namespace
 
 std::optional<ModelVersion> dotted_version(std::string_view text) {
-    auto major = take_number(text);
+    auto major = take_number<uint32_t>(text);
     if (!major) return {};
     if (!text.starts_with('.')) return ModelVersion{*major, 0};
     text.remove_prefix(1);
-    auto minor = take_number(text);
+    auto minor = take_number<uint32_t>(text);
     if (!minor) return {};
     return ModelVersion{*major, *minor};
 }
@@ -69,12 +61,12 @@ std::optional<ModelVersion> dashed_version(std::string_view text) {
         parts, [](std::string_view part) { return !part.empty() && is_digit(part.front()); });
     if (first == parts.end()) return {};
     if (!std::ranges::all_of(*first, is_digit)) return dotted_version(*first);
-    auto major = take_number(*first);
+    auto major = take_number<uint32_t>(*first);
     if (!major) return {};
     if (++first == parts.end()) return ModelVersion{*major, 0};
     size_t digits = std::min(first->find_first_not_of("0123456789"), first->size());
     if (digits == 0 || digits > 2) return ModelVersion{*major, 0};  // a date is no version
-    return ModelVersion{*major, *take_number(*first)};
+    return ModelVersion{*major, *take_number<uint32_t>(*first)};
 }
 
 std::optional<uint32_t> context_window_of(std::string_view id) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/text/base64.h"
 #include "base/text/utf8.h"
 #include "engine/conversation/attach_image.h"
@@ -33,8 +34,7 @@ Result<ImageAttachment> read_image(json::Value block, uint64_t id) {
     image.source_ref = source.text();
     if (zelk_meta(block, "attachment")) return fail(data ? "InvalidPromptImage" : "UnsupportedPromptImage");
     if (!data) {  // known elsewhere
-        if (!source || std::ranges::find(kImageTypes, image.media_type) == std::end(kImageTypes))
-            return fail("InvalidPromptImage");
+        if (!source || !contains(kImageTypes, image.media_type)) return fail("InvalidPromptImage");
         return image;
     }
     auto bytes = from_base64(data.text());

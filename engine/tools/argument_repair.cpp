@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/json/edit.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
@@ -293,8 +294,7 @@ private:
             return;
         }
         if (!property) {
-            if (value.is(json::Kind::string) &&
-                std::ranges::find(kCommentary, name) != std::end(kCommentary) &&
+            if (value.is(json::Kind::string) && contains(kCommentary, name) &&
                 editor_.remove(below(place, name)))
                 note(name, "commentary_field");
             return;
@@ -343,8 +343,7 @@ bool repair(Repair& repair, const Schema& schema, Value schema_json) {
     if (fits(schema, repair.root())) return true;
     if (repair.root().size() == 1) {
         json::Member only = *repair.root().members().begin();
-        bool wrapper =
-            std::ranges::find(kWrappers, only.key) != std::end(kWrappers) || is_request(schema_json, only);
+        bool wrapper = contains(kWrappers, only.key) || is_request(schema_json, only);
         if (auto object = object_in(only.value); wrapper && object && !schema.find(only.key)) {
             repair.replace_all(*object, "wrapped_arguments");
             if (fits(schema, repair.root())) return true;

@@ -1,10 +1,10 @@
 #include "ui/input/edit_buffer.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdint>
 
 #include "base/text/cut.h"
+#include "base/text/number.h"
 #include "ui/text/boundaries.h"
 
 namespace zelk::ui {
@@ -35,10 +35,9 @@ Marker marker_of(std::string_view item) {
     size_t dot = item.find(". ");
     if (dot == std::string_view::npos || dot == 0) return {};
     std::string_view digits = item.substr(item[0] == '+', dot - (item[0] == '+'));
-    uint32_t number = 0;
-    auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    if (digits.empty() || error != std::errc() || end != digits.data() + digits.size()) return {};
-    return {dot + 2, std::to_string(number == UINT32_MAX ? number : number + 1) + ". "};
+    auto number = read_number<uint32_t>(digits);
+    if (!number) return {};
+    return {dot + 2, std::to_string(*number == UINT32_MAX ? *number : *number + 1) + ". "};
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/contains.h"
 #include "ui/window/keys.h"
 #include "ui/window/scene_inside.h"
 
@@ -26,7 +27,7 @@ void Scene::Inside::tell_changes() {
     };
     tell(hover_told, &Listeners::hover, [this](int i) { return spots[i].hovered; });
     std::vector<int> path = focused ? focus_path() : std::vector<int>();
-    tell(focus_told, &Listeners::focus, [&](int i) { return std::ranges::find(path, i) != path.end(); });
+    tell(focus_told, &Listeners::focus, [&](int i) { return contains(path, i); });
 }
 
 int Scene::Inside::focused_spot() const {

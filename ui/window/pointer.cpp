@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/contains.h"
 #include "ui/window/contents.h"
 #include "ui/window/layout.h"
 #include "ui/window/overlays.h"
@@ -133,7 +134,7 @@ bool Scene::Inside::release(PointerEvent event) {
     if (event.button == PointerEvent::left && pressed_with == PointerEvent::left) {
         PointerEvent click = again;
         for (int spot : path) {
-            if (click.stopped || std::ranges::find(pressed, spots[spot].id) == pressed.end()) continue;
+            if (click.stopped || !contains(pressed, spots[spot].id)) continue;
             if (const int run = run_at(spots[spot], event.at); run >= 0 && run == pressed_run) {
                 click.inside = {click.at.x - spots[spot].box.x, click.at.y - spots[spot].box.y};
                 spots[spot].element->shows<Text>()->on_click(static_cast<size_t>(run), click);
@@ -211,7 +212,7 @@ void Scene::Inside::update_hover() {
     }
     for (size_t i = 0; i < spots.size(); ++i) {
         Spot& spot = spots[static_cast<int>(i)];
-        const bool hovered = std::ranges::find(path, static_cast<int>(i)) != path.end();
+        const bool hovered = contains(path, static_cast<int>(i));
         if (std::exchange(spot.hovered, hovered) != hovered && spot.element->more) paint_due = true;
     }
 }

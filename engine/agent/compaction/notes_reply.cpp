@@ -3,10 +3,11 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 
+#include "base/contains.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 
@@ -15,15 +16,6 @@ namespace {
 
 constexpr size_t kTurnNote = 1200, kCallNote = 300, kWholeAnswer = 8192, kEarlier = 2400;
 constexpr uint64_t kFarAhead = 1000;  // an entry number beyond the highest by more is a slip
-
-// The number at the start of the text, which loses it. 0: there is none.
-uint64_t take_number(std::string_view& text) {
-    uint64_t number = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc()) return 0;
-    text.remove_prefix(static_cast<size_t>(end - text.data()));
-    return number;
-}
 
 bool take_word(std::string_view& text, std::string_view word) {
     if (text.size() < word.size() || !equal_ignoring_case(text.substr(0, word.size()), word)) return false;
@@ -80,7 +72,7 @@ std::optional<uint64_t> turn_heading(std::string_view line) {
     if (!take_word(line, "turn ")) return {};
     line.remove_prefix(std::min(line.find_first_not_of("[ "), line.size()));
     const bool open = take_word(line, "in progress");
-    const uint64_t number = open ? 0 : take_number(line);
+    const uint64_t number = open ? 0 : take_number<uint64_t>(line).value_or(0);
     line = trim(line);
     const bool ends = line.empty() || std::string_view("(:]-").contains(line[0]) || line.starts_with("–") ||
                       line.starts_with("—");
@@ -96,11 +88,11 @@ std::optional<CallNote> call_note(std::string_view line) {
     CallNote note;
     if (!line.starts_with('T') || line.size() < 2 || !is_digit(line[1])) return {};
     line.remove_prefix(1);
-    note.first = take_number(line);
+    note.first = take_number<uint64_t>(line).value_or(0);
     std::string_view range = trim(line);
     if ((take_dash(range) || take_word(range, "to ")) && (range = trim(range)).starts_with('T')) {
         range.remove_prefix(1);
-        if (const uint64_t last = take_number(range); last > note.first) {
+        if (const uint64_t last = take_number<uint64_t>(range).value_or(0); last > note.first) {
             note.last = last;
             line = range;
         }
@@ -200,7 +192,7 @@ private:
         std::string_view rest = plain;
         if (take_word(rest, "in between:") || take_word(rest, "in-between:")) {
             current_ = nullptr;
-            if (std::ranges::find(turns_, turn_, &WorkTurn::number) == turns_.end())
+            if (!contains(turns_, turn_, &WorkTurn::number))
                 ++unmatched_;
             else
                 begin(notes_.turns, turn_, std::string(trim(rest)));
@@ -220,9 +212,8 @@ private:
     }
 
     bool knows_call(uint64_t number) const {
-        return std::ranges::any_of(turns_, [&](const WorkTurn& turn) {
-            return std::ranges::find(turn.calls, number, &WorkCall::number) != turn.calls.end();
-        });
+        return std::ranges::any_of(
+            turns_, [&](const WorkTurn& turn) { return contains(turn.calls, number, &WorkCall::number); });
     }
 
     void take_entry(std::string_view line) {
@@ -244,8 +235,7 @@ private:
             note.text = cut_end(trim(note.text),
                                 std::max(most, note.text.size() == kWholeAnswer ? kWholeAnswer : 0), "");
             if (note.text.empty() || is_none(note.text)) continue;
-            if (std::ranges::find(kept, note.number, &WorkNotes::Note::number) == kept.end())
-                kept.push_back(std::move(note));
+            if (!contains(kept, note.number, &WorkNotes::Note::number)) kept.push_back(std::move(note));
         }
         notes = std::move(kept);
     }
@@ -257,7 +247,7 @@ private:
         std::vector<bool> keeps;
         auto number_of = [](const NotesEntry& entry) {
             std::string_view digits = std::string_view(entry.id).substr(1);
-            return take_number(digits);
+            return take_number<uint64_t>(digits).value_or(0);
         };
         std::erase_if(entries_, [&](const NotesEntry& entry) {
             return was_replaced(entry.text) ||
@@ -302,7 +292,7 @@ std::vector<std::pair<char, uint64_t>> references(std::string_view text) {
         if ((text[i] != 'M' && text[i] != 'T') || !is_digit(text[i + 1]) || (i > 0 && in_word(text[i - 1])))
             continue;
         std::string_view rest = text.substr(i + 1);
-        const uint64_t number = take_number(rest);
+        const uint64_t number = take_number<uint64_t>(rest).value_or(0);
         if (rest.empty() || !in_word(rest[0])) found.push_back({text[i], number});
     }
     return found;
@@ -323,8 +313,8 @@ bool calls_it_a_success(std::string_view text) {
         if (start == lower.npos) break;
         from = std::min(lower.find_first_of(kBetween, start), lower.size());
         const std::string_view word = std::string_view(lower).substr(start, from - start);
-        if (std::ranges::find(kFailure, word) != std::end(kFailure)) return false;
-        success |= std::ranges::find(kSuccess, word) != std::end(kSuccess);
+        if (contains(kFailure, word)) return false;
+        success |= contains(kSuccess, word);
     }
     return success;
 }
@@ -339,7 +329,7 @@ std::array<uint64_t, 5> highest_numbers(const CompactionState& state) {
         const size_t kind = entry.id.empty() ? kEntryLetters.npos : kEntryLetters.find(entry.id[0]);
         if (kind == kEntryLetters.npos) continue;
         std::string_view digits = std::string_view(entry.id).substr(1);
-        highest[kind] = std::max(highest[kind], take_number(digits));
+        highest[kind] = std::max(highest[kind], take_number<uint64_t>(digits).value_or(0));
     }
     return highest;
 }
@@ -377,7 +367,7 @@ void mark_doubts(WorkNotes& notes, std::span<const WorkTurn> turns, const Compac
     for (WorkNotes::Note& note : notes.turns) mark(note.text, doubts_of(note.text));
     for (WorkNotes::Note& note : notes.calls) {
         Texts doubts = doubts_of(note.text);
-        if (std::ranges::find(failed, note.number) != failed.end() && calls_it_a_success(note.text))
+        if (contains(failed, note.number) && calls_it_a_success(note.text))
             doubts.push_back(fmt::format("T{} failed", note.number));
         mark(note.text, doubts);
     }

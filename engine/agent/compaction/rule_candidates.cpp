@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
@@ -11,10 +12,6 @@ namespace zelk::agent {
 namespace {
 
 constexpr size_t kMostBytes = 12288, kLongestLine = 400;
-
-bool one_of(std::string_view word, std::span<const std::string_view> words) {
-    return std::ranges::find(words, word) != words.end();
-}
 
 std::vector<std::string> words_of(std::string_view sentence) {
     std::string text = lower_ascii(sentence);
@@ -39,8 +36,8 @@ bool sounds_like_a_rule(const std::vector<std::string>& words) {
     constexpr std::string_view kAfterNot[] = {"a", "an", "the", "by", "from", "to", "in"};
     for (size_t i = 0; i < words.size(); ++i) {
         const std::string next = i + 1 < words.size() ? words[i + 1] : std::string();
-        if (one_of(words[i], kAlone) || one_of(words[i] + " " + next, kPairs)) return true;
-        if (words[i] == "not" && one_of(next, kAfterNot)) return true;
+        if (contains(kAlone, words[i]) || contains(kPairs, words[i] + " " + next)) return true;
+        if (words[i] == "not" && contains(kAfterNot, next)) return true;
         if (words[i] == "under" && !next.empty() && next[0] >= '0' && next[0] <= '9') return true;
     }
     return false;
@@ -53,8 +50,8 @@ bool leans_on_others(const std::vector<std::string>& words) {
     constexpr std::string_view kPointing[] = {"it", "that", "this", "them", "those", "these"};
     if (words.size() < 7) return true;
     auto first =
-        std::ranges::find_if(words, [&](const std::string& word) { return !one_of(word, kLeading); });
-    return first != words.end() && one_of(*first, kPointing);
+        std::ranges::find_if(words, [&](const std::string& word) { return !contains(kLeading, word); });
+    return first != words.end() && contains(kPointing, *first);
 }
 
 bool is_prose(std::string_view line) {
@@ -87,7 +84,7 @@ std::vector<RuleCandidate> find_rule_candidates(std::span<const WorkTurn> turns,
     size_t bytes = 0;
     // False when there is no room left.
     auto add = [&](uint64_t turn, std::string text, std::string_view sentence) {
-        const bool repeated = std::ranges::find(found, text, &RuleCandidate::text) != found.end();
+        const bool repeated = contains(found, text, &RuleCandidate::text);
         if (repeated || std::ranges::any_of(known, [&](const NotesEntry& entry) {
                 return entry.id.starts_with('R') && entry.text.contains(sentence);
             }))

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
@@ -182,7 +183,7 @@ std::string shown_path(std::string_view workspace_root, std::string_view path) {
 
 void OmittedInstructions::add(std::string_view path, Omission why, Texts& notices) {
     Record record{std::string(path), why};
-    if (std::ranges::find(records_, record) != records_.end()) return;
+    if (contains(records_, record)) return;
     if (records_.size() == kMostRecords) {
         ++more_;
         ++reasons_[size_t(why)];

@@ -6,6 +6,7 @@
 #include <limits>
 #include <tuple>
 
+#include "base/contains.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -19,10 +20,8 @@ namespace {
 constexpr std::string_view kNames[] = {"AGENTS.md", "ZELK.md", "zelk.md"};
 constexpr size_t kMostScopedFiles = 32;
 
-bool has(const Texts& texts, std::string_view text) { return std::ranges::find(texts, text) != texts.end(); }
-
 void add_once(Texts& texts, std::string_view text) {
-    if (!has(texts, text)) texts.emplace_back(text);
+    if (!contains(texts, text)) texts.emplace_back(text);
 }
 
 size_t depth(std::string_view path) {
@@ -79,7 +78,7 @@ public:
         reminded_ = &reminded;
         for (const ReachedFolders::Path& path : reached.paths) {
             std::string folder(path.is_folder ? std::string_view(path.path) : parent_path(path.path));
-            if (has(reached.visited_folders, folder) || has(out_.visited_folders, folder)) continue;
+            if (contains(reached.visited_folders, folder) || contains(out_.visited_folders, folder)) continue;
             out_.visited_folders.push_back(folder);
             if (!folder.starts_with('/')) {
                 omit(folder.empty() ? "(empty target)" : folder, Omission::unsafe_target);
@@ -150,8 +149,8 @@ private:
     void add_candidates(const std::string& folder, bool nested, const ReachedFolders& before) {
         for (std::string_view name : kNames) {
             std::string path = join_path(folder, name);
-            if (has(before.loaded_files, path)) {
-                if (nested && has(before.scoped_files, path)) add_once(*reminded_, path);
+            if (contains(before.loaded_files, path)) {
+                if (nested && contains(before.scoped_files, path)) add_once(*reminded_, path);
                 continue;
             }
             auto same = [&](const Candidate& one) { return one.file.path == path; };

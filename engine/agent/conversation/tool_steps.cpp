@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/crypto/hash.h"
 #include "base/json/values.h"
 #include "base/text/redaction/secrets.h"
@@ -125,8 +126,7 @@ private:
         }
         step.assistant = assistant;
         std::erase_if(step.assistant.tool_calls, [&](const ToolCall& call) {
-            return std::ranges::find(step.tool_results, call.id, &ToolResult::call_id) ==
-                   step.tool_results.end();
+            return !contains(step.tool_results, call.id, &ToolResult::call_id);
         });
         size_t all = assistant.tool_calls.size(), kept = step.assistant.tool_calls.size();
         if (kept < all && step.assistant.replay) {

@@ -1,10 +1,11 @@
 #include "engine/agent/turn/attempt.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdlib>
 
+#include "base/process/environment.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 #include "engine/agent/compaction/compact.h"
 #include "engine/agent/context/context_memory.h"
@@ -59,12 +60,7 @@ UserMessage recovery_message(std::string_view text) {
 }
 
 uint64_t input_limit() {
-    const char* text = std::getenv("ZELK_TURN_INPUT_LIMIT");
-    if (!text) return 0;
-    const std::string_view digits = text;
-    uint64_t limit = 0;
-    auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), limit);
-    return error == std::errc() && end == digits.data() + digits.size() ? limit : 0;
+    return read_number<uint64_t>(environment_variable("ZELK_TURN_INPUT_LIMIT")).value_or(0);
 }
 
 // The tries of one step.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 
 namespace zelk::agent {
@@ -27,7 +28,7 @@ int rank(std::string_view name) {
 }  // namespace
 
 std::optional<Effort> closest_effort(std::span<const Effort> offered, const Effort& wanted) {
-    if (wanted == "auto" || std::ranges::find(offered, wanted) != offered.end()) return wanted;
+    if (wanted == "auto" || contains(offered, wanted)) return wanted;
     const int aim = rank(wanted);
     if (aim < 0) return {};
     const Effort *below = nullptr, *lowest = nullptr;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/context/window.h"
@@ -18,9 +19,7 @@ constexpr int64_t kCatalogueMs = 2000;
 // What is known without the network may not do: a list of efforts, or whether there is a fast mode.
 Result<bool> complete_model_info(RunningTurn& turn) {
     const ModelChoice& choice = turn.session.route.model;
-    const bool effort_known =
-        !turn.model.effort ||
-        std::ranges::find(turn.model.info.efforts, *turn.model.effort) != turn.model.info.efforts.end();
+    const bool effort_known = !turn.model.effort || contains(turn.model.info.efforts, *turn.model.effort);
     if (effort_known && (!choice.fast_mode || turn.model.info.fast)) return true;
     // The list is loaded beside the start. A slow one must not hold up the prompt.
     auto models =
@@ -65,7 +64,7 @@ std::optional<Effort> settle_effort(RunningTurn& turn) {
 // The least that the model offers.
 std::optional<Effort> least_effort(const std::vector<Effort>& offered) {
     for (std::string_view level : {"none", "minimal", "low"})
-        if (std::ranges::find(offered, level) != offered.end()) return Effort(level);
+        if (contains(offered, level)) return Effort(level);
     return offered.empty() ? std::nullopt : std::optional(offered.front());
 }
 

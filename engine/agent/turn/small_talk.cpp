@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 
 namespace zelk::agent {
@@ -87,7 +88,7 @@ std::string plain_words(std::string_view text) {
 bool is_work(std::string_view words) {
     while (!words.empty()) {
         const size_t end = std::min(words.find(' '), words.size());
-        if (std::ranges::find(kWorkWords, words.substr(0, end)) != std::end(kWorkWords)) return true;
+        if (contains(kWorkWords, words.substr(0, end))) return true;
         words.remove_prefix(std::min(end + 1, words.size()));
     }
     return false;
@@ -100,7 +101,7 @@ bool is_small_talk(std::string_view prompt) {
     if (prompt.size() > 80 || prompt.find_first_of("\n#$()/;<=>@[\\]`{|}") != std::string_view::npos)
         return false;
     const std::string words = plain_words(prompt);
-    if (std::ranges::find(kPhrases, words) != std::end(kPhrases)) return true;
+    if (contains(kPhrases, words)) return true;
     const bool greets = words.starts_with("hi ") || words.starts_with("hey ") || words.starts_with("hello ");
     return greets && words.size() <= 48 && !is_work(words);
 }

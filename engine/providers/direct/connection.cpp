@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "engine/config/environment.h"
 #include "engine/config/key_files.h"
 #include "engine/providers/direct/connection_request.h"
@@ -81,8 +82,7 @@ public:
             return std::unexpected(std::move(listed).error());
         if (listed)
             for (const ModelInfo& model : *listed)
-                if (std::ranges::find(connection_.models, model.id, &config::ModelMetadata::model) ==
-                    connection_.models.end())
+                if (!contains(connection_.models, model.id, &config::ModelMetadata::model))
                     models.push_back(model);
         return models;
     }

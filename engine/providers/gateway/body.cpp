@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/json/values.h"
 #include "base/version.h"
 #include "engine/conversation/image.h"
@@ -253,8 +254,7 @@ Result<void> write_provider_options(json::Writer& json, const ModelRequest& requ
                                     const GatewayRouting& routing) {
     const auto& providers = routing.providers;
     bool ultrafast = request.ultrafast_mode;
-    if (ultrafast && routing.only_these && !providers.empty() &&
-        std::ranges::find(providers, "openai") == providers.end())
+    if (ultrafast && routing.only_these && !providers.empty() && !contains(providers, "openai"))
         return fail("UltrafastProviderRestricted");
     bool for_gateway = ultrafast || request.fast_mode || !providers.empty() || request.cache;
     bool summarizes = request.compact && request.model.starts_with("anthropic/");

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/trace/trace.h"
 
 namespace zelk::sessions {
@@ -130,8 +131,7 @@ Result<void> TurnBuilder::tool_result(ToolResult result) {
     auto& calls = step_.assistant.tool_calls;
     auto call = std::ranges::find(calls, result.call_id, &ToolCall::id);
     if (!open_ || call == calls.end() || call->name != result.tool_name ||
-        std::ranges::find(step_.tool_results, result.call_id, &ToolResult::call_id) !=
-            step_.tool_results.end())
+        contains(step_.tool_results, result.call_id, &ToolResult::call_id))
         return misplaced("tool_result");
     step_.tool_results.push_back(std::move(result));
     if (step_.tool_results.size() == calls.size()) close_step();
@@ -338,8 +338,7 @@ Turn without_start(const Turn& turn, size_t steps, size_t steering) {
     auto steps_end = record.tool_steps.begin() + static_cast<ptrdiff_t>(steps);
     auto removed = [&](std::string_view call_id) {
         return std::any_of(record.tool_steps.begin(), steps_end, [&](const ToolStep& step) {
-            return std::ranges::find(step.tool_results, call_id, &ToolResult::call_id) !=
-                   step.tool_results.end();
+            return contains(step.tool_results, call_id, &ToolResult::call_id);
         });
     };
     std::erase_if(record.files, [&](const TurnFileEntry& file) { return removed(file.tool_call_id); });

@@ -1,7 +1,8 @@
 #include "engine/sessions/log/fields.h"
 
-#include <charconv>
 #include <cstring>
+
+#include "base/text/number.h"
 
 namespace zelk::sessions {
 namespace {
@@ -94,10 +95,8 @@ Result<std::optional<std::string>> Fields::text(std::string_view key) const {
 Result<std::optional<uint64_t>> Fields::number(std::string_view key) const {
     auto json = value(key);
     if (!json) return std::nullopt;
-    uint64_t number = 0;
-    auto [end, error] = std::from_chars(json->begin(), json->end(), number);
-    if (error != std::errc() || end != json->end()) return fail("BadBody");
-    return number;
+    auto number = read_number<uint64_t>(*json);
+    return number ? Result<std::optional<uint64_t>>(number) : fail("BadBody");
 }
 
 Result<std::string> Fields::need_text(std::string_view key) const {
@@ -117,9 +116,8 @@ Result<size_t> Fields::place(std::string_view json, std::span<const std::string_
         if (json.size() == words[i].size() + 2 && json.front() == '"' &&
             json.substr(1, words[i].size()) == words[i])
             return i;
-    size_t place = words.size();
-    auto [end, error] = std::from_chars(json.begin(), json.end(), place);
-    if (error != std::errc() || end != json.end() || place >= words.size()) return fail("BadBody");
+    const size_t place = read_number<size_t>(json).value_or(words.size());
+    if (place >= words.size()) return fail("BadBody");
     return place;
 }
 

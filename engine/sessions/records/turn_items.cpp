@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "base/contains.h"
 #include "base/text/utf8.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/sessions/records/item_check.h"
@@ -113,7 +114,7 @@ private:
     bool answered(const std::string& call_id) const {
         if (record_.tool_steps.empty()) return false;
         const auto& results = record_.tool_steps.back().tool_results;
-        return std::ranges::find(results, call_id, &ToolResult::call_id) != results.end();
+        return contains(results, call_id, &ToolResult::call_id);
     }
 
     // What goes ahead of the prompt is told at the start or not at all, the effort first.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
@@ -40,8 +41,7 @@ std::string candidate_notes(const git::WalkResult& candidates) {
     if (!candidates.skipped.empty()) {
         std::vector<std::string> names;
         for (std::string_view path : candidates.skipped)
-            if (std::string name(file_name(path)); std::ranges::find(names, name) == names.end())
-                names.push_back(std::move(name));
+            if (std::string name(file_name(path)); !contains(names, name)) names.push_back(std::move(name));
         fmt::format_to(
             out, "... skipped {} entr{} named {} outside a git repository; pass path to search one\n",
             candidates.skipped.size(), candidates.skipped.size() == 1 ? "y" : "ies", join(names, ", "));

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/json/edit.h"
 #include "base/json/values.h"
@@ -123,8 +124,7 @@ bool rewrite_alias(Editor& arguments) {
         if (words.size() == command.size()) {
             static constexpr std::string_view kScriptFlags[] = {"-c",   "-lc",      "-ic",     "-lic",
                                                                 "-ilc", "-Command", "-command"};
-            if (words.size() == 3 && is_shell_program(words[0]) &&
-                std::ranges::find(kScriptFlags, words[1]) != std::end(kScriptFlags)) {
+            if (words.size() == 3 && is_shell_program(words[0]) && contains(kScriptFlags, words[1])) {
                 if (!trim(words[2], kWhite).empty()) return put("command", words[2]);
             } else if (std::ranges::all_of(words, [](const std::string& word) {
                            return !word.empty() && word.find_first_not_of(
@@ -180,8 +180,7 @@ struct FieldProblems {
 FieldProblems field_problems(Value root, Action action) {
     FieldProblems found;
     for (json::Member member : root.members()) {
-        bool known = member.key == "action" || (std::ranges::find(kFields, member.key) != std::end(kFields) &&
-                                                accepts(action, member.key));
+        bool known = member.key == "action" || (contains(kFields, member.key) && accepts(action, member.key));
         if (!known) found.unknown.emplace_back(member.key);
     }
     std::ranges::sort(found.unknown);
@@ -283,7 +282,7 @@ public:
         if (!request) return refusal();
         if (std::string_view message = limit_message(*request); !message.empty()) {
             lossless_ = false;
-            if (std::ranges::find(problems_, message) == problems_.end()) problems_.emplace_back(message);
+            if (!contains(problems_, message)) problems_.emplace_back(message);
         }
         if (!session_is_saved && (again->root()["tty"] || again->root()["shell"] || again->root()["chars"]))
             lose("Interactive Shell fields require a saved session.");

@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <span>
 
+#include "base/contains.h"
 #include "base/git/run.h"
 
 namespace zelk::tools::shell {
@@ -29,9 +30,7 @@ Result<Command> git_command(const policy::DirectPlan& plan, const Texts& words, 
                             const Cancel& cancel) {
     auto known = TRY(git::know_repository(cwd, cancel));
     const std::string& tree = known.repository.work_tree;
-    auto is_planned = [&](const std::string& path) {
-        return std::ranges::find(plan.shows, path) != plan.shows.end();
-    };
+    auto is_planned = [&](const std::string& path) { return contains(plan.shows, path); };
     const bool is_same = known.is_own && !known.is_moved && tree == plan.repository;
     if (!is_same &&
         ((!tree.empty() && !is_planned(tree)) || (!known.is_own && !is_planned(known.repository.git_dir))))

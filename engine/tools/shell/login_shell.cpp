@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/contains.h"
 #include "base/crypto/random.h"
 #include "base/files/home.h"
 #include "base/text/cut.h"
@@ -169,8 +170,7 @@ LoginShell::StartupFiles LoginShell::look_at_files(const std::string& shell_path
     }
     std::vector<std::string> folders;
     auto add_folder = [&](std::string folder) {
-        if (!folder.empty() && std::ranges::find(folders, folder) == folders.end())
-            folders.push_back(std::move(folder));
+        if (!folder.empty() && !contains(folders, folder)) folders.push_back(std::move(folder));
     };
     const char* own = std::getenv("ZDOTDIR");
     if (zsh && own) add_folder(own);

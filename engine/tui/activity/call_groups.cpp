@@ -4,6 +4,7 @@
 #include <set>
 #include <string>
 
+#include "base/contains.h"
 #include "base/net/url.h"
 
 namespace zelk::tui {
@@ -80,8 +81,7 @@ std::vector<Member> without_failed_tries(std::span<const ToolCard* const> cards)
         }
         tries.clear();
     }
-    std::erase_if(members,
-                  [&](const Member& member) { return std::ranges::find(gone, member.card) != gone.end(); });
+    std::erase_if(members, [&](const Member& member) { return contains(gone, member.card); });
     return members;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
 
@@ -43,7 +44,7 @@ void read_subagent(json::Value arguments, CallSubject& subject) {
 bool is_web_search(std::string_view tool) {
     constexpr std::string_view kTools[] = {"web_search", "web_search_preview", "google_search",
                                            "exa_search", "perplexity_search",  "parallel_search"};
-    return std::ranges::find(kTools, tool) != std::end(kTools);
+    return contains(kTools, tool);
 }
 
 CallSubject subject_of(const ToolCall& call) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/json/json.h"
 #include "base/net/url.h"
@@ -60,7 +61,7 @@ Search read_search(const ToolCard& card) {
                                   : card.call.name == "exa_search" ? "include_domains"
                                                                    : "";
     auto add = [&](const Site* site) {
-        if (site && std::ranges::find(search.sites, site) == search.sites.end()) search.sites.push_back(site);
+        if (site && !contains(search.sites, site)) search.sites.push_back(site);
     };
     if (arguments && !list.empty())
         for (json::Value domain : (*arguments)[list].items()) add(site_of(domain.text()));

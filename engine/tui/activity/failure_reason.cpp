@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/path.h"
 #include "base/json/json.h"
@@ -51,7 +52,7 @@ bool speaks_for_program(std::string_view line, const std::vector<std::string_vie
         return false;
     const std::string_view name = file_name(speaker);
     return name == "sh" || name == "bash" || name == "zsh" || name == "dash" || name == "ksh" ||
-           std::ranges::find(programs, name) != programs.end();
+           contains(programs, name);
 }
 
 std::string_view telling_line(std::string_view output, const std::vector<std::string_view>& programs) {

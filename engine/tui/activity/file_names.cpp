@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/files/path.h"
 
 namespace zelk::tui {
@@ -18,7 +19,7 @@ std::string_view end_of(std::string_view path, size_t folders) {
 
 void FileNames::add(std::string_view path) {
     std::vector<std::string>& same = paths_[std::string(file_name(path))];
-    if (std::ranges::find(same, path) == same.end()) same.emplace_back(path);
+    if (!contains(same, path)) same.emplace_back(path);
 }
 
 std::string FileNames::of(std::string_view path) const {

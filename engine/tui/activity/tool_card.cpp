@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
@@ -71,8 +72,7 @@ bool is_linkable(std::string_view name) {
                                          ".applescript", ".jar",     ".fileloc", ".inetloc",  ".webloc",
                                          ".prefpane",    ".saver",   ".kext"};
     const size_t dot = name.rfind('.');
-    return dot != std::string_view::npos && dot > 0 &&
-           std::ranges::find(kRun, lower_ascii(name.substr(dot))) == std::end(kRun);
+    return dot != std::string_view::npos && dot > 0 && !contains(kRun, lower_ascii(name.substr(dot)));
 }
 
 std::optional<CardFile> file_of(const ToolCall& call, const std::string& workspace_root) {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "engine/tui/app/clipboard.h"
 #include "engine/tui/app/jobs.h"
@@ -84,7 +85,7 @@ void Paster::take_offer(const TerminalClipboard::Paste& paste) {
     const std::vector<std::string_view> offered = split(types, ' ');
     for (auto [name, type] : {std::pair("text/plain;charset=utf-8", Type::utf8_text),
                               std::pair("text/plain", Type::text), std::pair("image/png", Type::png)}) {
-        if (std::ranges::find(offered, name) == offered.end()) continue;
+        if (!contains(offered, name)) continue;
         if (!terminal_.idle()) return say("input", "terminal clipboard is busy; paste again");
         return screen_.ask(terminal_.fetch(paste, type, TextBuffer::kLimit, monotonic_ms()));
     }

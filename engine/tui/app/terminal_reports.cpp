@@ -1,7 +1,6 @@
 #include "engine/tui/app/terminal_reports.h"
 
 #include <array>
-#include <charconv>
 #include <string_view>
 #include <tuple>
 #include <utility>
@@ -11,6 +10,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
+#include "base/text/number.h"
 
 namespace zelk::tui {
 namespace {
@@ -26,17 +26,17 @@ bool is_at_least(std::string_view version, std::array<int, 3> wanted) {
             if (!version.starts_with('.')) return i == 2 && found >= wanted;
             version.remove_prefix(1);
         }
-        auto [end, error] = std::from_chars(version.data(), version.data() + version.size(), found[i]);
-        if (error != std::errc()) return i == 2 && found >= wanted;
-        version.remove_prefix(static_cast<size_t>(end - version.data()));
+        auto part = take_number<int>(version);
+        if (!part) return i == 2 && found >= wanted;
+        found[i] = *part;
     }
     return found >= wanted;
 }
 
 bool is_dated_from(std::string_view version, int wanted) {
-    int date = 0;
-    auto [end, error] = std::from_chars(version.data(), version.data() + version.size(), date);
-    return error == std::errc() && end - version.data() == 8 && date >= wanted;
+    const size_t size = version.size();
+    auto date = take_number<int>(version);
+    return date && size - version.size() == 8 && *date >= wanted;
 }
 
 std::string state_sequence(const AgentState& state) {
@@ -80,10 +80,8 @@ bool terminal_shows_progress() {
     if (!program.empty()) return program == "vscode";
     if (environment_variable("LC_TERMINAL") == "iTerm2")
         return is_at_least(environment_variable("LC_TERMINAL_VERSION"), {3, 6, 6});
-    int vte = 0;
-    const std::string_view vte_version = environment_variable("VTE_VERSION");
-    std::from_chars(vte_version.data(), vte_version.data() + vte_version.size(), vte);
-    return term == "xterm-ghostty" || vte >= 7900;
+    std::string_view vte = environment_variable("VTE_VERSION");
+    return term == "xterm-ghostty" || take_number<int>(vte) >= 7900;
 }
 
 TerminalReports::TerminalReports() : shows_progress_(terminal_shows_progress()) {}

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "engine/tui/render/markdown_reader.h"
 
@@ -34,9 +35,7 @@ std::string name_of(std::string_view label, std::string_view text) {
 
 void add(std::vector<CopyTarget>& targets, std::string name, std::string_view text) {
     if (targets.size() == kMostTargets) return;
-    auto is_taken = [&](std::string_view wanted) {
-        return std::ranges::find(targets, wanted, &CopyTarget::name) != targets.end();
-    };
+    auto is_taken = [&](std::string_view wanted) { return contains(targets, wanted, &CopyTarget::name); };
     std::string unique = name;
     for (int number = 2; is_taken(unique); ++number) {
         const std::string suffix = "_" + std::to_string(number);

@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/fuzzy_match.h"
@@ -79,8 +80,7 @@ ListView::ListView(std::vector<Item> items, Words words, Rules rules)
 std::vector<std::string> ListView::groups() const {
     std::vector<std::string> groups;
     for (const Item& item : items_)
-        if (!item.group.empty() && std::ranges::find(groups, item.group) == groups.end())
-            groups.push_back(item.group);
+        if (!item.group.empty() && !contains(groups, item.group)) groups.push_back(item.group);
     return groups;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "engine/tui/render/markdown_lines.h"
 
@@ -145,7 +146,7 @@ bool MarkdownReader::footnote_line(std::string_view line) {
     if (!start) return false;
     end_block();
     in_footnote_ = true;
-    keeps_footnote_ = std::ranges::find(footnotes_, start->label, &Footnote::label) == footnotes_.end();
+    keeps_footnote_ = !contains(footnotes_, start->label, &Footnote::label);
     if (keeps_footnote_) footnotes_.push_back({std::string(start->label), std::string(start->text)});
     return true;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/width.h"
@@ -39,7 +40,7 @@ struct Flat {
 bool closes(std::string_view character) {
     constexpr std::string_view kClosing[] = {"、", "。", "，", "．", "）", "」", "』",
                                              "】", "！", "？", "：", "；", "ー"};
-    return std::ranges::find(kClosing, character) != std::end(kClosing);
+    return contains(kClosing, character);
 }
 
 // Words that a cut text doesn't end with.

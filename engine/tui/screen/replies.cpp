@@ -1,8 +1,7 @@
 #include "engine/tui/screen/replies.h"
 
-#include <charconv>
-
 #include "base/sync/deadline.h"
+#include "base/text/number.h"
 
 namespace zelk::tui {
 namespace {
@@ -11,14 +10,6 @@ constexpr std::string_view kBackground = "\x1b]11;rgb:";
 constexpr std::string_view kClipboard = "\x1b]5522;";
 constexpr size_t kLongest = 64, kLongestPacket = 8192 + 16;
 constexpr int64_t kPacketPauseMs = 1000;  // one that stopped for so long won't go on
-
-std::optional<unsigned> number(std::string_view& text, int base = 10) {
-    unsigned value = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, base);
-    if (error != std::errc{}) return std::nullopt;
-    text.remove_prefix(end - text.data());
-    return value;
-}
 
 bool take_sign(std::string_view& text, char sign) {
     if (!text.starts_with(sign)) return false;
@@ -35,7 +26,7 @@ std::optional<terminal::Colour> read_reported_colour(std::string_view text) {
     for (int i = 0; i < 3; ++i) {
         if (i > 0 && !take_sign(text, '/')) return std::nullopt;
         size_t before = text.size();
-        auto value = number(text, 16);
+        auto value = take_number<unsigned>(text, 16);
         size_t digits = before - text.size();
         if (!value || digits > 4) return std::nullopt;
         parts[i] = static_cast<uint8_t>(*value * 65535 / ((1u << (4 * digits)) - 1) >> 8);
@@ -106,11 +97,11 @@ size_t Replies::take_answer(std::string_view text) {
     std::string_view rest = text.substr(2);
     bool marked = take_sign(rest, '?');
     if (rest.empty()) return text.npos;
-    auto first = number(rest);
+    auto first = take_number<unsigned>(rest);
     if (!first) return 0;
     std::optional<unsigned> second;
     while (take_sign(rest, ';')) {
-        auto next = number(rest);
+        auto next = take_number<unsigned>(rest);
         if (!next) return rest.empty() ? text.npos : 0;
         if (!second) second = next;
     }
