@@ -49,7 +49,11 @@ struct AgentSession {  // what lasts from turn to turn
     bool store_failed{};                           // it takes no turn: the session goes on unsaved
     std::shared_ptr<extensions::HookRuntime> hooks;
 
-    sessions::OpenSession* saved_in() const { return store_failed ? nullptr : store.get(); }
+    sessions::OpenSession* saved_in() const {
+        return store_failed && !(store && store->kept_by_host()) ? nullptr : store.get();
+    }
+    // Where outputs and pictures can be put aside.
+    sessions::OpenSession* files() const { return store && !store->kept_by_host() ? saved_in() : nullptr; }
 };
 
 }  // namespace zelk::agent

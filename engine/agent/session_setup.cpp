@@ -108,6 +108,14 @@ uint64_t unattended_retry_budget() {
     return budget && *budget >= 100 && *budget <= kBudget ? *budget : kBudget;
 }
 
+// Whether calls to a tool may do more than look.
+std::function<bool(std::string_view)> changes_things(tools::ToolSet tools) {
+    return [tools = std::move(tools)](std::string_view name) {
+        const tools::ToolRef tool = tools::find_tool(tools, name);
+        return tool && tool->group != tools::Tool::Group::read_only;
+    };
+}
+
 }  // namespace
 
 Result<StoredSession> open_stored_session(const sessions::SessionSelector& selector) {
@@ -163,6 +171,13 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     if (wants_list && credential && *credential)
         (void)session.route.provider->load_models(**credential, cancel, Deadline::in_ms(0));
 
+    session.workshop = tools::make_workshop(request.settings, request.beside);
+    session.setup.tools =
+        with_clients_tools(tools::built_in_tools(session.workshop), std::move(request.tools));
+    if (request.keeper && !session.store)
+        session.store = sessions::open_hosted_session(
+            std::move(request.keeper),
+            {.workspace = workspace, .must_know = changes_things(session.setup.tools)});
     if (request.save && !session.store) {
         auto store = sessions::OpenSession::create_or_open({.workspace = workspace, .host = request.surface});
         if (!store && request.surface != Surface::interactive)
@@ -183,9 +198,6 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.access = std::make_shared<policy::Access>(request.settings, settings.permission_mode);
     if (session.store) session.access->set_remembered(TRY(remembered_decisions(*session.store)));
     if (request.surface == Surface::ask) session.setup.retry_budget_ms = unattended_retry_budget();
-    session.workshop = tools::make_workshop(request.settings, request.beside);
-    session.setup.tools =
-        with_clients_tools(tools::built_in_tools(session.workshop), std::move(request.tools));
     for (const tools::Tool& tool : *session.setup.tools)
         if (tool.get_ready) tool.get_ready();
     session.settings = std::move(request.settings);

@@ -6,6 +6,7 @@
 
 #include "engine/agent/host.h"
 #include "engine/config/run_overrides.h"
+#include "engine/sessions/host_session.h"
 
 namespace zelk::agent {
 
@@ -24,6 +25,7 @@ struct SessionRequest {
     std::optional<StoredSession> stored;  // none: a new one
     bool save = true;
     tools::Workshop beside;  // another agent's of this process: what the two can share they do
+    std::shared_ptr<sessions::RecordKeeper> keeper;  // of a new one's record, in place of a log
     // The front end's own, as in AgentSetup:
     std::string base_prompt;
     Texts system_texts;

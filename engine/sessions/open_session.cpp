@@ -95,33 +95,63 @@ std::string damage_text(bool lost_lines, unsigned lost_parts) {
     return text;
 }
 
-}  // namespace
+class LoggedSession final : public OpenSession {
+public:
+    explicit LoggedSession(std::unique_ptr<DurableSession> session)
+        : session_(std::move(session)), recorder_(*session_) {}
+    const std::string& id() const override;
+    Result<LoadedSession> load() override;
+    Result<History> load_last_turns() override;
+    Result<History> load_all_turns() override;
 
-struct OpenSession::State {
-    explicit State(std::unique_ptr<DurableSession> opened) : session(std::move(opened)), recorder(*session) {}
+    Result<uint64_t> begin_turn(const UserContent&, bool extends, const Cancel& cancel) override;
+    Result<void> record(const Turn& so_far, const TurnRoute& route, const Cancel& cancel) override;
+    Result<void> end_turn(const Turn&) override;
+    Result<void> note(std::string_view type, std::string_view json) override;
+    Result<void> compact(const CompactedSummary&, size_t keep_turn, size_t keep_steps,
+                         size_t keep_steering) override;
 
+    Result<std::string> get(SessionSettingKey) const override;
+    Result<void> set(SessionSettingKey, std::string_view json) override;
+    Result<void> add_usage(const UsageRecord&) override;
+    Result<uint64_t> accept_input(const UserContent&) override;
+    Result<void> withdraw_input(uint64_t input_id) override;
+    Result<void> note_child(const ChildEntry&) override;
+    Result<void> save_records(const std::vector<std::pair<std::string, std::string>>& records) override;
+    Result<void> read_records(
+        const std::function<void(const std::string& name, const std::string& text)>&) override;
+    Result<std::string> put_blob(std::string_view bytes) override;
+    Result<std::string> put_blob(BlobWriter writer) override;
+    Result<BlobWriter> blob_writer() const override;
+    Result<Shared> read_blob(std::string_view digest) override;
+    Result<std::string> save_output(std::string_view call_id, std::string_view text) override;
+    Result<Shared> read_output(std::string_view handle) override;
+    Result<Fd> open_output(std::string_view handle) override;
+    Result<void> close() override;
+
+private:
     Result<StoredHistory> load_conversation() {
         StoredHistory history;
-        if (session->saved()) history = TRY(load_history(session->store(), session->id(), session->state()));
-        turns = history.turns;
-        broken_off.reset();
+        if (session_->saved())
+            history = TRY(load_history(session_->store(), session_->id(), session_->state()));
+        turns_ = history.turns;
+        broken_off_.reset();
         if (history.broken_off) {
             const Turn& last = std::get<Turn>(*history.entries.back());
-            broken_off = {turns.back().turn, history.crashes, last.user.text, all_of(last)};
+            broken_off_ = {turns_.back().turn, history.crashes, last.user.text, all_of(last)};
         }
         return history;
     }
 
-    const std::unique_ptr<DurableSession> session;
-    std::mutex accepting;  // inputs get their numbers in order
-    std::mutex mutex;      // of all below: one writer at a time
-    TurnRecorder recorder;
-    std::vector<StoredHistory::Place> turns;  // the history as its owner has it
-    std::optional<BrokenOffTurn> broken_off;
+    const std::unique_ptr<DurableSession> session_;
+    std::mutex accepting_;  // inputs get their numbers in order
+    std::mutex mutex_;      // of all below: one writer at a time
+    TurnRecorder recorder_;
+    std::vector<StoredHistory::Place> turns_;  // the history as its owner has it
+    std::optional<BrokenOffTurn> broken_off_;
 };
 
-OpenSession::OpenSession(std::unique_ptr<State> state) : state_(std::move(state)) {}
-OpenSession::~OpenSession() = default;
+}  // namespace
 
 Result<std::unique_ptr<OpenSession>> OpenSession::create_or_open(const SessionSelector& selector) {
     using enum SessionSelector::Kind;
@@ -129,7 +159,7 @@ Result<std::unique_ptr<OpenSession>> OpenSession::create_or_open(const SessionSe
     auto store = SessionStore::of_home();
     SessionHost host = kHosts[selector.host];
     auto opened = [](std::unique_ptr<DurableSession> session) {
-        return std::unique_ptr<OpenSession>(new OpenSession(std::make_unique<State>(std::move(session))));
+        return std::make_unique<LoggedSession>(std::move(session));
     };
     if (selector.kind == create)
         return opened(DurableSession::create(
@@ -150,48 +180,48 @@ Result<std::unique_ptr<OpenSession>> OpenSession::create_or_open(const SessionSe
     return opened(std::move(*session));
 }
 
-const std::string& OpenSession::id() const { return state_->session->id(); }
+const std::string& LoggedSession::id() const { return session_->id(); }
 
-Result<LoadedSession> OpenSession::load() {
-    std::lock_guard lock(state_->mutex);
-    SessionState state = state_->session->state();
+Result<LoadedSession> LoggedSession::load() {
+    std::lock_guard lock(mutex_);
+    SessionState state = session_->state();
     LoadedSession loaded;
-    loaded.workspace = current_workspace(state_->session->identity(), state);
+    loaded.workspace = current_workspace(session_->identity(), state);
     std::string language = string_setting(state, SessionSettingKey::language);
     if (std::string_view tag = trim(language); !tag.empty()) loaded.language = tag;
     if (const auto& prefs = state.setting(SessionSettingKey::prefs))
         loaded.model_choice = TRY(read_model_choice(*prefs));
     if (const auto& usage = state.setting(SessionSettingKey::usage))
         if (auto read = read_usage(*usage)) loaded.usage = *read;
-    loaded.open_inputs = TRY(open_inputs(*state_->session, state));
+    loaded.open_inputs = TRY(open_inputs(*session_, state));
     for (const ChildState& child : state.children)
         loaded.children.push_back({child.id, child.work_id,
                                    std::string(!child.open && child.outcome ? word(*child.outcome) : ""),
                                    child.spawn_json.value_or(""), child.finish_json.value_or("")});
 
-    auto read = state_->load_conversation();
+    auto read = load_conversation();
     if (!read) return std::unexpected(opening_error(read.error()));
     StoredHistory conversation = *std::move(read);
     loaded.history = std::move(conversation.entries);
     loaded.broken_off = conversation.broken_off;
     loaded.crashes = conversation.crashes;
     loaded.recovery = std::move(conversation.recovery);
-    loaded.damage = damage_text(state_->session->lost_lines(), conversation.lost);
+    loaded.damage = damage_text(session_->lost_lines(), conversation.lost);
     loaded.title = string_setting(state, SessionSettingKey::title);
     if (loaded.title.empty())
         if (auto shown = title_from(loaded.history); shown.from_text) loaded.title = std::move(shown.title);
     return loaded;
 }
 
-Result<History> OpenSession::load_last_turns() {
-    std::lock_guard lock(state_->mutex);
-    const DurableSession& session = *state_->session;
+Result<History> LoggedSession::load_last_turns() {
+    std::lock_guard lock(mutex_);
+    const DurableSession& session = *session_;
     return sessions::load_last_turns(session.store(), session.id(), session.state());
 }
 
-Result<History> OpenSession::load_all_turns() {
-    std::lock_guard lock(state_->mutex);
-    const DurableSession& session = *state_->session;
+Result<History> LoggedSession::load_all_turns() {
+    std::lock_guard lock(mutex_);
+    const DurableSession& session = *session_;
     const StoredLog log = TRY(open_log(session.store(), session.id()));
     LogReader lines(log.file.get(), 0, log.end);
     History turns;
@@ -205,46 +235,46 @@ Result<History> OpenSession::load_all_turns() {
     return turns;
 }
 
-Result<uint64_t> OpenSession::begin_turn(const UserContent& prompt, bool extends) {
-    std::lock_guard lock(state_->mutex);
-    if (extends && !state_->broken_off) TRY(state_->load_conversation());
-    auto before = std::exchange(state_->broken_off, {});
+Result<uint64_t> LoggedSession::begin_turn(const UserContent& prompt, bool extends, const Cancel&) {
+    std::lock_guard lock(mutex_);
+    if (extends && !broken_off_) TRY(load_conversation());
+    auto before = std::exchange(broken_off_, {});
     extends = extends && before && before->prompt == prompt.text;
-    uint64_t number = TRY(state_->recorder.begin(prompt, extends ? &*before : nullptr));
-    if (extends) state_->turns.pop_back();
+    uint64_t number = TRY(recorder_.begin(prompt, extends ? &*before : nullptr));
+    if (extends) turns_.pop_back();
     return number;
 }
 
-Result<void> OpenSession::record(const Turn& so_far) {
-    std::lock_guard lock(state_->mutex);
-    return state_->recorder.record(so_far);
+Result<void> LoggedSession::record(const Turn& so_far, const TurnRoute&, const Cancel&) {
+    std::lock_guard lock(mutex_);
+    return recorder_.record(so_far);
 }
 
-Result<void> OpenSession::end_turn(const Turn& turn) {
-    std::lock_guard lock(state_->mutex);
+Result<void> LoggedSession::end_turn(const Turn& turn) {
+    std::lock_guard lock(mutex_);
     std::vector<Record> beside;
-    if (!state_->session->setting(SessionSettingKey::title)) {
+    if (!session_->setting(SessionSettingKey::title)) {
         History first = {std::make_shared<const HistoryEntry>(Turn{.user = turn.user})};
         if (auto shown = title_from(first); shown.title != "Untitled session")
             beside.push_back(SettingChanged{.key = SessionSettingKey::title,
                                             .json = json::quoted(shown.title, json::Writer::Style::store)});
     }
-    auto ended = state_->recorder.end(turn, std::move(beside));
-    auto gone = state_->recorder.gone();
-    state_->turns.push_back({state_->recorder.first_number(), gone.steps, gone.steering});
+    auto ended = recorder_.end(turn, std::move(beside));
+    auto gone = recorder_.gone();
+    turns_.push_back({recorder_.first_number(), gone.steps, gone.steering});
     return ended;
 }
 
-Result<void> OpenSession::note(std::string_view type, std::string_view json) {
-    std::lock_guard lock(state_->mutex);
-    return state_->recorder.note(type, json);
+Result<void> LoggedSession::note(std::string_view type, std::string_view json) {
+    std::lock_guard lock(mutex_);
+    return recorder_.note(type, json);
 }
 
-Result<void> OpenSession::compact(const CompactedSummary& summary, size_t keep_turn, size_t keep_steps,
-                                  size_t keep_steering) {
-    std::lock_guard lock(state_->mutex);
-    auto& turns = state_->turns;
-    TurnRecorder& recorder = state_->recorder;
+Result<void> LoggedSession::compact(const CompactedSummary& summary, size_t keep_turn, size_t keep_steps,
+                                    size_t keep_steering) {
+    std::lock_guard lock(mutex_);
+    auto& turns = turns_;
+    TurnRecorder& recorder = recorder_;
     CompactionRecord record{.summary = summary.summary,
                             .removed_turn_count = summary.removed_turns,
                             .compaction_count = summary.compaction_count};
@@ -263,99 +293,99 @@ Result<void> OpenSession::compact(const CompactedSummary& summary, size_t keep_t
         record.keep_steering = recorder.gone().steering + keep_steering;
         recorder.compacted(record);
     }
-    TRY(state_->session->append({Compacted{.json = compaction_json(record)}}));
+    TRY(session_->append({Compacted{.json = compaction_json(record)}}));
     return {};
 }
 
-Result<std::string> OpenSession::get(SessionSettingKey key) const {
-    auto json = state_->session->setting(key);
+Result<std::string> LoggedSession::get(SessionSettingKey key) const {
+    auto json = session_->setting(key);
     if (!json) return fail("NotFound");
     return std::move(*json);
 }
 
-Result<void> OpenSession::set(SessionSettingKey key, std::string_view json) {
-    TRY(state_->session->append({SettingChanged{.key = key, .json = std::string(json)}}));
+Result<void> LoggedSession::set(SessionSettingKey key, std::string_view json) {
+    TRY(session_->append({SettingChanged{.key = key, .json = std::string(json)}}));
     return {};
 }
 
-Result<void> OpenSession::add_usage(const UsageRecord& used) {
-    std::lock_guard lock(state_->mutex);
-    return sessions::add_usage(*state_->session, used);
+Result<void> LoggedSession::add_usage(const UsageRecord& used) {
+    std::lock_guard lock(mutex_);
+    return sessions::add_usage(*session_, used);
 }
 
-Result<uint64_t> OpenSession::accept_input(const UserContent& input) {
-    std::lock_guard lock(state_->accepting);
-    const SessionState state = state_->session->state();
+Result<uint64_t> LoggedSession::accept_input(const UserContent& input) {
+    std::lock_guard lock(accepting_);
+    const SessionState state = session_->state();
     if (!state.inputs) return fail("InvalidTransition");
     InputAccepted accepted{.id = state.inputs->last_id + 1, .text = input.text};
     for (const ImageAttachment& image : input.images) {
         // What came without a file is kept beside the log; the path is only its name then.
         if (image.bytes && image.snapshot_path.empty())
-            accepted.blobs.push_back(TRY(state_->session->put_blob(*image.bytes)));
+            accepted.blobs.push_back(TRY(session_->put_blob(*image.bytes)));
         const std::string path = image.path.empty() ? "image" : image.path;
         accepted.images.push_back({image.id, path, image.media_type,
                                    image.snapshot_path.empty() ? path : image.snapshot_path,
                                    image.snapshot_sha256});
     }
     const uint64_t id = accepted.id;
-    TRY(state_->session->append({std::move(accepted)}));
+    TRY(session_->append({std::move(accepted)}));
     return id;
 }
 
-Result<void> OpenSession::withdraw_input(uint64_t input_id) {
-    TRY(state_->session->append({InputWithdrawn{input_id}}));
+Result<void> LoggedSession::withdraw_input(uint64_t input_id) {
+    TRY(session_->append({InputWithdrawn{input_id}}));
     return {};
 }
 
-Result<void> OpenSession::note_child(const ChildEntry& child) {
+Result<void> LoggedSession::note_child(const ChildEntry& child) {
     if (child.outcome.empty()) {
-        TRY(state_->session->append({ChildSpawned{child.id, child.work_id, text_or_none(child.spawn_data)}}));
+        TRY(session_->append({ChildSpawned{child.id, child.work_id, text_or_none(child.spawn_data)}}));
         return {};
     }
     for (ChildOutcome outcome : {ChildOutcome::ok, ChildOutcome::failed, ChildOutcome::cancelled,
                                  ChildOutcome::interrupted, ChildOutcome::lost}) {
         if (word(outcome) != child.outcome) continue;
-        TRY(state_->session->append(
+        TRY(session_->append(
             {ChildFinished{child.id, child.work_id, outcome, text_or_none(child.finish_data)}}));
         return {};
     }
     return fail("InvalidArgument", "no outcome of a child: " + child.outcome);
 }
 
-Result<std::string> OpenSession::put_blob(std::string_view bytes) { return state_->session->put_blob(bytes); }
+Result<std::string> LoggedSession::put_blob(std::string_view bytes) { return session_->put_blob(bytes); }
 
-Result<std::string> OpenSession::put_blob(BlobWriter writer) {
-    return state_->session->put_blob(std::move(writer));
+Result<std::string> LoggedSession::put_blob(BlobWriter writer) {
+    return session_->put_blob(std::move(writer));
 }
-Result<BlobWriter> OpenSession::blob_writer() const { return state_->session->blob_writer(); }
+Result<BlobWriter> LoggedSession::blob_writer() const { return session_->blob_writer(); }
 
-Result<Shared> OpenSession::read_blob(std::string_view digest) {
-    return std::make_shared<const std::string>(TRY(state_->session->read_blob(digest)));
-}
-
-Result<std::string> OpenSession::save_output(std::string_view, std::string_view text) {
-    return sessions::save_output(*state_->session, text);
+Result<Shared> LoggedSession::read_blob(std::string_view digest) {
+    return std::make_shared<const std::string>(TRY(session_->read_blob(digest)));
 }
 
-Result<void> OpenSession::save_records(const std::vector<std::pair<std::string, std::string>>& records) {
-    std::lock_guard lock(state_->mutex);
-    return put_compaction_records(*state_->session, records);
+Result<std::string> LoggedSession::save_output(std::string_view, std::string_view text) {
+    return sessions::save_output(*session_, text);
 }
 
-Result<void> OpenSession::read_records(
+Result<void> LoggedSession::save_records(const std::vector<std::pair<std::string, std::string>>& records) {
+    std::lock_guard lock(mutex_);
+    return put_compaction_records(*session_, records);
+}
+
+Result<void> LoggedSession::read_records(
     const std::function<void(const std::string& name, const std::string& text)>& see) {
-    auto table = state_->session->setting(SessionSettingKey::compaction_records);
+    auto table = session_->setting(SessionSettingKey::compaction_records);
     if (!table) return {};
-    auto read = [&](std::string_view digest) { return state_->session->read_blob(digest); };
+    auto read = [&](std::string_view digest) { return session_->read_blob(digest); };
     for (const auto& [name, digest] : TRY(list_compaction_records(read, *table)))
         see(name, TRY(read(digest)));
     return {};
 }
 
-Result<Shared> OpenSession::read_output(std::string_view handle) {
-    auto read = [&](std::string_view digest) { return state_->session->read_blob(digest); };
+Result<Shared> LoggedSession::read_output(std::string_view handle) {
+    auto read = [&](std::string_view digest) { return session_->read_blob(digest); };
     if (handle.starts_with("compacted-") || handle.starts_with("result-source-")) {
-        auto table = state_->session->setting(SessionSettingKey::compaction_records);
+        auto table = session_->setting(SessionSettingKey::compaction_records);
         auto digest = table ? find_compaction_record(read, *table, handle) : fail("NotFound");
         if (!digest)
             return digest.error() == "NotFound" ? fail("ResultHandleNotFound")
@@ -365,11 +395,11 @@ Result<Shared> OpenSession::read_output(std::string_view handle) {
     return std::make_shared<const std::string>(TRY(sessions::read_output(read, handle)));
 }
 
-Result<Fd> OpenSession::open_output(std::string_view handle) {
-    auto file = state_->session->open_blob(TRY(output_digest(handle)));
+Result<Fd> LoggedSession::open_output(std::string_view handle) {
+    auto file = session_->open_blob(TRY(output_digest(handle)));
     return file || file.error() != "NotFound" ? std::move(file) : fail("ResultHandleNotFound");
 }
 
-Result<void> OpenSession::close() { return state_->session->close(); }
+Result<void> LoggedSession::close() { return session_->close(); }
 
 }  // namespace zelk::sessions

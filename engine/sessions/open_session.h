@@ -7,7 +7,9 @@
 #include <vector>
 
 #include "base/error.h"
+#include "base/sync/cancel.h"
 #include "engine/conversation/turn.h"
+#include "engine/sessions/records/turn_route.h"
 #include "engine/sessions/store/blob_writer.h"
 
 namespace zelk::sessions {
@@ -43,52 +45,57 @@ struct LoadedSession {
 // LastSessionDamaged.
 class OpenSession {
 public:
-    ~OpenSession();
+    virtual ~OpenSession() = default;
     static Result<std::unique_ptr<OpenSession>> create_or_open(const SessionSelector&);
-    const std::string& id() const;
-    Result<LoadedSession> load();
+    virtual const std::string& id() const = 0;
+    // A program keeps the record (host_session.h). Nothing can be put into files, and no call runs that the
+    // program must know of and doesn't.
+    virtual bool kept_by_host() const { return false; }
+    virtual Result<LoadedSession> load() = 0;
     // What load() will have at the end of its history, where that is long: to be shown meanwhile. Else none.
-    Result<History> load_last_turns();
+    virtual Result<History> load_last_turns() = 0;
     // All turns of the session, also those that compactions took out of the conversation: for people.
-    Result<History> load_all_turns();
+    virtual Result<History> load_all_turns() = 0;
 
     // Its number; supersedes an open one. `extends`: the turn goes on with the one that load() found broken
     // off. That one leaves the history; this one has its steps as well.
-    Result<uint64_t> begin_turn(const UserContent&, bool extends);
+    virtual Result<uint64_t> begin_turn(const UserContent&, bool extends,
+                                        const Cancel& cancel = Cancel::never()) = 0;
     // Logs what is new before it returns. `so_far` is the turn from its start, or from where a compaction
     // cut it; the calls of its `assistant` are those that run now.
-    Result<void> record(const Turn& so_far);
-    Result<void> end_turn(const Turn&);  // the rest; synced on return
+    virtual Result<void> record(const Turn& so_far, const TurnRoute& route = {},
+                                const Cancel& cancel = Cancel::never()) = 0;
+    // One call has ended while others of its step still run.
+    virtual Result<void> record_result(const ToolResult&) { return {}; }
+    virtual Result<void> end_turn(const Turn&) = 0;  // the rest; synced on return
     // A side item of the open turn: turn_yielded, recovery… and turn_cancelling, when the user stops it.
-    Result<void> note(std::string_view type, std::string_view json);
+    virtual Result<void> note(std::string_view type, std::string_view json) = 0;
     // The summary stands for what is before the first kept turn: its place among the history's turns, their
     // number for the open one. Of that turn, the first steps and steering messages go too.
-    Result<void> compact(const CompactedSummary&, size_t keep_turn, size_t keep_steps, size_t keep_steering);
+    virtual Result<void> compact(const CompactedSummary&, size_t keep_turn, size_t keep_steps,
+                                 size_t keep_steering) = 0;
 
-    Result<std::string> get(SessionSettingKey) const;  // JSON; NotFound: never set
-    Result<void> set(SessionSettingKey, std::string_view json);
-    Result<void> add_usage(const UsageRecord&);
+    virtual Result<std::string> get(SessionSettingKey) const = 0;  // JSON; NotFound: never set
+    virtual Result<void> set(SessionSettingKey, std::string_view json) = 0;
+    virtual Result<void> add_usage(const UsageRecord&) = 0;
     // A prompt that waits for its turn, or to join one: should the process die before, load() has it among
     // the open inputs. The answer is the input_id with which it is delivered.
-    Result<uint64_t> accept_input(const UserContent&);
-    Result<void> withdraw_input(uint64_t input_id);
-    Result<void> note_child(const ChildEntry&);
+    virtual Result<uint64_t> accept_input(const UserContent&) = 0;
+    virtual Result<void> withdraw_input(uint64_t input_id) = 0;
+    virtual Result<void> note_child(const ChildEntry&) = 0;
     // Texts with names of their own, which read_output() takes as handles: "compacted-M12.txt".
-    Result<void> save_records(const std::vector<std::pair<std::string, std::string>>& records);
-    Result<void> read_records(const std::function<void(const std::string& name, const std::string& text)>&);
-    Result<std::string> put_blob(std::string_view bytes);  // its digest
-    Result<std::string> put_blob(BlobWriter writer);       // for what comes in pieces
-    Result<BlobWriter> blob_writer() const;
-    Result<Shared> read_blob(std::string_view digest);
-    Result<std::string> save_output(std::string_view call_id, std::string_view text);  // its handle
-    Result<Shared> read_output(std::string_view handle);
-    Result<Fd> open_output(std::string_view handle);  // for one that may be huge
-    Result<void> close();                             // interrupts an open turn
-
-private:
-    struct State;
-    explicit OpenSession(std::unique_ptr<State> state);
-    std::unique_ptr<State> state_;
+    virtual Result<void> save_records(const std::vector<std::pair<std::string, std::string>>& records) = 0;
+    virtual Result<void> read_records(
+        const std::function<void(const std::string& name, const std::string& text)>&) = 0;
+    virtual Result<std::string> put_blob(std::string_view bytes) = 0;  // its digest
+    virtual Result<std::string> put_blob(BlobWriter writer) = 0;       // for what comes in pieces
+    virtual Result<BlobWriter> blob_writer() const = 0;
+    virtual Result<Shared> read_blob(std::string_view digest) = 0;
+    virtual Result<std::string> save_output(std::string_view call_id,
+                                            std::string_view text) = 0;  // its handle
+    virtual Result<Shared> read_output(std::string_view handle) = 0;
+    virtual Result<Fd> open_output(std::string_view handle) = 0;  // for one that may be huge
+    virtual Result<void> close() = 0;                             // interrupts an open turn
 };
 
 }  // namespace zelk::sessions

@@ -217,7 +217,7 @@ void Batch::finish(size_t i) {
     result->call_id = pending.call.id;
     result->tool_name = pending.call.name;
     result->created_at_ms = wall_ms();
-    fit_output(*result, most_output(turn_), turn_.session.saved_in());
+    fit_output(*result, most_output(turn_), turn_.session.files());
     if (pending.stage == Stage::failed && pending.call.argument_integrity == ToolCall::Arguments::valid) {
         if (unsigned times = turn_.memory.count_failure(pending.call); times > 1)
             result->output += fmt::format(
@@ -227,6 +227,7 @@ void Batch::finish(size_t i) {
     }
     end_.changed_things |= !result->failed && result->file;
     results_[i] = result;
+    if (auto* store = turn_.session.saved_in(); store && calls_.size() > 1) store->record_result(*result);
     turn_.cards.close(pending.call, pending.stage, std::move(pending.card), result);
     for (const std::string& notice : output.notices)
         turn_.host.report(SessionText{SessionText::Kind::notice, std::string(trim(notice, "\n")), {}, {}});

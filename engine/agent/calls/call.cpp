@@ -27,7 +27,7 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
     context.mode = permissions.mode;
     context.command_limit_ms = turn.session.setup.command_limit_ms;
     if (context.mode != PermissionMode::full_access) context.readable = policy::ReadableFiles(permissions);
-    context.session = turn.session.saved_in();
+    context.session = turn.session.files();
     context.cancel = &cancel;
     context.output = [&host, &id](bool to_stderr, std::string_view bytes) {
         host.report(CommandOutput{id, std::string(bytes), to_stderr, false});

@@ -90,7 +90,7 @@ void cut(ToolResult& result, uint64_t limit, sessions::OpenSession* store) {
 }
 
 Result<std::string> save_image_list(const ToolResult& result, sessions::OpenSession& store) {
-    const std::string list = TRY(sessions::image_list_json(result.images, false));
+    const std::string list = TRY(sessions::image_list_json(result.images));
     if (list.size() > sessions::kMaxSavedOutput) return fail("ResultTooLarge");
     const std::string handle = TRY(store.save_output(result.call_id, list));
     return sessions::image_list_handle(handle);

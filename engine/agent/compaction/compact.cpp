@@ -82,7 +82,7 @@ private:
             auto state = read_compaction_state(before_->summary);
             state_ = state ? std::move(*state) : CompactionState{.earlier = before_->summary};
         }
-        state_.saved = session_.saved_in() != nullptr;
+        state_.saved = session_.files() != nullptr;
         state_.highest = highest_numbers(state_);
         state_.provider.reset();
     }
@@ -350,7 +350,7 @@ private:
     }
 
     void save() {
-        sessions::OpenSession* store = session_.saved_in();
+        sessions::OpenSession* store = session_.files();
         if (!store) return;
         if (auto saved = store->save_records(records_); !saved) give_up_store(std::move(saved).error());
     }
@@ -425,7 +425,7 @@ Result<Outcome> run_and_tell(RunningTurn& turn, const CompactionOrder& order) {
         tell(State::failed, failure_text(cut.error(), order.why));
     else if (*cut)
         tell(State::done, std::string("The earlier part of the conversation was compacted.") +
-                              (turn.session.saved_in() ? " It stays saved in this session." : ""));
+                              (turn.session.files() ? " It stays saved in this session." : ""));
     else if (order.why == Why::asked)
         tell(State::done, "No context to compact.");
     return Outcome { .cut = TRY(std::move(cut)) };

@@ -315,9 +315,9 @@ private:
     }
 
     void load_saved(ToolResult& result) {
-        if (!turn_.session.saved_in()) {
+        if (!turn_.session.files()) {
             put_before(result, "[Stored tool image is unavailable in this session.]\n");
-        } else if (auto images = tools::read_saved_images(result.image_handle, *turn_.session.saved_in())) {
+        } else if (auto images = tools::read_saved_images(result.image_handle, *turn_.session.files())) {
             result.images = std::move(*images);
         } else {
             put_before(result, fmt::format("[Stored tool image unavailable: {}]\n", images.error().name));

@@ -130,7 +130,7 @@ private:
         // The calls are on record before one runs: when the process dies now, the next one knows of them.
         turn_.log.record.assistant = reply.message;
         mask_secret_ids(turn_.log.record.assistant);
-        save();
+        TRY(save());
         turn_.log.messages.emplace_back(std::move(reply.message));
         const size_t results_at = turn_.log.messages.size();
         memory_.output.report(TurnPhase::running);
@@ -162,18 +162,31 @@ private:
         TRY(add_to_record(turn_.log.record.execution,
                           std::span(turn_.log.messages).subspan(turn_.log.recorded)));
         turn_.log.recorded = turn_.log.messages.size();
-        save();
+        return save();
+    }
+
+    // A full disk doesn't end the work, and the turn's end tells of it. But a program that keeps the record
+    // may have to know of a call before it runs.
+    Result<void> save() {
+        sessions::OpenSession* store = turn_.session.saved_in();
+        if (!store || (turn_.log.save_error && !store->kept_by_host())) return {};
+        auto recorded = store->record(turn_.log.record,
+                                      store->kept_by_host() ? route() : sessions::TurnRoute(), turn_.cancel);
+        if (recorded || store->kept_by_host()) return recorded;
+        trace("agent", "the turn goes on unrecorded: {}", recorded.error().name);
+        turn_.log.save_error = std::move(recorded).error();
         return {};
     }
 
-    // A full disk doesn't end the work. The turn's end tells of it.
-    void save() {
-        sessions::OpenSession* store = turn_.session.saved_in();
-        if (!store || turn_.log.save_error) return;
-        if (auto recorded = store->record(turn_.log.record); !recorded) {
-            trace("agent", "the turn goes on unrecorded: {}", recorded.error().name);
-            turn_.log.save_error = std::move(recorded).error();
-        }
+    sessions::TurnRoute route() const {
+        const providers::ResolvedCredential& credential = turn_.model.credential;
+        sessions::TurnRoute route{.model = turn_.session.route.model,
+                                  .fast_mode = turn_.draft.request.fast_mode,
+                                  .ultrafast_mode = turn_.draft.request.ultrafast_mode,
+                                  .credential = credential.source};
+        if (!credential.account_id.empty())
+            route.account = sha256(credential.account_id + '\n' + credential.team_id);
+        return route;
     }
 
     RunningTurn& turn_;

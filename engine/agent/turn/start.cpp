@@ -140,7 +140,7 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
     fill_request(turn);
     turn.log.recorded = turn.log.messages.size();
     if (auto* store = session.saved_in()) {
-        auto number = store->begin_turn(turn.order.prompt, resumes);
+        auto number = store->begin_turn(turn.order.prompt, resumes, turn.cancel);
         if (number) {
             turn.order.number = *number;
             if (resumes && !turn.log.messages.empty())

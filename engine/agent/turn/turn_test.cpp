@@ -6,6 +6,7 @@
 
 #include "engine/config/settings.h"
 #include "engine/providers/errors.h"
+#include "engine/sessions/host_session.h"
 #include "engine/tools/answer.h"
 #include "tests/scripted_turn.h"
 #include "tests/temp_folder.h"
@@ -455,6 +456,32 @@ TEST_F(TurnTest, StoresEachStepBeforeTheNextRequest) {
     second.before = read_log;
     run({call_tool("note", "a"), second, {.text = "Done it."}});
     EXPECT_TRUE(log.contains("noted a"));
+}
+
+TEST_F(TurnTest, RunsNoCallThatTheKeeperOfItsRecordRefuses) {
+    struct Keeper : sessions::RecordKeeper {
+        Result<void> take(std::string_view batch) override {
+            if (batch.contains("tool_intent") && refuses) return fail("Refused");
+            heard += batch;
+            return {};
+        }
+        Result<void> wait_confirmed(uint64_t, Deadline, const Cancel&) override { return {}; }
+        bool refuses = true;
+        std::string heard;
+    };
+    auto keeper = std::make_shared<Keeper>();
+    session.store =
+        sessions::open_hosted_session(keeper, {.must_know = [](std::string_view) { return true; }});
+    session.route.credential = CredentialSource::stored_key;
+    int ran = 0;
+    during_tool = [&](const ToolCall&) { ++ran; };
+    TurnEnd end = run({call_tool("note", "a")});
+    EXPECT_EQ(end.error->name, "Refused");
+    EXPECT_EQ(ran, 0);
+    keeper->refuses = false;
+    EXPECT_EQ(run({call_tool("note", "a"), {.text = "Done."}}, "again").outcome, TurnEnd::Outcome::completed);
+    EXPECT_EQ(ran, 1);
+    EXPECT_TRUE(keeper->heard.contains(R"("type":"turn_committed")")) << keeper->heard;
 }
 
 TEST_F(TurnTest, AFullDiskEndsNoConversation) {

@@ -5,6 +5,7 @@
 #include "base/crypto/hash.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "engine/config/words.h"
 #include "engine/conversation/words.h"
 #include "engine/sessions/records/item_check.h"
 
@@ -14,14 +15,6 @@ namespace {
 constexpr std::string_view kNoModel = "(no model selected)";
 
 }  // namespace
-
-std::optional<Effort> read_effort(std::string_view word) {
-    for (std::string_view automatic : {"auto", "adaptive", "default"})
-        if (equal_ignoring_case(word, automatic)) return "auto";
-    auto fits = [](char c) { return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_'; };
-    if (word.empty() || word.size() > 64 || !std::ranges::all_of(word, fits)) return {};
-    return Effort(word);
-}
 
 template <typename F>
 void describe(F& f, In<F, CompactionRecord>& record) {
@@ -115,7 +108,7 @@ Result<ModelChoice> read_model_choice(std::string json) {
     bool may_lack_model =
         choice.provider.kind != ProviderKind::gateway && choice.provider.kind != ProviderKind::google;
     if (choice.model.empty() && may_lack_model) choice.model = kNoModel;
-    auto effort = read_effort(root["effort"].text());
+    auto effort = config::parse_effort(root["effort"].text());
     if (!is_label(choice.model) || trim(choice.model).size() != choice.model.size() || !effort)
         return fail("InvalidDurableField");
     choice.effort = *effort;

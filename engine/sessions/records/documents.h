@@ -31,8 +31,6 @@ Result<ModelChoice> read_model_choice(std::string json);  // InvalidSessionForma
 void write_provider(json::Writer& out, const ProviderRef& provider);
 std::optional<ProviderRef> read_provider(json::Value stored);
 
-std::optional<Effort> read_effort(std::string_view word);  // "auto" has other names too
-
 // The profile that an agent or a child session runs under.
 struct ProfileSnapshot {
     enum class From { home, mod, project, builtin } from{};

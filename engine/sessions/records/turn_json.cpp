@@ -7,6 +7,7 @@
 #include "base/text/ascii.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "engine/config/words.h"
 #include "engine/sessions/records/common_fields.h"
 #include "engine/sessions/records/item_check.h"
 #include "engine/sessions/store/blobs.h"
@@ -125,7 +126,9 @@ void describe(F& f, In<F, ImageAttachment>& image) {
     f("path", image.path);
     f("media_type", image.media_type);
     if constexpr (F::kWrites) {
-        f("snapshot_path", stored_snapshot_path(image.snapshot_path), Absent::null);
+        const bool has_bytes = image.bytes && !image.bytes->empty();  // readers take one or the other
+        f("snapshot_path", has_bytes ? std::string() : stored_snapshot_path(image.snapshot_path),
+          Absent::null);
         f("snapshot_sha256", image.snapshot_sha256, Absent::null);
         write_picture_bytes(f, image);
     } else {
@@ -234,7 +237,7 @@ void describe_endings(F& f, In<F, ToolResult>& result) {
 void describe_images(TurnWriterFields& f, const ToolResult& result) {
     if (!result.image_handle.empty()) return f("tool_image_handle", result.image_handle);
     if (result.images.empty()) return;
-    const auto list = image_list_json(result.images, f.form.pictures.known != nullptr);
+    const auto list = image_list_json(result.images, f.form.pictures.known);
     if (!list) return f.wrong(list.error().name);
     f.json().key("tool_images").raw(*list);
 }
@@ -538,7 +541,7 @@ Result<TurnRecord> read_turn(json::Value stored, PictureSource& pictures, bool f
         f.wrong("messages out of order");
     for (std::optional<Effort>* effort : {&turn.turn_effort, &turn.effort_update}) {
         if (!*effort) continue;
-        *effort = read_effort(**effort);
+        *effort = config::parse_effort(**effort);
         if (!*effort) f.wrong("an unknown effort");
     }
     if (form.since(14) && !turn.turn_effort && !turn.effort_update) f.wrong("no effort");

@@ -3,38 +3,18 @@
 #include <algorithm>
 #include <iterator>
 
-#include "base/crypto/hash.h"
-#include "base/files/file.h"
-#include "base/files/image_type.h"
 #include "base/trace/trace.h"
+#include "engine/sessions/records/pictures.h"
 #include "engine/sessions/store/saved_outputs.h"
 
 namespace zelk::sessions {
 namespace {
 
-constexpr size_t kMaxImage = 20 << 20;
-
-// Keeps the images' bytes in the session: the files they came from may be gone when it is opened again. One
-// that can't be read stays a reference.
+// Keeps the pictures' bytes in the session.
 UserContent with_kept_images(DurableSession& session, const UserContent& prompt) {
-    UserContent kept = prompt;
+    UserContent kept = with_picture_bytes(prompt);
     for (ImageAttachment& image : kept.images) {
-        if (!image.bytes) {
-            auto bytes = read_file(image.snapshot_path.empty() ? image.path : image.snapshot_path, kMaxImage);
-            if (!bytes) {
-                trace("session", "image {} can't be read: {}", image.id, bytes.error().name);
-                continue;
-            }
-            std::string digest = sha256_hex(*bytes);
-            // The picture was lost, and another one lies where it came from.
-            if (image.snapshot_path.empty() && !image.snapshot_sha256.empty() &&
-                digest != image.snapshot_sha256)
-                continue;
-            if (std::string_view type = image_type(*bytes); !type.empty()) image.media_type = type;
-            image.snapshot_sha256 = std::move(digest);
-            image.bytes = std::make_shared<const std::string>(std::move(*bytes));
-        }
-        if (image.snapshot_sha256.empty()) continue;  // stands in the item
+        if (!image.bytes || image.snapshot_sha256.empty()) continue;  // the latter stands in the item
         auto digest = session.put_blob(*image.bytes);
         if (digest && *digest == image.snapshot_sha256) continue;
         trace("session", "image {} stays in its message: {}", image.id,

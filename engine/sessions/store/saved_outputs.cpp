@@ -68,7 +68,7 @@ Result<std::string> read_output(const ReadBlob& read_blob, std::string_view hand
 
 Result<void> save_result(DurableSession& session, ToolResult& result) {
     if (!result.images.empty() && result.image_handle.empty()) {
-        std::string list = TRY(image_list_json(result.images, false));
+        std::string list = TRY(image_list_json(result.images));
         if (list.size() > kMaxSavedOutput) return fail("ResultTooLarge");
         std::string handle = TRY(save_output(session, list));
         result.image_handle = image_list_handle(handle);
@@ -98,7 +98,8 @@ void restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewe
         result.output = std::string(kGone) + (result.preview.empty() ? "" : " It began:\n" + result.preview);
 }
 
-Result<std::string> image_list_json(const std::vector<ToolImage>& images, bool by_reference) {
+Result<std::string> image_list_json(const std::vector<ToolImage>& images,
+                                    const std::set<std::string, std::less<>>* known) {
     std::string list;
     json::Writer writer(list);
     writer.begin_array();
@@ -109,7 +110,7 @@ Result<std::string> image_list_json(const std::vector<ToolImage>& images, bool b
         writer.begin_object().member("type", "image").member("mimeType", image.media_type);
         if (data.empty() && !image.blob.empty()) {
             writer.member("inline_ref", image.blob).member("dropped", true);
-        } else if (by_reference && !image.blob.empty()) {
+        } else if (known && known->contains(image.blob)) {
             if (data.size() % 4 != 0) return fail("InvalidImage");
             const size_t padding = data.ends_with("==") ? 2 : data.ends_with('=') ? 1 : 0;
             writer.member("inline_ref", image.blob).member("inline_size", data.size() / 4 * 3 - padding);

@@ -1,4 +1,5 @@
 #pragma once
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,8 +35,10 @@ Result<void> save_result(DurableSession& session, ToolResult& result);
 // that, or a sentence that says it is gone, with the preview.
 void restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewed);
 
-// Images as stored documents list them. Without their data where a blob has it: `by_reference`.
-Result<std::string> image_list_json(const std::vector<ToolImage>& images, bool by_reference);
+// Images as stored documents list them: without their data where the reader has it, by the digests that it
+// knows.
+Result<std::string> image_list_json(const std::vector<ToolImage>& images,
+                                    const std::set<std::string, std::less<>>* known = nullptr);
 
 // Back from there. An image whose bytes `read_blob` hasn't got is its digest alone. ImageLimitExceeded,
 // InvalidImage.
