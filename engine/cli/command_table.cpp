@@ -4,12 +4,14 @@
 #include <array>
 
 #include "base/text/nearest_name.h"
+#include "engine/cli/accounts/login.h"
+#include "engine/cli/accounts/logout.h"
+#include "engine/cli/accounts/teams.h"
 #include "engine/cli/acp/command.h"
 #include "engine/cli/ask/command.h"
 #include "engine/cli/completion.h"
 #include "engine/cli/config_command.h"
 #include "engine/cli/help.h"
-#include "engine/cli/login.h"
 #include "engine/cli/mcp/command.h"
 #include "engine/cli/provider_commands.h"
 #include "engine/cli/sessions/inspect.h"
@@ -134,8 +136,8 @@ constexpr FlagSpec kLoginFlags[] = {
 constexpr SubcommandSpec kLogin[] = {
     {"brantel", "Brantel Sorvane (the default when zelk can't ask in a terminal)", kLoginFlags},
     {"google", "Sign in with Google (AI Ultra), or paste a Gemini API key with --api-key", kLoginFlags},
-    {.form = "codex", .description = "ChatGPT subscription", .missing = true},
-    {.form = "grok", .description = "Grok subscription", .missing = true}};
+    {"codex", "ChatGPT subscription"},
+    {"grok", "Grok subscription"}};
 
 constexpr FlagSpec kLogoutFlags[] = {{"--disconnect", "Also disconnect your Google Account from zelk"}};
 constexpr SubcommandSpec kLogout[] = {{"brantel", "Brantel Sorvane (the default)"},
@@ -425,6 +427,7 @@ constexpr CommandSpec kCommands[] = {
     {.name = "logout",
      .usage = "logout [brantel|google|codex|grok] [--disconnect]",
      .summary = "Sign out of Brantel or a selected provider session",
+     .run = run_logout,
      .flags = kLogoutFlags,
      .subcommands = kLogout,
      .notes = kLogoutNotes},
@@ -472,7 +475,10 @@ constexpr CommandSpec kCommands[] = {
      .flags = kDoctorFlags,
      .subcommands = kDoctor,
      .notes = kDoctorNotes},
-    {.name = "teams", .usage = "teams", .summary = "Choose the Brantel team used by Sorvane"},
+    {.name = "teams",
+     .usage = "teams",
+     .summary = "Choose the Brantel team used by Sorvane",
+     .run = run_teams},
     {.name = "session",
      .usage = "session <last|current|id|id/agent>|--id <id> [--tail <1-1000>] [--json] | session resume "
               "[last|<id>|<folder>] | session fork <last|id>|--id <id> [--json] | session recover <id>|--id "

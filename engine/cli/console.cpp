@@ -25,9 +25,10 @@ Result<void> write_stream(int fd, std::string_view text) {
 Result<void> write_out(std::string_view text) { return write_stream(STDOUT_FILENO, text); }
 Result<void> write_err(std::string_view text) { return write_stream(STDERR_FILENO, text); }
 
-Result<std::string> read_line() {
+Result<std::string> read_line(const Cancel& cancel) {
     std::string line;
     for (char c;;) {
+        if (cancel.fd() >= 0) TRY(wait_for_fd(STDIN_FILENO, POLLIN, {}, cancel));
         ssize_t got = ::read(STDIN_FILENO, &c, 1);  // a byte at a time: the rest is for whoever reads next
         if (got < 0 && errno == EINTR) continue;
         if (got <= 0 && has_hung_up(STDIN_FILENO)) return fail("TerminalHungUp");

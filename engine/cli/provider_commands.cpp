@@ -7,15 +7,17 @@
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
 #include "base/text/display.h"
-#include "base/text/enum_words.h"
+#include "engine/cli/accounts/kept_sign_outs.h"
+#include "engine/cli/accounts/provider_switch.h"
+#include "engine/cli/accounts/sign_in_prompt.h"
 #include "engine/cli/console.h"
+#include "engine/cli/interrupt.h"
 #include "engine/cli/status_report.h"
 #include "engine/cli/usage_error.h"
 #include "engine/config/active_settings.h"
-#include "engine/config/model_choice.h"
 #include "engine/config/run_overrides.h"
 #include "engine/config/words.h"
-#include "engine/config/write_settings.h"
+#include "engine/providers/auth/account_words.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/provider.h"
 
@@ -23,15 +25,6 @@ namespace zelk::cli {
 namespace {
 
 using providers::ModelInfo;
-
-std::string_view provider_label(const ProviderRef& provider) {
-    constexpr auto kLabels = enum_words<ProviderKind>({{ProviderKind::gateway, "Gateway"},
-                                                       {ProviderKind::codex, "Codex"},
-                                                       {ProviderKind::grok, "Grok"},
-                                                       {ProviderKind::google, "Google"},
-                                                       {ProviderKind::connection, "Configured"}});
-    return kLabels[provider.kind];
-}
 
 Result<std::vector<ModelInfo>> load_catalogue(const ProviderRef& ref, const config::LoadedSettings& loaded,
                                               std::optional<CredentialSource> source) {
@@ -107,6 +100,57 @@ Result<int> refuse(std::string_view message, int status = 1) {
     return status;
 }
 
+std::string missing_credential(const ProviderRef& target) {
+    switch (target.kind) {
+        case ProviderKind::gateway: return "configure a Gateway credential first";
+        case ProviderKind::google:
+            return "configure a Google credential first: run zelk login google to use your Google AI Ultra "
+                   "plan, "
+                   "or, for a Gemini API key, run zelk login google --api-key or set GEMINI_API_KEY";
+        case ProviderKind::connection:
+            return "configure the connection's auth in " + config::user_settings_label() + " first";
+        case ProviderKind::codex:
+        case ProviderKind::grok: break;
+    }
+    return fmt::format("{} credential is unavailable", provider_label(target));
+}
+
+// The provider of new chats, signed in to on the spot where it is a plan.
+Result<int> choose_provider(const ProviderRef& target, const config::Settings& settings, bool selected,
+                            const Cancel& cancel) {
+    const auto saved = providers::resolve_provider_credential(
+        target, settings, std::nullopt, providers::RefreshPolicy::stored, nullptr, cancel);
+    if (!saved) {
+        const std::string text = providers::credential_error_text(saved.error().name);
+        return refuse(text.empty() ? missing_credential(target) : text);
+    }
+    if (selected && *saved) {  // said at once: nothing has to be asked of a server
+        TRY(write_out(fmt::format("{} is already selected.\n", target.kind == ProviderKind::connection
+                                                                   ? "Configured provider"
+                                                                   : provider_label(target))));
+        return 0;
+    }
+    const bool plan = target.kind == ProviderKind::codex || target.kind == ProviderKind::grok;
+    const bool signs_in = !*saved && plan;
+    if (!*saved && !plan) return refuse(missing_credential(target));
+    const auto account = providers::account_for(target.kind);
+    if (signs_in) {
+        retry_sign_outs(*account, cancel);
+        const auto signed_in = sign_in_here(*account, {}, cancel);
+        if (!signed_in) return report_sign_in_failure("zelk provider", *account, signed_in.error());
+    }
+    const Switched switched = TRY(switch_provider(target, "zelk provider", std::nullopt, cancel));
+    if (signs_in) {  // also where its models couldn't be listed: the login is saved
+        retry_sign_outs(*account, cancel);
+        TRY(write_out(fmt::format("Signed in with {}.\n", provider_label(target))));
+    }
+    if (!switched.saved) return 1;
+    TRY(write_out(fmt::format("Provider set to {}.\n", target.kind == ProviderKind::connection
+                                                           ? "configured connection"
+                                                           : provider_label(target))));
+    return 0;
+}
+
 }  // namespace
 
 Result<int> run_models(const Invocation& invocation) {
@@ -143,34 +187,10 @@ Result<int> run_provider(const Invocation& invocation) {
     const auto target = config::bind_provider(*named, settings.connections);
     if (!target) return refuse(config::unknown_provider_text(invocation.words[0]), 2);
 
+    const auto interrupts = TRY(InterruptGuard::install());
     const auto now = config::load_settings(workspace);
     const bool selected = now && now->settings.provider.value_or(ProviderRef()) == *target;
-    const std::string_view label =
-        target->kind == ProviderKind::connection ? "Configured provider" : provider_label(*target);
-    if (selected) {  // said at once: nothing has to be asked of a server
-        auto credential = providers::resolve_provider_credential(
-            *target, settings, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, Cancel::never());
-        if (credential && *credential) {
-            TRY(write_out(fmt::format("{} is already selected.\n", label)));
-            return 0;
-        }
-    }
-    auto models = load_catalogue(*target, *loaded, std::nullopt);
-    if (!models && models.error() == "MissingCredentials")
-        return refuse(providers::missing_credential_text(*target, settings, std::nullopt, false));
-    if (!models) return refuse(fmt::format("{} model catalog is unavailable", provider_label(*target)));
-    if (models->empty()) return refuse("target model catalog is empty");
-    const std::string wanted = config::default_model(settings, *target).value_or("");
-    auto model = std::ranges::find(*models, wanted, &ModelInfo::id);
-    if (model == models->end()) model = models->begin();
-    config::UserChange change;
-    change.set("provider", config::provider_word(*target));
-    change.model = config::SavedModel{config::provider_word(*target), model->id};
-    if (!config::write_settings(change)) return refuse("failed to save provider selection");
-    TRY(write_out(fmt::format("Provider set to {}.\n", target->kind == ProviderKind::connection
-                                                           ? "configured connection"
-                                                           : provider_label(*target))));
-    return 0;
+    return interrupts->status_of(choose_provider(*target, settings, selected, interrupts->cancel()));
 }
 
 }  // namespace zelk::cli

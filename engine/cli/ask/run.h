@@ -1,6 +1,6 @@
 #pragma once
 #include "engine/cli/ask/arguments.h"
-#include "engine/cli/ask/interrupt.h"
+#include "engine/cli/interrupt.h"
 #include "engine/cli/ask/result.h"
 #include "engine/config/launch_options.h"
 

@@ -1,4 +1,4 @@
-#include "engine/cli/ask/interrupt.h"
+#include "engine/cli/interrupt.h"
 
 #include <fcntl.h>
 #include <poll.h>
@@ -60,7 +60,7 @@ void InterruptGuard::wait_for_signals() {
     char byte = 0;
     if (::read(woken_.get(), &byte, 1) != 1 || byte == 0) return;
     signal_ = byte;
-    trace("ask", "signal {}", static_cast<int>(byte));
+    trace("core", "signal {}", static_cast<int>(byte));
     cancel_.request();
     pollfd next{woken_.get(), POLLIN, 0};
     if (::poll(&next, 1, kPatienceMs) == 1 && ::read(woken_.get(), &byte, 1) == 1 && byte == 0) return;

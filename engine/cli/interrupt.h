@@ -18,6 +18,8 @@ public:
 
     const Cancel& cancel() const { return cancel_; }
     bool interrupted() const { return signal_ != 0; }
+    // What a command ends with: its own status, or that of an interrupted one.
+    Result<int> status_of(Result<int> status) const { return signal_ ? Result<int>(128 + signal_) : status; }
     // Ends the process by the signal that came, so that whoever started it sees an interrupted program.
     [[noreturn]] void end_interrupted() const;
 

@@ -1,0 +1,150 @@
+#include "engine/cli/accounts/login.h"
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include "base/files/resolve_path.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/trace/trace.h"
+#include "engine/cli/accounts/kept_sign_outs.h"
+#include "engine/cli/accounts/paste_key.h"
+#include "engine/cli/accounts/provider_switch.h"
+#include "engine/cli/accounts/sign_in_prompt.h"
+#include "engine/cli/console.h"
+#include "engine/cli/help.h"
+#include "engine/cli/interrupt.h"
+#include "engine/config/active_settings.h"
+#include "engine/config/service.h"
+#include "engine/config/settings.h"
+#include "engine/providers/auth/account_words.h"
+#include "engine/providers/provider.h"
+
+namespace zelk::cli {
+namespace {
+
+using config::PastedKey;
+using providers::Account;
+using providers::SignedIn;
+
+struct Wish {
+    std::optional<Account> account;  // nothing: a connection is in use, which has no sign-in
+    bool takes_key = false;
+    int refused = 0;  // the exit status where the words can't be followed
+};
+
+// What the words ask for; without a name, the account of the provider in use.
+Result<Wish> read_words(const Invocation& invocation, const config::Settings& settings) {
+    Wish wish;
+    for (const std::string& word : invocation.words) {
+        const auto account = providers::parse_account(word);
+        if (word == "--api-key") {
+            wish.takes_key = true;
+        } else if (account && !wish.account) {
+            wish.account = account;
+        } else {
+            TRY(write_err(command_help(invocation.command) +
+                          "usage: zelk login [brantel|google|codex|grok] [--api-key]\n"));
+            return Wish{.refused = 2};
+        }
+    }
+    if (wish.takes_key && (wish.account == Account::codex || wish.account == Account::grok)) {
+        TRY(write_err("zelk login: --api-key works only with brantel or google\n"));
+        return Wish{.refused = 2};
+    }
+    if (wish.account) return wish;
+    const ProviderKind kind = settings.provider.value_or(ProviderRef()).kind;
+    wish.account = wish.takes_key ? Account::brantel : providers::account_for(kind);
+    return wish;
+}
+
+Result<void> tell_of_endpoint(const config::Settings& settings) {
+    if (!settings.gateway_endpoint) return {};
+    return write_out("A gateway endpoint in " + config::user_settings_label() +
+                     " is in use; this sign-in applies once it is removed.\n");
+}
+
+Result<bool> wants_to_try_again(const Cancel& cancel) {
+    TRY(write_err("Retry sign-in and ask for permission again? [y/N] "));
+    const auto line = read_line(cancel);
+    if (!line && line.error() != "EndOfStream") return std::unexpected(line.error());
+    return line && is_one_of(lower_ascii(trim(*line)), {"y", "yes"});
+}
+
+Result<SignedIn> sign_in(Account account, const Cancel& cancel) {
+    auto signed_in = sign_in_here(account, {.ask_team = account == Account::brantel}, cancel);
+    if (signed_in || signed_in.error() != "GoogleScopeMissing") return signed_in;
+    TRY(write_err("Google did not grant permission to run Gemini models on your Google AI Ultra plan.\n"));
+    if (!is_terminal(STDIN_FILENO) || !is_terminal(STDERR_FILENO)) {
+        TRY(write_err("Run zelk login google to try again.\n"));
+        return fail(kAlreadyTold);
+    }
+    if (!TRY(wants_to_try_again(cancel))) return fail(kAlreadyTold);
+    return sign_in_here(account, {.ask_consent_again = true}, cancel);
+}
+
+Result<void> welcome(Account account, const SignedIn& signed_in, const config::Settings& settings) {
+    if (account != Account::google)
+        TRY(write_out(account == Account::brantel
+                          ? std::string("Signed in to Brantel.\n")
+                          : fmt::format("Signed in with {}.\n", providers::kAccountNames[account])));
+    if (account == Account::brantel) {
+        if (signed_in.credential.team_id.empty())
+            TRY(write_out(
+                "Sorvane access may still require billing or API setup for the selected account.\n"));
+        return tell_of_endpoint(settings);
+    }
+    if (account != Account::google) return {};
+    TRY(write_out(signed_in.label.empty()
+                      ? std::string("Google AI Ultra plan connected.\n")
+                      : fmt::format("Google AI Ultra plan connected ({}).\n", printable(signed_in.label))));
+    if (config::kGoogleTermsPage.empty()) return {};
+    return write_out(
+        fmt::format("Requests follow the Gemini API Unpaid Services Terms: {}\n", config::kGoogleTermsPage));
+}
+
+Result<int> log_in(Account account, const config::LoadedSettings& loaded, const Cancel& cancel) {
+    const config::Settings& settings = loaded.settings;
+    retry_sign_outs(account, cancel);
+    const auto signed_in = sign_in(account, cancel);
+    if (!signed_in) return report_sign_in_failure("zelk login", account, signed_in.error());
+    TRY(welcome(account, *signed_in, settings));
+    if (account != Account::google) retry_sign_outs(account, cancel);
+    if (account == Account::brantel && settings.gateway_endpoint) return 0;
+
+    const ProviderRef provider{.kind = providers::kAccountProviders[account]};
+    if (!providers::select_provider(provider, std::make_shared<config::ActiveSettings>(loaded, "")))
+        return 0;  // not in this build
+    const Switched switched =
+        TRY(switch_provider(provider, "zelk login", providers::source_of(account), cancel));
+    if (!switched.notice.empty()) TRY(write_out(switched.notice + "\n"));
+    return switched.saved ? 0 : 1;
+}
+
+}  // namespace
+
+Result<int> run_login(const Invocation& invocation) {
+    const auto loaded = config::load_settings(TRY(current_folder())).value_or(config::LoadedSettings());
+    const config::Settings& settings = loaded.settings;
+    const Wish wish = TRY(read_words(invocation, settings));
+    if (wish.refused) return wish.refused;
+    if (invocation.host_managed) {
+        TRY(write_out("Authentication is managed by the host.\n"));
+        return 0;
+    }
+    if (!wish.account) {
+        TRY(write_out("Custom connections configure auth in " + config::user_settings_label() +
+                      " or in their mod.\n"));
+        return 0;
+    }
+    if (wish.takes_key) {
+        const bool gemini = wish.account == Account::google;
+        const int status = TRY(paste_key(gemini ? PastedKey::gemini : PastedKey::sorvane));
+        if (status == 0 && !gemini) TRY(tell_of_endpoint(settings));
+        return status;
+    }
+    const auto interrupts = TRY(InterruptGuard::install());
+    return interrupts->status_of(log_in(*wish.account, loaded, interrupts->cancel()));
+}
+
+}  // namespace zelk::cli

@@ -1,0 +1,8 @@
+#pragma once
+#include "engine/cli/command_table.h"
+
+namespace zelk::cli {
+
+Result<int> run_logout(const Invocation& invocation);
+
+}  // namespace zelk::cli

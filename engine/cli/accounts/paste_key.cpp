@@ -1,0 +1,64 @@
+#include "engine/cli/accounts/paste_key.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "base/text/cut.h"
+#include "base/text/utf8.h"
+#include "engine/cli/accounts/raw_input.h"
+#include "engine/cli/console.h"
+
+namespace zelk::cli {
+namespace {
+
+using config::PastedKey;
+
+Result<Secret> read_hidden_line(std::string_view prompt) {
+    constexpr char kInterrupt = 3, kEnd = 4, kBackspace = 8, kEraseLine = 21, kDelete = 127;
+    const RawInput hidden(RawInput::Earlier::keep);
+    if (!hidden) return fail("NotATerminal");
+    TRY(write_err(prompt));  // from now on nothing that is typed shows, or gets lost
+    std::string line;
+    for (char c;;) {
+        const ssize_t got = ::read(STDIN_FILENO, &c, 1);
+        if (got < 0 && errno == EINTR) continue;
+        if (got <= 0 || c == kInterrupt || (c == kEnd && line.empty())) {
+            wipe(line);
+            return fail(got <= 0 && has_hung_up(STDIN_FILENO) ? "TerminalHungUp" : "Cancelled");
+        }
+        if (c == '\n' || c == '\r' || c == kEnd) break;
+        if (c == kEraseLine)
+            wipe(line);
+        else if (c != kBackspace && c != kDelete)
+            line += c;  // also what no key has: a key without it would be another one
+        else if (!line.empty())
+            line.resize(utf8_prefix(line, line.size() - 1).size());
+    }
+    Secret key(trim(line));
+    wipe(line);
+    return key;
+}
+
+}  // namespace
+
+Result<int> paste_key(PastedKey kind) {
+    const bool gemini = kind == PastedKey::gemini;
+    auto refuse = [&](std::string_view message) -> Result<int> {
+        TRY(write_err(std::string(gemini ? "zelk login google: " : "zelk login: ").append(message) + "\n"));
+        return 1;
+    };
+    if (!is_terminal(STDIN_FILENO) || !is_terminal(STDERR_FILENO))
+        return refuse("an interactive terminal is required to paste an API key");
+    auto key = read_hidden_line(gemini ? "Paste Gemini API key (input hidden): "
+                                       : "Paste Sorvane API key (input hidden): ");
+    if (!key && key.error() == "TerminalHungUp") return std::unexpected(key.error());
+    TRY(write_err("\n"));
+    if (key && !key->empty() && !config::is_key(key->reveal()))
+        return refuse("API key was not saved: it has characters that no key has");
+    if (!key || !config::save_pasted_key(kind, *key)) return refuse("API key was not saved");
+    TRY(write_out(gemini ? "Saved Gemini API key to profile file.\n" : "Saved API key to profile file.\n"));
+    return 0;
+}
+
+}  // namespace zelk::cli

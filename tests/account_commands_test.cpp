@@ -1,0 +1,179 @@
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+#include "base/json/json.h"
+#include "tests/program.h"
+#include "tests/sign_in_server/sign_in_server.h"
+#include "tests/terminal/terminal.h"
+
+namespace zelk::test {
+namespace {
+
+// `zelk login` and its like on a terminal, with a browser of the test's own.
+class AccountCommands : public testing::Test {
+protected:
+    AccountCommands() {
+        environment = people.environment();
+        environment.push_back("ZELK_NO_OPEN_BROWSER=");
+        people.set_device_life(std::chrono::seconds(600), std::chrono::seconds(0));
+    }
+    std::unique_ptr<Terminal> start(std::vector<std::string> words) {
+        return std::make_unique<Terminal>(zelk.command(std::move(words), environment),
+                                          Terminal::Options{.columns = 500, .rows = 30});
+    }
+    // The address that the command shows, once it is there.
+    static std::string address(Terminal& terminal) {
+        EXPECT_TRUE(terminal.shows("Waiting for ")) << terminal.screen();
+        const std::string screen = terminal.screen();
+        const size_t from = screen.find("http://");
+        return screen.substr(from, screen.find_first_of(" \n", from) - from);
+    }
+    json::Document saved(const std::string& file) {
+        return json::Document::parse(zelk.home.read(".zelk/" + file)).value_or(json::Document());
+    }
+    bool is_saved(const std::string& file) {
+        return ::access((zelk.home / (".zelk/" + file)).c_str(), F_OK) == 0;
+    }
+
+    Program zelk;
+    ModelServer server{tiny_model};
+    SignInServer people{server};
+    std::vector<std::string> environment;
+};
+
+TEST_F(AccountCommands, ACodeAndATeamAreAllThatItTakes) {
+    auto login = start({"login"});
+    EXPECT_EQ(browse(address(*login)).status, 200);
+    ASSERT_TRUE(login->shows("› 1. Research (research)")) << login->screen();
+    EXPECT_TRUE(login->shows("4. Vault (vault) (needs SSO sign-in)"));
+    EXPECT_FALSE(is_saved("auth.json")) << "before the team is known";
+    login->type("\x1b[B\r");
+    EXPECT_TRUE(login->shows("Signed in to Brantel.")) << login->screen();
+    EXPECT_EQ(login->wait_for_end(), 0);
+    EXPECT_TRUE(login->as_before());
+    EXPECT_EQ(saved("auth.json")["team_id"].text(), "team_2");
+
+    EXPECT_TRUE(zelk.run({"ask", "hello"}, environment).out.contains("You said: hello"));
+    EXPECT_EQ(server.requests().back().http.header("x-brantel-sorvane-team"), "team_2");
+
+    auto teams = start({"teams"});
+    ASSERT_TRUE(teams->shows("› 2. Workshop (workshop) (current)")) << teams->screen();
+    teams->type("3");
+    EXPECT_TRUE(teams->shows("selected team could not access Sorvane")) << teams->screen();
+    EXPECT_EQ(teams->wait_for_end(), 1);
+    EXPECT_EQ(saved("auth.json")["team_id"].text(), "team_2") << "it stays until another one works";
+    EXPECT_TRUE(
+        zelk.run({"teams"}, environment, "9\n1\n")
+            .out.contains(
+                "Enter a team number from the list.\nTeam [2]: Selected Brantel team: Research (research)."));
+
+    // Whoever is signed in to one plan keeps it when the issuer of another can't be reached.
+    people.misbehave("revocation", "busy");
+    RunResult out = zelk.run({"logout"}, environment);
+    EXPECT_EQ(out.out, "Signed out of zelk.\n");
+    EXPECT_TRUE(out.err.contains("zelk will try again later.")) << out.err;
+    EXPECT_FALSE(is_saved("auth.json"));
+    EXPECT_EQ(zelk.run({"logout"}, environment).out, "No zelk login session found.\n");
+    EXPECT_FALSE(is_saved("auth-revocations.json")) << "the next sign-out has tried again";
+}
+
+TEST_F(AccountCommands, ABrowserOrWhatItShowsBringsThePlans) {
+    struct Case {
+        const char *account, *file, *done;
+        bool pastes;
+    };
+    for (const Case& c : {Case{"codex", "chatgpt-auth.json", "Signed in with Codex.", false},
+                          Case{"grok", "grok-auth.json", "Signed in with Grok.", false},
+                          Case{"grok", "grok-auth.json", "Signed in with Grok.", true},
+                          Case{"google", "google-auth.json", "plan connected (alex@example.com).", false},
+                          Case{"google", "google-auth.json", "plan connected (alex@example.com).", true}}) {
+        SCOPED_TRACE(std::string(c.account) + (c.pastes ? ", pasted" : ""));
+        auto login = start({"login", c.account});
+        const Visit visit = browse(address(*login), "alex", !c.pastes);
+        if (!c.pastes) {
+            EXPECT_TRUE(visit.page.contains("Authorization complete")) << visit.page;
+        } else if (std::string_view(c.account) == "google") {
+            login->type("that address\n");
+            EXPECT_TRUE(login->shows("Paste the full callback URL from your browser")) << login->screen();
+            login->type(visit.address + "\n");
+        } else {
+            login->type(visit.address.substr(visit.address.find("code=") + 5) + "\n");
+        }
+        EXPECT_TRUE(login->shows(c.done)) << login->screen();
+        EXPECT_EQ(login->wait_for_end(), 0);
+        EXPECT_TRUE(is_saved(c.file));
+        EXPECT_EQ(zelk.run({"logout", c.account}, environment).end.value, 0);
+        EXPECT_FALSE(is_saved(c.file));
+    }
+}
+
+TEST_F(AccountCommands, WhoLeavesAtAnyMomentLeavesNothingBehind) {
+    enum class At { preparing, waiting, team };
+    for (At at : {At::preparing, At::waiting, At::team})
+        for (int signal : {SIGINT, SIGHUP}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(at) << " signal " << signal);
+            if (at == At::preparing) people.misbehave("discovery", "silent");
+            const int discovered = people.count("zelk", Endpoint::discovery);
+            auto login = start({"login"});
+            if (at == At::preparing) {
+                EXPECT_TRUE(
+                    login->wait_for([&] { return people.count("zelk", Endpoint::discovery) > discovered; }));
+            } else {
+                const std::string where = address(*login);
+                if (at == At::team) {
+                    browse(where);
+                    ASSERT_TRUE(login->shows("› 1. Research")) << login->screen();
+                }
+            }
+            if (signal == SIGHUP)
+                login->hang_up();
+            else
+                login->type("\x03");
+            const int status = login->wait_for_end();
+            EXPECT_TRUE(signal == SIGINT ? status == 130 || (at == At::team && status == 1) : status == 129)
+                << status;
+            EXPECT_TRUE(signal != SIGINT || login->as_before());
+            EXPECT_FALSE(is_saved("auth.json"));
+        }
+    // What had been granted by then is revoked, or kept for that.
+    EXPECT_TRUE(people.count("zelk", Endpoint::revocation) >= 2 || is_saved("auth-revocations.json"));
+}
+
+TEST_F(AccountCommands, SayWhatToDoWhereNobodyIsSignedIn) {
+    struct Case {
+        std::vector<std::string> words;
+        int status;
+        std::string_view out, err;
+    };
+    for (const Case& c : {
+             Case{{"provider", "gateway"}, 1, "", "zelk provider: configure a Gateway credential first\n"},
+             Case{{"provider", "google"},
+                  1,
+                  "",
+                  "zelk provider: configure a Google credential first: run zelk login"},
+             Case{{"teams"}, 1, "", "zelk teams: run zelk login first\n"},
+             Case{{"logout", "codex"}, 0, "No Codex login session found.\n", ""},
+             Case{{"logout", "codex", "--disconnect"},
+                  2,
+                  "",
+                  "zelk logout: --disconnect works only with google\n"},
+             Case{{"login", "grok", "--api-key"},
+                  2,
+                  "",
+                  "zelk login: --api-key works only with brantel or google\n"},
+         }) {
+        SCOPED_TRACE(c.words[0] + " " + c.words.back());
+        const RunResult result = zelk.run(c.words, environment);
+        EXPECT_EQ(result.end.value, c.status);
+        EXPECT_EQ(result.out, c.out);
+        EXPECT_TRUE(result.err.starts_with(c.err)) << result.err;
+        EXPECT_FALSE(is_saved("settings.json")) << "nothing changes";
+    }
+    // A build without the issuers' addresses says so.
+    auto login = std::make_unique<Terminal>(zelk.command({"login"}), Terminal::Options{});
+    EXPECT_TRUE(login->shows("missing ZELK_OAUTH_CLIENT_ID")) << login->screen();
+}
+
+}  // namespace
+}  // namespace zelk::test
