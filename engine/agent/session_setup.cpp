@@ -153,9 +153,10 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
         session.route.model.provider, settings, settings.credential_source,
         providers::RefreshPolicy::if_needed, nullptr, cancel);
     if (credential && !*credential)
-        credential = fail("MissingCredentials",
-                          providers::missing_credential_text(session.route.model.provider, settings,
-                                                             settings.credential_source, false));
+        credential =
+            fail("MissingCredentials", providers::missing_credential_text(
+                                           session.route.model.provider, settings, settings.credential_source,
+                                           request.surface == Surface::interactive));
     if (credential)
         prepared.credential = (*credential)->source;
     else if (credential.error() != "Cancelled" && request.surface == Surface::interactive)

@@ -96,7 +96,8 @@ Result<void> choose_model(RunningTurn& turn) {
     if (!credential)
         return fail("MissingCredentials",
                     providers::missing_credential_text(session.route.model.provider, now->settings,
-                                                       session.route.credential, false));
+                                                       session.route.credential,
+                                                       session.setup.surface == Surface::interactive));
     turn.model.credential = std::move(*credential);
     turn.model.info = turn.model.provider->model_info(session.route.model.model);
     if (session.route.model.effort != "auto") turn.model.effort = session.route.model.effort;

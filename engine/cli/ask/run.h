@@ -1,7 +1,7 @@
 #pragma once
 #include "engine/cli/ask/arguments.h"
-#include "engine/cli/interrupt.h"
 #include "engine/cli/ask/result.h"
+#include "engine/cli/interrupt.h"
 #include "engine/config/launch_options.h"
 
 namespace zelk::cli {

@@ -22,6 +22,7 @@ AgentTab::AgentTab(Face& face)
                     if (auto ended = std::exchange(ended_, nullptr)) ended();
                 }),
       jobs_(face.loop),
+      choosing_(face.loop),
       prompt_(jobs_, face.workspace,
               {.words =
                    [&face](const CommandEntry& command) {
@@ -230,7 +231,9 @@ bool AgentTab::needs_person() const {
 }
 
 void AgentTab::set_model(ModelChoice model) {
+    const bool other_provider = model.provider != model_.provider;
     model_ = std::move(model);
+    if (other_provider && work_) provider_ = providers::select_provider(model_.provider, settings());
     if (between_tries()) work_->worker.retry(agent::ModelRoute{.model = model_, .credential = {}});
 }
 

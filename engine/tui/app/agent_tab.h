@@ -39,7 +39,8 @@ public:
     PromptArea& prompt() { return prompt_; }
     KnownModels& models() { return models_; }
     const KnownModels& models() const { return models_; }
-    Jobs& jobs() { return jobs_; }  // which end with it
+    Jobs& jobs() { return jobs_; }          // which end with it
+    Jobs& choosing() { return choosing_; }  // its next provider, one at a time
 
     void submit(UserContent prompt);  // starts a turn, or joins the one that runs
     // Before the session is open only so many prompts can wait.
@@ -129,7 +130,7 @@ private:
     bool opening_{}, used_{}, broken_off_{}, leaving_{};
     std::function<void()> ended_;
     Waker events_, patience_;
-    Jobs jobs_;  // before all that they work on goes
+    Jobs jobs_, choosing_;  // before all that they work on goes
     PromptArea prompt_;
     KnownModels models_{*this};
 };

@@ -21,6 +21,7 @@
 #include "base/text/display.h"
 #include "engine/config/active_settings.h"
 #include "engine/conversation/attach_image.h"
+#include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/cards.h"
@@ -92,6 +93,7 @@ public:
             open_agent(face_,
                        {.saved = selector_of(launch_, face_.workspace), .replaces = agents_.shown_id()});
         look_up_branch();
+        Accounts(face_, 0).retry_sign_outs();
         lay_out();
         while (!face_.exit) {
             if (screen_->wants_paint()) lay_out();
@@ -212,6 +214,7 @@ private:
         const int64_t now = monotonic_ms();
         if (layers_.menu_open()) return layers_.close_menus();
         AgentTab& tab = agents_.shown();
+        if (Accounts(face_, agents_.shown_id()).stop_preparing()) return;
         // What is being written goes first; the turn takes a key of its own.
         const bool writes = !prompt().composer().empty();
         if (tab.running() && writes) return prompt().set_text("");

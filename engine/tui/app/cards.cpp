@@ -6,6 +6,7 @@
 #include <variant>
 
 #include "base/sync/deadline.h"
+#include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/loop.h"
@@ -169,6 +170,7 @@ bool Card::take(WaitCard& card, const Key& key) {
         if (*action == WaitAction::retry) tab().retry();
         if (*action == WaitAction::stop) tab().cancel();
         if (*action == WaitAction::change_model) change_model();
+        if (*action == WaitAction::sign_in) Accounts(face_, agent_).sign_in_for_turn();
     }
     return taken;
 }

@@ -12,6 +12,7 @@ namespace zelk::tui {
 namespace {
 
 constexpr auto kLabels = enum_words<WaitAction>({{WaitAction::retry, "Retry"},
+                                                 {WaitAction::sign_in, "Sign in"},
                                                  {WaitAction::change_model, "Change model"},
                                                  {WaitAction::stop, "Stop this turn"}});
 
@@ -20,6 +21,7 @@ constexpr auto kLabels = enum_words<WaitAction>({{WaitAction::retry, "Retry"},
 WaitCard::WaitCard(const agent::TurnState& state) {
     // A limit that resets by itself isn't lifted by asking again.
     if (state.need != agent::TurnFailureKind::daily_limit) actions_.push_back(WaitAction::retry);
+    if (state.need == agent::TurnFailureKind::sign_in) actions_.push_back(WaitAction::sign_in);
     actions_.insert(actions_.end(), {WaitAction::change_model, WaitAction::stop});
     update(state);
 }

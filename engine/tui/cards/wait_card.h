@@ -12,7 +12,7 @@
 namespace zelk::tui {
 
 // What can be done about trouble with the model that only the person can end.
-enum class WaitAction { retry, change_model, stop };
+enum class WaitAction { retry, sign_in, change_model, stop };
 
 class WaitCard {
 public:

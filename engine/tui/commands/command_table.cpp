@@ -4,6 +4,7 @@
 #include <iterator>
 #include <vector>
 
+#include "engine/tui/accounts/account_commands.h"
 #include "engine/tui/commands/allowlist.h"
 #include "engine/tui/commands/appearance.h"
 #include "engine/tui/commands/copy.h"
@@ -36,11 +37,33 @@ constexpr CommandEntry kCommands[] = {
     {"/rename", "", "/rename [title]", "rename the session, or name it again from recent messages", "Session",
      nullptr, Takes::may},
     {"/fork", "", "/fork", "fork the session before a prompt", "Session", run_fork},
-    {"/login", "", "/login", "choose the model provider and how it signs in", "Account", nullptr, Takes::may},
-    {"/logout", "", "/logout [brantel|google|codex|grok] [--disconnect]", "sign out of a provider session",
-     "Account", nullptr, Takes::may},
-    {"/provider", "", "/provider", "choose the model provider and how it signs in", "Account", nullptr,
-     Takes::may},
+    {"/login",
+     "",
+     "/login",
+     "choose the model provider and how it signs in",
+     "Account",
+     run_login,
+     Takes::may,
+     {},
+     login_words},
+    {"/logout",
+     "",
+     "/logout [brantel|google|codex|grok] [--disconnect]",
+     "sign out of a provider session",
+     "Account",
+     run_logout,
+     Takes::may,
+     {},
+     logout_words},
+    {"/provider",
+     "",
+     "/provider",
+     "choose the model provider and how it signs in",
+     "Account",
+     run_provider,
+     Takes::may,
+     {},
+     provider_words},
     {"/stats", "", "/stats", "show terminal rendering counters", "Account"},
     {"/usage", "", "/usage", "show your provider's usage and spend", "Account"},
     {"/status", "", "/status", "show runtime configuration and the session ID", "General", run_status},

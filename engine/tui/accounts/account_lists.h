@@ -1,0 +1,49 @@
+#pragma once
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/conversation/choices.h"
+#include "engine/providers/auth/probe.h"
+#include "engine/providers/auth/teams.h"
+#include "engine/tui/menus/list_view.h"
+
+// What there is to choose from about accounts: lists without colours, and what their entries stand for.
+namespace zelk::tui {
+
+// What the lists say of the machine and the session. Reading it takes a few files, no network.
+struct AccountFacts {
+    providers::CredentialSummary found{};
+    ProviderRef provider;                    // of the session
+    std::optional<CredentialSource> in_use;  // none: it has no credential
+    std::vector<std::string> connections;    // of the settings
+    std::vector<std::string> names;          // of credentials, by source
+
+    bool has(CredentialSource source) const {
+        return found[static_cast<size_t>(source)] == providers::Presence::stored;
+    }
+    bool connected() const;  // to anything
+};
+AccountFacts look_at_accounts(const ProviderRef& provider, const config::Settings& settings,
+                              const Cancel& cancel);
+
+std::string provider_name(const ProviderRef& provider);  // "Codex subscription", or the connection's id
+
+enum class SetupStep : uint64_t { connections, provider, team, credential };
+ListView setup_list(const AccountFacts& facts);
+
+enum class ConnectStep : uint64_t { brantel, codex, grok, google, gemini_key, sorvane_key };
+ListView connection_list(const AccountFacts& facts);
+
+// An entry's value: its kind, or the id of a connection.
+ListView provider_list(const AccountFacts& facts);
+ProviderRef chosen_provider(const ListView::Item& item);
+
+// An entry's value: its source, or kAutomatic.
+constexpr uint64_t kAutomatic = 99;
+ListView credential_list(const AccountFacts& facts);
+
+ListView team_list(std::span<const providers::Team> teams, std::optional<size_t> current);
+
+}  // namespace zelk::tui

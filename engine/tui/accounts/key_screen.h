@@ -1,0 +1,26 @@
+#pragma once
+#include <functional>
+#include <string>
+
+#include "engine/config/key_files.h"
+#include "engine/tui/view/layer.h"
+
+namespace zelk::tui {
+
+// A field for a key, which nobody can read there.
+class KeyScreen : public Layer {
+public:
+    using Entered = std::function<void(Secret)>;
+    KeyScreen(config::PastedKey kind, Entered entered) : kind_(kind), entered_(std::move(entered)) {}
+    ~KeyScreen() override { wipe(typed_); }
+
+    bool key(const Key& key) override;
+    View view(const Room& room, const Theme& theme) override;
+
+private:
+    const config::PastedKey kind_;
+    const Entered entered_;
+    std::string typed_, refusal_;
+};
+
+}  // namespace zelk::tui

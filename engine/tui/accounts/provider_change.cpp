@@ -1,0 +1,142 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text/display.h"
+#include "base/trace/trace.h"
+#include "engine/config/active_settings.h"
+#include "engine/config/model_choice.h"
+#include "engine/config/words.h"
+#include "engine/providers/auth/account_words.h"
+#include "engine/providers/auth/credential_texts.h"
+#include "engine/tui/accounts/accounts.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/app/setting_changes.h"
+
+namespace zelk::tui {
+namespace {
+
+using providers::ModelInfo;
+using Source = CredentialSource;
+
+bool same_provider(const ProviderRef& one, const ProviderRef& other) {
+    return one.kind == other.kind && one.connection == other.connection;
+}
+
+// The model that was chosen for the provider, with as much of the other choices as it can do.
+ModelChoice choice_of(const ProviderRef& target, const std::vector<ModelInfo>& models,
+                      const std::string& wanted, ModelChoice now) {
+    auto model = std::ranges::find(models, wanted, &ModelInfo::id);
+    if (model == models.end()) model = models.begin();
+    now.provider = target;
+    now.model = model->id;
+    if (!model->efforts.empty() && std::ranges::find(model->efforts, now.effort) == model->efforts.end())
+        now.effort = "auto";
+    now.fast_mode = now.fast_mode && model->fast.value_or(false);
+    now.ultrafast_mode = now.ultrafast_mode && model->ultrafast.value_or(false);
+    return now;
+}
+
+}  // namespace
+
+// What was found out about a provider before it is taken.
+struct Accounts::Prepared {
+    Error error;  // without a name: none
+    bool has_credential{};
+    std::string wanted;  // the model that the settings name
+    std::vector<ModelInfo> models;
+};
+
+void Accounts::activate(const ProviderRef& target, std::optional<Source> signed_in) const {
+    if (tab().choosing().running())
+        return say(Tone::info, "provider", "Provider preparation is still in progress. ctrl+c cancels.");
+    if (busy())
+        return say(
+            signed_in ? Tone::warning : Tone::info, "provider",
+            signed_in ? "Subscription sign-in completed, but provider activation is unavailable until active "
+                        "and queued work finishes. The current provider is unchanged."
+                      : "Provider switching is unavailable until active and queued work finishes.");
+    auto started = tab().choosing().start(
+        "provider",
+        [*this, target, signed_in, settings = face_.settings](const Jobs::Running& cancel) -> Jobs::Done {
+            auto prepared = std::make_shared<Prepared>();
+            const auto now = settings->now();
+            const auto credential = providers::resolve_provider_credential(
+                target, now->settings, signed_in, providers::RefreshPolicy::if_needed, nullptr, cancel);
+            prepared->wanted = config::default_model(now->settings, target).value_or("");
+            if (!credential) {
+                prepared->error = credential.error();
+            } else if (*credential) {
+                prepared->has_credential = true;
+                const auto provider = providers::select_provider(target, settings);
+                auto models = provider ? provider->load_models(**credential, cancel)
+                                       : Result<std::vector<ModelInfo>>(fail("ProviderNotConfigured"));
+                if (models)
+                    prepared->models = std::move(*models);
+                else
+                    prepared->error = std::move(models).error();
+            }
+            return [*this, target, signed_in, prepared] { take_provider(target, signed_in, *prepared); };
+        });
+    if (!started)
+        say(Tone::error, "provider",
+            "Could not start provider preparation. The current provider is unchanged.");
+}
+
+bool Accounts::stop_preparing() const {
+    if (!tab().choosing().running()) return false;
+    tab().choosing().stop();
+    say(Tone::info, "provider", "Provider preparation cancelled. The current provider is unchanged.");
+    return true;
+}
+
+void Accounts::take_provider(const ProviderRef& target, std::optional<Source> signed_in,
+                             const Prepared& prepared) const {
+    const std::string name = provider_name(target);
+    constexpr std::string_view kUnchanged = " The current provider is unchanged.";
+    if (!prepared.error.name.empty()) {
+        trace("provider", "{}: {} {}", config::provider_word(target), prepared.error.name,
+              prepared.error.text);
+        if (prepared.error == "ProviderNotConfigured" && signed_in)
+            return;  // not in this build; the login is there
+        std::string text = providers::credential_error_text(prepared.error.name);
+        if (text.empty())
+            text = fmt::format("The models of {} could not be loaded{}.", name,
+                               prepared.error == "HttpStatus" ? " (HTTP " + prepared.error.text + ")" : "");
+        return say(Tone::error, prepared.has_credential ? "provider" : "auth",
+                   text + std::string(kUnchanged));
+    }
+    if (!prepared.has_credential) {
+        if (signed_in)
+            return say(Tone::warning, "provider",
+                       "Subscription sign-in completed, but its saved credential is unavailable." +
+                           std::string(kUnchanged));
+        const auto account = providers::account_for(target.kind);
+        if (account && target.kind != ProviderKind::gateway) return sign_in(*account);
+        const auto now = face_.settings->now();
+        return say(Tone::warning, "provider",
+                   providers::missing_credential_text(target, now->settings, std::nullopt, true));
+    }
+    if (prepared.models.empty())
+        return say(
+            Tone::error, "provider",
+            (signed_in ? "Subscription sign-in completed, but its model catalog returned no supported models."
+                       : "The target provider returned no supported models.") +
+                std::string(kUnchanged));
+    if (busy())
+        return say(Tone::info, "provider",
+                   "Provider switching is unavailable until active and queued work finishes.");
+
+    const ModelChoice before = tab().model();
+    if (same_provider(before.provider, target))
+        return say(Tone::info, "provider", "Already using " + name + ".");
+    const ModelChoice choice = choice_of(target, prepared.models, prepared.wanted, before);
+    SettingChange change{.agent = agent_, .about = "provider", .model = choice};
+    change.values.set("provider", config::provider_word(choice.provider));
+    change.values.model = config::SavedModel{config::provider_word(choice.provider), choice.model};
+    face_.changes.request(std::move(change));
+    say(Tone::info, "provider", fmt::format("Switched to {} with {}.", name, printable(choice.model)));
+    tab().models().ask();
+}
+
+}  // namespace zelk::tui

@@ -1,0 +1,172 @@
+#include "engine/tui/accounts/sign_in_screen.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/crypto/secret.h"
+#include "base/process/opener.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/enum_words.h"
+#include "engine/tui/accounts/secret_text.h"
+#include "engine/tui/menus/menu.h"
+#include "engine/tui/render/theme.h"
+#include "engine/tui/render/wrap.h"
+#include "engine/tui/view/status_rows.h"
+
+namespace zelk::tui {
+namespace {
+
+using providers::Account;
+using Stage = providers::SignIn::Stage;
+
+struct Words {
+    std::string_view title, link;
+    std::string_view offer, asked, placeholder;  // of what can be pasted; empty: nothing
+};
+constexpr auto kWords = enum_table<Account, Words>(
+    {{Account::brantel, {.title = "Sign in with Brantel", .link = "Authorize with Brantel"}},
+     {Account::codex, {.title = "Sign in with Codex", .link = "Authorize with Codex"}},
+     {Account::grok,
+      {"Sign in with Grok", "Authorize with Grok", "Browser didn't return? press tab to enter a code",
+       "Paste the code shown by xAI", "Paste or type the code"}},
+     {Account::google,
+      {"Sign in with Google (AI Ultra)", "Continue with Google",
+       "Browser didn't return? press tab to paste the callback URL",
+       "Paste the full callback URL from your browser",
+       "Paste the full callback URL (http://127.0.0.1:...)"}}});
+
+constexpr auto kStages = enum_words<Stage>({{Stage::preparing, "Preparing sign-in…"},
+                                            {Stage::waiting, "Waiting for authorization…"},
+                                            {Stage::team, "Choose a team…"},
+                                            {Stage::signed_in, "Authorization complete"},
+                                            {Stage::failed, "Sign-in failed"}});
+
+// A link only of characters that no terminal takes for something else.
+bool can_link(std::string_view address) {
+    return !address.empty() && address.size() <= 4096 &&
+           std::ranges::all_of(address, [](char c) { return c > 0x20 && c < 0x7f; });
+}
+
+}  // namespace
+
+SignInScreen::SignInScreen(Loop& loop, Account account, providers::SignIn sign_in, Ended ended)
+    : account_(account),
+      sign_in_(std::move(sign_in)),
+      ended_(std::move(ended)),
+      waker_(loop, [this] { look(); }) {
+    waker_.watch(sign_in_.fd());
+    look();
+}
+
+SignInScreen::~SignInScreen() { wipe(typed_); }
+
+void SignInScreen::look() {
+    if (closed) return;
+    state_ = sign_in_.state();
+    if (state_.stage == Stage::signed_in || state_.stage == Stage::failed) return end(sign_in_.take());
+    if (state_.stage == Stage::waiting && !std::exchange(opened_, true)) open_browser();
+}
+
+void SignInScreen::open_browser() {
+    if (!state_.address.empty() && !std::getenv("ZELK_NO_OPEN_BROWSER")) open_with_system(state_.address);
+}
+
+void SignInScreen::end(Result<providers::SignedIn> result) {
+    closed = true;
+    waker_.watch(-1);
+    if (ended_) std::exchange(ended_, nullptr)(std::move(result));
+}
+
+bool SignInScreen::key(const Key& key) {
+    using Kind = Key::Kind;
+    if (is_for_program(key) && !key.is(Kind::control, 'c')) return false;
+    if (key.kind == Kind::escape || key.is(Kind::control, 'c')) {
+        if (!std::exchange(pasting_, false)) end(fail("Cancelled"));
+        wipe(typed_);
+        refusal_.clear();
+    } else if (key.kind == Kind::tab && !kWords[account_].offer.empty()) {
+        pasting_ = !pasting_;
+    } else if (key.kind == Kind::enter && !(pasting_ && !typed_.empty())) {
+        open_browser();
+    } else if (key.kind == Kind::enter) {
+        const Secret text = Secret::take(std::exchange(typed_, {}));
+        const auto taken = sign_in_.paste(text.reveal());
+        refusal_.clear();
+        if (taken) return true;
+        refusal_ = taken.error() == "GoogleOAuthStateMismatch"
+                       ? "That address belongs to an earlier sign-in. Paste the current one, or finish in "
+                         "the browser."
+                       : "That isn't what the browser shows at the end. Paste it whole.";
+    } else if (key.kind == Kind::paste && !kWords[account_].offer.empty()) {
+        pasting_ = true;  // what else could it be for
+        edit_secret(key, typed_);
+    } else if (pasting_) {
+        edit_secret(key, typed_);
+    }
+    return true;
+}
+
+std::vector<Line> SignInScreen::page(int columns, const Theme& theme) const {
+    Style underlined = theme.selected_completion;
+    underlined.underline = true;
+    std::vector<Line> rows;
+    const std::string address = printable(state_.address);
+    if (state_.address.empty()) {
+        rows.push_back({{"  Preparing sign-in…", theme.dim, {}}});
+    } else if (can_link(state_.address)) {
+        rows.push_back({{"  Open   ", theme.selected_completion, {}},
+                        {std::string(kWords[account_].link), underlined, state_.address}});
+        // For a browser on another machine: without blanks, which would be copied too.
+        for (std::string_view rest = address; !rest.empty() && columns > 0;) {
+            const std::string_view part = rest.substr(0, static_cast<size_t>(columns));
+            rows.push_back({{std::string(part), theme.dim, {}}});
+            rest.remove_prefix(part.size());
+        }
+    } else {
+        rows.push_back({{"  Open   " + address, theme.selected_completion, {}}});
+    }
+    if (!state_.code.empty())
+        rows.push_back({{"  Code   " + printable(state_.code), theme.selected_completion, {}}});
+    return rows;
+}
+
+std::vector<Line> SignInScreen::field(int columns, const Theme& theme) const {
+    const Words& words = kWords[account_];
+    if (words.offer.empty()) return {};
+    if (!pasting_) return {{{"  " + std::string(words.offer), theme.dim, {}}}};
+    std::vector<Line> rows{{{"  " + std::string(words.asked), theme.dim, {}}},
+                           secret_row(typed_, words.placeholder, columns, theme)};
+    if (!refusal_.empty()) rows.push_back({{"  " + refusal_, theme.warning, {}}});
+    return rows;
+}
+
+Layer::View SignInScreen::view(const Room& room, const Theme& theme) {
+    constexpr std::string_view kHints[] = {"enter reopens browser · esc cancels", "esc cancels"};
+    constexpr std::string_view kPasteHints[] = {"enter submits · esc back", "enter  esc"};
+    Style strong = theme.text;
+    strong.bold = true;
+    Line head{{"  " + std::string(kWords[account_].title), strong, {}}};
+    append(head, "  " + std::string(kStages[state_.stage]), theme.dim);
+
+    std::vector<Line> links = page(room.columns, theme), pasting = field(room.columns, theme);
+    // Where room is short, the address's own rows go first: the link stands above them.
+    const int least = 4 + static_cast<int>(pasting.size());
+    const size_t most = static_cast<size_t>(std::max(room.rows - least, 1 + !state_.code.empty()));
+    while (links.size() > most && links.size() > 1) links.erase(links.begin() + 1);
+
+    View view{.secret = pasting_};
+    view.rows = {rule_row(room.columns, theme), std::move(head)};
+    std::ranges::move(links, std::back_inserter(view.rows));
+    if (static_cast<int>(view.rows.size() + pasting.size()) + 3 <= room.rows) view.rows.emplace_back();
+    std::ranges::move(pasting, std::back_inserter(view.rows));
+    view.rows.push_back(rule_row(room.columns, theme));
+    view.rows.push_back(pasting_ ? hint_row(kPasteHints, room.columns, theme)
+                                 : hint_row(kHints, room.columns, theme));
+    for (Line& row : view.rows) row = fit_line(std::move(row), room.columns);
+    return view;
+}
+
+}  // namespace zelk::tui

@@ -1,0 +1,39 @@
+#pragma once
+#include <functional>
+#include <string>
+
+#include "engine/providers/auth/sign_in.h"
+#include "engine/tui/app/loop.h"
+#include "engine/tui/view/layer.h"
+
+namespace zelk::tui {
+
+// A sign-in on the screen: the page to open, the code, a field for what a browser on another machine shows.
+// It opens the browser itself.
+class SignInScreen : public Layer {
+public:
+    // Once, when it has ended; Cancelled: the person left it.
+    using Ended = std::function<void(Result<providers::SignedIn>)>;
+    SignInScreen(Loop& loop, providers::Account account, providers::SignIn sign_in, Ended ended);
+    ~SignInScreen() override;
+
+    bool key(const Key& key) override;
+    View view(const Room& room, const Theme& theme) override;
+
+private:
+    void look();
+    void open_browser();
+    void end(Result<providers::SignedIn> result);
+    std::vector<Line> page(int columns, const Theme& theme) const;
+    std::vector<Line> field(int columns, const Theme& theme) const;
+
+    const providers::Account account_;
+    providers::SignIn sign_in_;
+    providers::SignIn::State state_;
+    Ended ended_;
+    bool opened_ = false, pasting_ = false;
+    std::string typed_, refusal_;
+    Waker waker_;
+};
+
+}  // namespace zelk::tui
