@@ -22,8 +22,8 @@ namespace {
 constexpr uint64_t kSnapshotEvery = 64 << 10;  // bytes of log; more when the state itself is long
 
 struct Errands {
-    bool sync{}, publish{};
-    explicit operator bool() const { return sync || publish; }
+    bool sync{}, publish{}, blobs{};
+    explicit operator bool() const { return sync || publish || blobs; }
 };
 
 // Does on a thread of its own what no turn should wait for. The thread starts with the first errand.
@@ -36,6 +36,7 @@ public:
         std::unique_lock lock(mutex_);
         wanted_.sync |= errands.sync;
         wanted_.publish |= errands.publish;
+        wanted_.blobs |= errands.blobs;
         if (!thread_.running()) {
             auto started = Thread::start("session", [this] { work(); });
             if (!started) {
@@ -125,6 +126,7 @@ struct DurableSession::Impl {
     Result<void> make_folder(std::vector<Record> records, uint64_t now);
     Result<void> write(const std::vector<Record>& records, uint64_t now);
     void write_snapshot(uint64_t now);
+    std::string take_blob(std::string digest);
     void attach_loose_blobs(std::vector<Record>& records, std::vector<std::string>& attached);
     Result<void> sync();
     void publish();
@@ -284,6 +286,16 @@ void DurableSession::Impl::write_snapshot(uint64_t now) {
     apply(state, snapshot, state.last_seq + 1, 0);
 }
 
+// Its way to the disk begins now: a turn may have hundreds, and its end waits for all.
+std::string DurableSession::Impl::take_blob(std::string digest) {
+    {
+        std::lock_guard lock(mutex);
+        if (std::ranges::count(loose_blobs, digest) == 0) loose_blobs.push_back(digest);
+    }
+    errands.ask({.blobs = true});
+    return digest;
+}
+
 // Blobs must be reachable from the log, or a fork would lose them: the batch's first item refers to them.
 void DurableSession::Impl::attach_loose_blobs(std::vector<Record>& records,
                                               std::vector<std::string>& attached) {
@@ -332,6 +344,8 @@ void DurableSession::Impl::run(Errands now) {
         if (auto synced = sync(); !synced)
             trace("session", "{} not synced: {}", identity.id, synced.error().name);
     if (now.publish) publish();
+    if (now.blobs)
+        if (auto live = live_files(); live && *live) (*live)->sync_blobs();
 }
 
 Result<void> DurableSession::Impl::close() {
@@ -439,18 +453,14 @@ Result<std::string> DurableSession::put_blob(std::string_view bytes) {
     auto live = TRY(impl_->live_files());
     if (!live) return fail("InvalidTransition", "no turn has started");
     auto digest = TRY(live->put_blob(bytes));
-    std::lock_guard lock(impl_->mutex);
-    if (std::ranges::count(impl_->loose_blobs, digest) == 0) impl_->loose_blobs.push_back(digest);
-    return digest;
+    return impl_->take_blob(std::move(digest));
 }
 
 Result<std::string> DurableSession::put_blob(BlobWriter writer) {
     auto live = TRY(impl_->live_files());
     if (!live) return fail("InvalidTransition", "no turn has started");
     auto digest = TRY(live->put_blob(std::move(writer)));
-    std::lock_guard lock(impl_->mutex);
-    if (std::ranges::count(impl_->loose_blobs, digest) == 0) impl_->loose_blobs.push_back(digest);
-    return digest;
+    return impl_->take_blob(std::move(digest));
 }
 
 Result<BlobWriter> DurableSession::blob_writer() const {

@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <thread>
 
 #include "engine/sessions/store/compaction_records.h"
@@ -14,6 +16,20 @@
 #include "engine/sessions/store/turn_writer.h"
 #include "engine/sessions/store/usage.h"
 #include "tests/temp_folder.h"
+
+namespace {
+std::atomic<int> all_syncs = 0;
+thread_local int own_syncs = 0;  // that this thread waited for
+}  // namespace
+
+extern "C" int fsync(int file) {
+    ++all_syncs, ++own_syncs;
+    return static_cast<int>(::syscall(SYS_fsync, file));
+}
+extern "C" int fdatasync(int file) {
+    ++all_syncs, ++own_syncs;
+    return static_cast<int>(::syscall(SYS_fdatasync, file));
+}
 
 namespace zelk::sessions {
 namespace {
@@ -290,6 +306,23 @@ TEST_F(DurableSessionTest, KeepsLongContentBesideTheLog) {
 }
 
 // A write that fails must leave no half line behind, and the session says so from then on.
+TEST_F(DurableSessionTest, WaitsForFewSyncsAtATurnsEnd) {
+    auto session = create("long");
+    ASSERT_TRUE(session->append({TurnStarted{}}));
+    constexpr int kOutputs = 100;
+    const int before = all_syncs;
+    for (int i = 0; i < kOutputs; ++i) {
+        auto blob = session->put_blob("output " + std::to_string(i));
+        ASSERT_TRUE(session->append({Item{"tool_result", "{}", {*blob}}}));
+    }
+    // The model takes its time for the answer.
+    const Deadline patience = Deadline::in_ms(20'000);
+    while (all_syncs < before + kOutputs && !patience.passed()) std::this_thread::yield();
+    own_syncs = 0;
+    ASSERT_TRUE(session->append({TurnCommitted{}}));
+    EXPECT_LT(own_syncs, 10) << "not one for each output";
+}
+
 TEST_F(DurableSessionTest, StopsAtAFullDisk) {
     auto session = create("full");
     ASSERT_TRUE(session->append({TurnStarted{}, Item{"user", "1"}, TurnCommitted{}}));

@@ -143,8 +143,27 @@ bool SessionFiles::has_blob(std::string_view digest) const {
     return is_digest(digest) && blobs_.exists(digest).value_or(false);
 }
 
+void SessionFiles::sync_blobs() {
+    while (!sync_waits_) {
+        std::lock_guard lock(sync_mutex_);
+        if (!sync_failure_) return;
+        Fd blob;
+        {
+            std::lock_guard blob_lock(blob_mutex_);
+            if (new_blobs_.empty()) return;
+            blob = std::move(new_blobs_.back());
+            new_blobs_.pop_back();
+        }
+        if (auto synced = sync_file(blob.get()); !synced)
+            sync_failure_ = std::unexpected(store_error(synced.error()));
+        new_names_ = true;
+    }
+}
+
 Result<void> SessionFiles::sync() {
+    sync_waits_ = true;
     std::lock_guard lock(sync_mutex_);
+    sync_waits_ = false;
     if (!sync_failure_) return sync_failure_;
     auto synced = sync_now();
     if (!synced) sync_failure_ = std::unexpected(store_error(synced.error()));
@@ -159,7 +178,8 @@ Result<void> SessionFiles::sync_now() {
         blobs.swap(new_blobs_);
     }
     for (const Fd& blob : blobs) TRY(sync_file(blob.get()));
-    if (!blobs.empty()) TRY(blobs_.sync());
+    if (!blobs.empty() || new_names_) TRY(blobs_.sync());
+    new_names_ = false;
     if (end != synced_end_) TRY(sync_file(log_.get()));
     synced_end_ = end;
     if (new_in_) {

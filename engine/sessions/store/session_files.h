@@ -42,6 +42,9 @@ public:
     // remembered: what was lost once can't be promised later.
     Result<void> sync();
 
+    // Blobs first: beside the work, so that the next sync() has less to wait for.
+    void sync_blobs();
+
 private:
     Result<void> sync_now();
 
@@ -55,8 +58,10 @@ private:
 
     std::mutex blob_mutex_;
     std::vector<Fd> new_blobs_;
-    std::mutex sync_mutex_;
+    std::atomic<bool> sync_waits_ = false;
+    std::mutex sync_mutex_;  // of all below
     uint64_t synced_end_;
+    bool new_names_ = false;  // of blobs that are on disk
     Result<void> sync_failure_;
 };
 
