@@ -1,5 +1,7 @@
 #include "tests/scripted_turn.h"
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 
 namespace zelk::test {
@@ -32,6 +34,7 @@ void use_local_model(agent::AgentSession& session) {
     session.settings = with_settings(std::move(settings));
     session.route.model.provider = *config::bind_provider({ProviderKind::connection, "local", {}}, {local});
     session.route.model.model = "tiny";
+    session.inbox = std::make_shared<sessions::Inbox>();
     session.access = std::make_shared<policy::Access>(session.settings, PermissionMode::full_access);
 }
 
@@ -67,6 +70,15 @@ providers::ModelResult ScriptedProvider::send_chat(
 
 void ScriptedHost::report(const agent::SessionEvent& event) {
     using Text = agent::SessionText::Kind;
+    const auto* trouble = std::get_if<agent::TurnState>(&event);
+    if (trouble && !trouble->message.empty()) {
+        {
+            std::lock_guard lock(mutex_);
+            heard.push_back(trouble->message);
+        }
+        if (in_trouble) in_trouble();
+        return;
+    }
     std::lock_guard lock(mutex_);
     if (const auto* text = std::get_if<agent::SessionText>(&event)) {
         if (text->kind == Text::answer) answer += text->text;
@@ -74,26 +86,19 @@ void ScriptedHost::report(const agent::SessionEvent& event) {
         if (text->kind == Text::notice || text->kind == Text::error) heard.push_back(text->text);
     } else if (const auto* activity = std::get_if<agent::ToolActivity>(&event)) {
         activities.push_back(*activity);
-    } else if (const auto* state = std::get_if<agent::TurnState>(&event)) {
-        if (!state->message.empty()) heard.push_back(state->message);
     } else if (std::holds_alternative<agent::TurnEnd>(event)) {
         ++ends;
     }
-}
-
-agent::SteeringDecision ScriptedHost::next_input(agent::StepBoundary boundary, Deadline) {
-    return input ? input(boundary) : agent::SteeringDecision();
 }
 
 Result<policy::ApprovalAnswer> ScriptedHost::approve(const policy::ApprovalRequest&, const Cancel&) {
     return approval;
 }
 
-agent::SteeringDecision steer(std::string text) {
-    UserMessage message;
-    message.content.text = std::move(text);
-    message.kind = UserMessage::Kind::steering;
-    return {agent::SteeringDecision::Kind::continue_turn, {std::move(message)}};
+void steer(agent::AgentSession& session, std::string text) {
+    sessions::Mail mail;
+    mail.content.text = std::move(text);
+    ASSERT_TRUE(session.inbox->post(std::move(mail)));
 }
 
 }  // namespace zelk::test

@@ -67,7 +67,6 @@ private:
 class ScriptedHost : public agent::TurnHost {
 public:
     void report(const agent::SessionEvent& event) override;
-    agent::SteeringDecision next_input(agent::StepBoundary boundary, Deadline until) override;
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request, const Cancel&) override;
     bool person_can_help() const override { return person; }
 
@@ -77,7 +76,7 @@ public:
     std::vector<agent::ToolActivity> activities;
     int ends{};
 
-    std::function<agent::SteeringDecision(agent::StepBoundary)> input;  // none: the user says nothing
+    std::function<void()> in_trouble;  // each time that the turn says what it waits for
     policy::ApprovalAnswer approval;
     bool person{};
 
@@ -85,6 +84,7 @@ private:
     std::mutex mutex_;
 };
 
-agent::SteeringDecision steer(std::string text);
+// The person says something while the turn runs.
+void steer(agent::AgentSession& session, std::string text);
 
 }  // namespace zelk::test

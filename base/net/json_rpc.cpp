@@ -22,19 +22,11 @@ void add_json(std::string& out, std::string_view json) {
         for (size_t at = start; (at = out.find(feed, at)) != out.npos;) out[at] = ' ';
 }
 
-void add_id(std::string& out, const Id& id) {
-    switch (id.kind) {
-        case Id::Kind::integer: out += std::to_string(id.number); break;
-        case Id::Kind::text: out += json::quoted(id.text); break;
-        default: out += "null";
-    }
-}
-
 std::string line_start(const Id& id, size_t room) {
     std::string line;
     line.reserve(room + id.text.size() + 96);
     line = R"({"jsonrpc":"2.0","id":)";
-    add_id(line, id);
+    line += id_json(id);
     return line;
 }
 
@@ -84,6 +76,11 @@ std::unexpected<BadFrame> too_deep(json::Value root) {
 }
 
 }  // namespace
+
+std::string id_json(const Id& id) {
+    if (id.kind == Id::Kind::integer) return std::to_string(id.number);
+    return id.kind == Id::Kind::text ? json::quoted(id.text) : "null";
+}
 
 std::string result_line(const Id& id, std::string_view result) {
     std::string line = line_start(id, result.size());

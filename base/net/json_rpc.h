@@ -29,6 +29,7 @@ struct Id {
     Id(std::string text_) : kind(Kind::text), text(std::move(text_)) {}
     bool operator==(const Id&) const = default;
 };
+std::string id_json(const Id& id);
 
 // The codes of the protocol, and the answers that any server gives with them.
 constexpr int kParseError = -32700, kInvalidRequest = -32600, kMethodNotFound = -32601,

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/policy/action.h"
+#include "engine/sessions/inbox.h"
 
 namespace zelk::agent {
 
@@ -71,7 +72,7 @@ enum class SetupWanted { model, google_api_key };
 struct ContextCompaction {
     enum class State { started, done, failed } state{};
     std::string text;
-    std::optional<CompactedSummary> summary;
+    bool changed{};  // of done: there was something to compact
 };
 struct TurnEnd {
     enum class Outcome { completed, interrupted, failed, paused } outcome{};
@@ -81,9 +82,12 @@ struct TurnEnd {
     uint64_t steps{};
     std::optional<providers::ModelFailure> model_failure;
     std::optional<Error> error, save_error;  // save_error: the turn is in memory only
+    std::vector<sessions::Mail> unread;      // that was for this turn alone
 };
-using SessionEvent = std::variant<PromptBegun, SessionText, ToolActivity, CommandOutput, TurnState,
-                                  TokenUpdate, TurnPhase, SetupWanted, ContextCompaction, policy::Grant,
-                                  ModelChoice, ModelCallRecord, CredentialSource, TurnEnd>;
+struct AtRest {};  // the agent's worker has nothing left to do
+using SessionEvent =
+    std::variant<PromptBegun, sessions::Mail /* as the turn reads it */, SessionText, ToolActivity,
+                 CommandOutput, TurnState, TokenUpdate, TurnPhase, SetupWanted, ContextCompaction,
+                 policy::Grant, ModelChoice, ModelCallRecord, CredentialSource, TurnEnd, AtRest>;
 
 }  // namespace zelk::agent

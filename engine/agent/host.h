@@ -6,23 +6,13 @@
 
 #include "engine/agent/events.h"
 #include "engine/agent/session.h"
-#include "engine/sessions/inbox.h"
 
 namespace zelk::agent {
 
-using sessions::ModelRoute;
-using sessions::StepBoundary;
-struct SteeringDecision {
-    // The last two answer a turn that waits for the person: ask the model again; the sign-in was closed.
-    enum class Kind { none, continue_turn, handoff, interrupt, retry, sign_in_closed } kind{};
-    std::vector<UserMessage> messages;
-    std::optional<ModelRoute> route;  // with retry: another one, from now on
-};
 class TurnHost {  // questions: from the turn's thread or a tool's
 public:
     virtual ~TurnHost() = default;
-    virtual void report(const SessionEvent&) {}                                 // any thread
-    virtual SteeringDecision next_input(StepBoundary, Deadline) { return {}; }  // waits for mail till then
+    virtual void report(const SessionEvent&) {}  // any thread
     // An error ends the turn, as when nobody is there to be asked: NonInteractivePermissionRequired.
     virtual Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest&, const Cancel&) {
         return {};

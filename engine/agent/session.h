@@ -8,6 +8,7 @@
 #include "engine/conversation/choices.h"
 #include "engine/extensions/hooks/hooks.h"
 #include "engine/policy/access.h"
+#include "engine/sessions/inbox.h"
 #include "engine/sessions/open_session.h"
 #include "engine/tools/workshop.h"
 
@@ -42,8 +43,9 @@ struct AgentSession {  // what lasts from turn to turn
     Dialogue dialogue;
 
     // Each guards itself, and is read as it is at each moment:
-    std::shared_ptr<config::ActiveSettings> settings;  // never null, nor is the next one
+    std::shared_ptr<config::ActiveSettings> settings;  // never null, nor are the next two
     std::shared_ptr<policy::Access> access;
+    std::shared_ptr<sessions::Inbox> inbox;
     tools::Workshop workshop;
     std::shared_ptr<sessions::OpenSession> store;  // null: --no-save
     bool store_failed{};                           // it takes no turn: the session goes on unsaved

@@ -197,6 +197,7 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.setup.system_texts = std::move(request.system_texts);
     session.setup.command_limit_ms = request.command_limit_ms;
     session.access = std::make_shared<policy::Access>(request.settings, settings.permission_mode);
+    session.inbox = std::make_shared<sessions::Inbox>(session.store);
     if (session.store) session.access->set_remembered(TRY(remembered_decisions(*session.store)));
     if (request.surface == Surface::ask) session.setup.retry_budget_ms = unattended_retry_budget();
     for (const tools::Tool& tool : *session.setup.tools)

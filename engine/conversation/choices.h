@@ -40,6 +40,10 @@ enum class CredentialSource : int {
     host_managed,
     configured
 };
+struct ModelRoute {  // on which an agent goes on
+    ModelChoice model;
+    std::optional<CredentialSource> credential;  // none: what the provider's requests usually take
+};
 struct UsageRecord {  // absent: not reported; sums saturate
     std::optional<uint64_t> input, output, cache_read, cache_write, reasoning;
     bool operator==(const UsageRecord&) const = default;

@@ -120,10 +120,4 @@ ErrorBody describe_turn_failure(const agent::TurnEnd& end) {
     return body;
 }
 
-ErrorBody describe_steering_error(const Error& error) {
-    if (error == "EmptySteeringMessage") return errors::steering_empty;
-    if (error == "SteeringMessageTooLarge") return errors::steering_too_long;
-    return errors::steering_queue_full;
-}
-
 }  // namespace zelk::server

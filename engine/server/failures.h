@@ -9,6 +9,5 @@ rpc::ErrorBody describe(const Error& error);                      // that ended 
 rpc::ErrorBody describe_load(const Error& error);                 // of a stored session
 rpc::ErrorBody describe_prompt_error(const Error& error);         // of a prompt that never became a turn
 rpc::ErrorBody describe_turn_failure(const agent::TurnEnd& end);  // of a turn that failed, or wasn't saved
-rpc::ErrorBody describe_steering_error(const Error& error);
 
 }  // namespace zelk::server

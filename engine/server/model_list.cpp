@@ -45,7 +45,7 @@ void list_models(ServerState& server) {
                  cancel = session.closing] {
         auto models = load(*provider, settings->settings, ref, cancel);
         if (!models) return trace("acp", "no list of models: {}", models.error().name);
-        server.inbox.post([&server, id, ref, models = std::move(*models)]() mutable {
+        server.queue.post([&server, id, ref, models = std::move(*models)]() mutable {
             take(server, id, ref, std::move(models));
         });
     };

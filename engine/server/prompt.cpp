@@ -8,6 +8,7 @@
 #include "engine/conversation/usage.h"
 #include "engine/server/failures.h"
 #include "engine/server/prompt_input.h"
+#include "engine/server/request_queue.h"
 #include "engine/server/turn_host.h"
 #include "engine/server/updates.h"
 
@@ -58,7 +59,9 @@ std::string steering_result(std::string_view stop_reason, bool dropped) {
 }
 
 Prompt::Prompt(Client& client, const ClientAbilities& abilities, ActiveSession& session, rpc::Frame request)
-    : client_(client), abilities_(abilities), session_(session), request_(std::move(request)) {}
+    : client_(client), abilities_(abilities), session_(session), request_(std::move(request)) {
+    session_.agent.inbox->begin_turn();  // it may be steered before it has begun
+}
 
 Result<void> Prompt::start() {
     thread_ = TRY(Thread::start("acp-prompt", [this] { run(); }));
@@ -109,8 +112,10 @@ Prompt::Outcome Prompt::run_turn() {
     // What was changed elsewhere holds from here on.
     if (auto read = agent.settings->reload(); !read)
         trace("acp", "the settings stay as they were: {}", read.error().name);
-    ClientHost host(client_, abilities_, agent, steering_);
+    ClientHost host(client_, abilities_, agent);
     TurnEnd end = agent::run_prompt(agent, begun, host, cancel_);
+    steered_ = std::move(host.steered);
+    unread_ = std::move(host.unread);
     session_.broken_off = false;
     agent.dialogue.crashes = 0;
     return after_turn(end);
@@ -126,7 +131,7 @@ Prompt::Outcome Prompt::compact() {
         ClientHost& client;
         std::string text;
     };
-    ClientHost client(client_, abilities_, session_.agent, steering_);
+    ClientHost client(client_, abilities_, session_.agent);
     Listener listener(client);
     auto compacted = agent::compact_session(session_.agent, listener, {}, cancel_);
     if (cancel_.requested()) return {.stop_reason = kCancelled, .result = prompt_result(kCancelled, {})};
@@ -153,20 +158,21 @@ Prompt::Outcome Prompt::after_turn(const TurnEnd& end) {
 
 // The request first, then those that steered its turn; what never reached the turn is told so.
 void Prompt::answer(const Outcome& outcome) {
-    SteeringQueue::Left left = steering_.close();
+    for (const sessions::Mail& left : session_.agent.inbox->end_turn()) unread_.push_back(left.ref);
     answered_ = true;
     auto refuse = [&](const rpc::Id& id, const rpc::ErrorBody& error) { (void)client_.refuse(id, error); };
+    auto id_of = [](const std::string& json) { return request_id(json::Document::parse(json)->root()); };
     if (outcome.error)
         refuse(request_.id, *outcome.error);
     else
         (void)client_.reply(request_.id, outcome.result);
-    for (const rpc::Id& id : left.taken_in)
-        outcome.error ? refuse(id, *outcome.error)
-                      : (void)client_.reply(id, steering_result(outcome.stop_reason, false));
-    for (const rpc::Id& id : left.waiting)
+    for (const std::string& id : steered_)
+        outcome.error ? refuse(id_of(id), *outcome.error)
+                      : (void)client_.reply(id_of(id), steering_result(outcome.stop_reason, false));
+    for (const std::string& id : unread_)
         outcome.error || outcome.stop_reason != kCancelled
-            ? refuse(id, errors::steering_too_late)
-            : (void)client_.reply(id, steering_result(kCancelled, true));
+            ? refuse(id_of(id), errors::steering_too_late)
+            : (void)client_.reply(id_of(id), steering_result(kCancelled, true));
 }
 
 }  // namespace zelk::server

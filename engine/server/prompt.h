@@ -5,7 +5,6 @@
 #include "engine/agent/host.h"
 #include "engine/server/initialize.h"
 #include "engine/server/session.h"
-#include "engine/server/steering.h"
 
 namespace zelk::server {
 
@@ -19,7 +18,6 @@ public:
     void cancel();
     bool cancelled() const { return cancel_.requested(); }
     bool answered() const { return answered_; }  // or about to be: the next prompt may come
-    SteeringQueue& steering() { return steering_; }
 
 private:
     struct Outcome {
@@ -38,7 +36,7 @@ private:
     ActiveSession& session_;
     const rpc::Frame request_;
     const Cancel cancel_;
-    SteeringQueue steering_;
+    Texts steered_, unread_;  // the requests that did, or came too late
     std::atomic<bool> answered_{false};
     Thread thread_;
 };

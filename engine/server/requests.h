@@ -3,8 +3,8 @@
 
 #include "engine/config/run_overrides.h"
 #include "engine/server/errors.h"
-#include "engine/server/inbox.h"
 #include "engine/server/initialize.h"
+#include "engine/server/request_queue.h"
 #include "engine/server/session.h"
 
 // The requests of a client, one function each. They run one after another; only prompts go on by themselves.
@@ -13,7 +13,7 @@ namespace zelk::server {
 struct ServerState {
     const config::RunOverrides& overrides;  // of the command line
     Client& client;
-    Inbox& inbox;
+    RequestQueue& queue;
     std::string folder;                        // where sessions work that name none
     std::optional<ClientAbilities> abilities;  // none: not initialized
     struct Notice {
@@ -34,18 +34,18 @@ inline std::unexpected<rpc::ErrorBody> refuse(rpc::ErrorBody error) {
     return std::unexpected(std::move(error));
 }
 
-Answer initialize(ServerState& server, Inbox::Incoming& request);
-Answer new_session(ServerState& server, Inbox::Incoming& request);
-Answer load_session(ServerState& server, Inbox::Incoming& request);
-Answer resume_session(ServerState& server, Inbox::Incoming& request);
-Answer close_session(ServerState& server, Inbox::Incoming& request);
-Answer list_sessions(ServerState& server, Inbox::Incoming& request);
-Answer rename_session(ServerState& server, Inbox::Incoming& request);
-Answer session_history(ServerState& server, Inbox::Incoming& request);
-Answer prompt(ServerState& server, Inbox::Incoming& request);  // while one runs, it may steer
-Answer cancel_session(ServerState& server, Inbox::Incoming& request);
-Answer set_mode(ServerState& server, Inbox::Incoming& request);
-Answer set_config_option(ServerState& server, Inbox::Incoming& request);
+Answer initialize(ServerState& server, RequestQueue::Incoming& request);
+Answer new_session(ServerState& server, RequestQueue::Incoming& request);
+Answer load_session(ServerState& server, RequestQueue::Incoming& request);
+Answer resume_session(ServerState& server, RequestQueue::Incoming& request);
+Answer close_session(ServerState& server, RequestQueue::Incoming& request);
+Answer list_sessions(ServerState& server, RequestQueue::Incoming& request);
+Answer rename_session(ServerState& server, RequestQueue::Incoming& request);
+Answer session_history(ServerState& server, RequestQueue::Incoming& request);
+Answer prompt(ServerState& server, RequestQueue::Incoming& request);  // while one runs, it may steer
+Answer cancel_session(ServerState& server, RequestQueue::Incoming& request);
+Answer set_mode(ServerState& server, RequestQueue::Incoming& request);
+Answer set_config_option(ServerState& server, RequestQueue::Incoming& request);
 
 // Notifications.
 void cancel_request(ServerState& server, const rpc::Frame& notification);

@@ -13,7 +13,7 @@ namespace {
 
 struct Method {
     std::string_view name;
-    Answer (*handle)(ServerState&, Inbox::Incoming&);
+    Answer (*handle)(ServerState&, RequestQueue::Incoming&);
     bool during_prompt = true;
 };
 constexpr Method kMethods[] = {{"initialize", initialize},
@@ -32,15 +32,15 @@ constexpr Method kMethods[] = {{"initialize", initialize},
 class Server {
 public:
     Server(const config::RunOverrides& overrides, int input, int output)
-        : overrides_(overrides), client_(output), inbox_(input, client_) {}
+        : overrides_(overrides), client_(output), queue_(input, client_) {}
 
     Result<bool> run() {
-        TRY(inbox_.start());
+        TRY(queue_.start());
         if (char* folder = ::realpath(".", nullptr)) {
             state_.folder = folder;
             ::free(folder);
         }
-        while (auto incoming = inbox_.next()) {
+        while (auto incoming = queue_.next()) {
             if (incoming->frame.is_request())
                 take_request(*incoming);
             else
@@ -50,7 +50,7 @@ public:
     }
 
 private:
-    void take_request(Inbox::Incoming& incoming) {
+    void take_request(RequestQueue::Incoming& incoming) {
         const rpc::Id id = incoming.frame.id;
         Answer answer = handle(incoming);
         if (!answer) {
@@ -61,7 +61,7 @@ private:
         }
     }
 
-    Answer handle(Inbox::Incoming& incoming) {
+    Answer handle(RequestQueue::Incoming& incoming) {
         std::string_view name = incoming.frame.method;
         if (name != "initialize" && !state_.abilities) return refuse(errors::not_initialized);
         const bool busy = state_.session && state_.session->busy();
@@ -103,8 +103,8 @@ private:
 
     const config::RunOverrides overrides_;
     Client client_;
-    Inbox inbox_;
-    ServerState state_{overrides_, client_, inbox_};
+    RequestQueue queue_;
+    ServerState state_{overrides_, client_, queue_};
 };
 
 }  // namespace

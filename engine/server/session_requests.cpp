@@ -165,7 +165,7 @@ rpc::ErrorBody load_failure(const std::string& id, const Error& error) {
     return body;
 }
 
-Answer reopen(ServerState& server, Inbox::Incoming& request, bool replay) {
+Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay) {
     json::Value params = request.frame.params;
     TRY(check_hooks(params));
     if (!params) return refuse(errors::missing_params);
@@ -237,7 +237,7 @@ void say(ServerState& server, std::string_view text, bool warning) {
 }
 
 // Settings, provider and credential are looked at now: who can't work here is told before a session begins.
-Answer initialize(ServerState& server, Inbox::Incoming& request) {
+Answer initialize(ServerState& server, RequestQueue::Incoming& request) {
     if (server.abilities) return refuse(errors::already_initialized);
     auto abilities = read_initialize(request.frame.params);
     if (!abilities) {
@@ -279,7 +279,7 @@ Answer initialize(ServerState& server, Inbox::Incoming& request) {
     return Reply{.result = initialize_result()};
 }
 
-Answer new_session(ServerState& server, Inbox::Incoming& request) {
+Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
     TRY(check_hooks(params));
     auto system_prompt = TRY(read_system_prompt(params));
@@ -306,12 +306,14 @@ Answer new_session(ServerState& server, Inbox::Incoming& request) {
     return Reply{.result = std::move(result), .then = [&server, mcp] { welcome(server, mcp); }};
 }
 
-Answer load_session(ServerState& server, Inbox::Incoming& request) { return reopen(server, request, true); }
-Answer resume_session(ServerState& server, Inbox::Incoming& request) {
+Answer load_session(ServerState& server, RequestQueue::Incoming& request) {
+    return reopen(server, request, true);
+}
+Answer resume_session(ServerState& server, RequestQueue::Incoming& request) {
     return reopen(server, request, false);
 }
 
-Answer close_session(ServerState& server, Inbox::Incoming& request) {
+Answer close_session(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
     if (!params) return refuse(errors::missing_params);
     std::string_view id = params["sessionId"].text();
@@ -321,7 +323,7 @@ Answer close_session(ServerState& server, Inbox::Incoming& request) {
     return Reply{.result = "{}"};
 }
 
-Answer list_sessions(ServerState&, Inbox::Incoming& request) {
+Answer list_sessions(ServerState&, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
     auto given = [&](std::string_view name) {
         json::Value value = params[name];
@@ -364,7 +366,7 @@ Answer list_sessions(ServerState&, Inbox::Incoming& request) {
     return Reply{.result = std::move(result)};
 }
 
-Answer session_history(ServerState& server, Inbox::Incoming& request) {
+Answer session_history(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
     auto cursor = read_cursor(params["cursor"]);
     if (!params["sessionId"].is(json::Kind::string) || !cursor) return refuse(errors::invalid_history);
@@ -384,7 +386,7 @@ Answer session_history(ServerState& server, Inbox::Incoming& request) {
     return Reply{.result = std::move(result)};
 }
 
-Answer rename_session(ServerState& server, Inbox::Incoming& request) {
+Answer rename_session(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
     std::string_view title = trim(params["title"].text());
     if (!params["sessionId"].is(json::Kind::string) || title.empty()) return refuse(errors::invalid_rename);

@@ -49,7 +49,7 @@ void name_session(ServerState& server, json::Value prompt) {
                  cancel = session.closing] {
         auto title = agent::suggest_title(*provider, settings->settings, request, cancel);
         if (!title) return trace("acp", "no title: {}", title.error().name);
-        server.inbox.post(
+        server.queue.post(
             [&server, id, plain, title = std::move(*title)] { take(server, id, plain, title); });
     };
     if (auto started = Thread::start("acp-title", std::move(work))) session.naming = std::move(*started);

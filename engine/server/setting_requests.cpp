@@ -183,7 +183,7 @@ Checked change_option(ActiveSession& session, std::string_view id, std::string_v
 
 }  // namespace
 
-Answer set_mode(ServerState& server, Inbox::Incoming& request) {
+Answer set_mode(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
     if (!params) return refuse(errors::missing_params);
     TRY(check_session(server, params));
@@ -192,7 +192,7 @@ Answer set_mode(ServerState& server, Inbox::Incoming& request) {
     return Reply{.result = "{}"};
 }
 
-Answer set_config_option(ServerState& server, Inbox::Incoming& request) {
+Answer set_config_option(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params, id = params["configId"], value = params["value"];
     // The model can't change under a turn; how it may act can.
     if (server.session && server.session->busy() && id.text() != "mode")

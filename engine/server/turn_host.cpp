@@ -161,11 +161,9 @@ void AgentWords::remark(std::string_view text, bool warning) {
     after_remark_ = true;
 }
 
-ClientHost::ClientHost(Client& client, const ClientAbilities& abilities, const agent::AgentSession& session,
-                       SteeringQueue& steering)
+ClientHost::ClientHost(Client& client, const ClientAbilities& abilities, const agent::AgentSession& session)
     : client_(client),
       session_(session),
-      steering_(steering),
       words_(client, session.setup.session_id, abilities.notices),
       cards_(client, session.setup.session_id, session.setup.workspace_root) {}
 
@@ -203,25 +201,16 @@ void ClientHost::report(const agent::SessionEvent& event) {
         if (tokens->context_tokens.value_or(0) > 0 && tokens->context_window)
             (void)client_.update(session_.setup.session_id,
                                  usage(*tokens->context_tokens, *tokens->context_window));
+    } else if (auto* mail = std::get_if<sessions::Mail>(&event)) {
+        (void)client_.update(session_.setup.session_id,
+                             steering_chunk(new_message_id(), mail->content.text, mail->ref));
+        steered.push_back(mail->ref);
+    } else if (auto* end = std::get_if<agent::TurnEnd>(&event)) {
+        for (const sessions::Mail& left : end->unread) unread.push_back(left.ref);
     } else if (auto* compaction = std::get_if<agent::ContextCompaction>(&event)) {
         std::lock_guard lock(mutex_);
         if (!compaction->text.empty()) words_.remark(compaction->text);
     }
-}
-
-agent::SteeringDecision ClientHost::next_input(agent::StepBoundary boundary, Deadline) {
-    agent::SteeringDecision decision;
-    if (boundary == agent::StepBoundary::cancelled) return decision;
-    for (SteeringQueue::Message& steering : steering_.take()) {
-        (void)client_.update(session_.setup.session_id,
-                             steering_chunk(new_message_id(), steering.text, steering.request));
-        UserMessage message;
-        message.content.text = std::move(steering.text);
-        message.kind = UserMessage::Kind::steering;
-        decision.messages.push_back(std::move(message));
-    }
-    if (!decision.messages.empty()) decision.kind = agent::SteeringDecision::Kind::continue_turn;
-    return decision;
 }
 
 Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& request, const Cancel& cancel) {

@@ -4,7 +4,6 @@
 #include "engine/agent/host.h"
 #include "engine/server/call_cards.h"
 #include "engine/server/initialize.h"
-#include "engine/server/steering.h"
 
 namespace zelk::server {
 
@@ -33,15 +32,16 @@ private:
 // A turn whose person sits at the client.
 class ClientHost : public agent::TurnHost {
 public:
-    ClientHost(Client& client, const ClientAbilities& abilities, const agent::AgentSession& session,
-               SteeringQueue& steering);
+    ClientHost(Client& client, const ClientAbilities& abilities, const agent::AgentSession& session);
 
     void report(const agent::SessionEvent& event) override;
-    agent::SteeringDecision next_input(agent::StepBoundary boundary, Deadline until) override;
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override;
     Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) override;
     Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, const Cancel& cancel) override;
+
+    // The client's requests that steered the turn, as JSON ids: those that it read, and the rest.
+    Texts steered, unread;
 
 private:
     void take(const agent::SessionText& text);
@@ -49,7 +49,6 @@ private:
 
     Client& client_;
     const agent::AgentSession& session_;
-    SteeringQueue& steering_;
     std::mutex mutex_;  // of words_
     AgentWords words_;
     ClientCards cards_;

@@ -10,7 +10,9 @@
 namespace zelk::server {
 namespace {
 
-Answer begin_prompt(ServerState& server, Inbox::Incoming& request) {
+constexpr size_t kMostSteeringBytes = 65536;
+
+Answer begin_prompt(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
     if (!params) return refuse(errors::missing_params);
     TRY(check_session(server, params));
@@ -28,7 +30,7 @@ Answer begin_prompt(ServerState& server, Inbox::Incoming& request) {
 
 }  // namespace
 
-Answer prompt(ServerState& server, Inbox::Incoming& request) {
+Answer prompt(ServerState& server, RequestQueue::Incoming& request) {
     if (!server.session || !server.session->busy()) return begin_prompt(server, request);
     json::Value params = request.frame.params;
     if (!zelk_meta(params, "steer").boolean().value_or(false)) return refuse(errors::prompt_in_progress);
@@ -36,14 +38,18 @@ Answer prompt(ServerState& server, Inbox::Incoming& request) {
     auto text = read_text_blocks(params["prompt"]);
     if (!text) return refuse(errors::steering_text_only);
     if (trim(*text) == "/compact") return refuse(errors::steering_compaction);
-    auto added = server.session->prompt->steering().add({request.frame.id, std::move(*text)});
-    if (added) return Reply{.later = true};
+    if (text->empty()) return refuse(errors::steering_empty);
+    if (text->size() > kMostSteeringBytes) return refuse(errors::steering_too_long);
+    sessions::Mail mail{.ref = rpc::id_json(request.frame.id), .this_turn = true};
+    mail.content.text = std::move(*text);
+    auto posted = server.session->agent.inbox->post(std::move(mail));
+    if (posted) return Reply{.later = true};
     // The turn ended at this moment: the words begin the next one.
-    if (added.error() == "SteeringNotActive") return begin_prompt(server, request);
-    return refuse(describe_steering_error(added.error()));
+    if (posted.error() == "TurnOver") return begin_prompt(server, request);
+    return refuse(errors::steering_queue_full);
 }
 
-Answer cancel_session(ServerState& server, Inbox::Incoming& request) {
+Answer cancel_session(ServerState& server, RequestQueue::Incoming& request) {
     if (!request.frame.params) return refuse(errors::missing_params);
     TRY(check_session(server, request.frame.params));
     if (server.session->busy()) server.session->prompt->cancel();
@@ -60,10 +66,11 @@ void cancel_request(ServerState& server, const rpc::Frame& notification) {
     const rpc::Id id = request_id(notification.params["requestId"]);
     if (id.kind == rpc::Id::Kind::absent || !server.session || !server.session->busy()) return;
     Prompt& prompt = *server.session->prompt;
-    if (prompt.request() == id)
-        prompt.cancel();
-    else if (prompt.steering().withdraw(id))
-        (void)server.client.reply(id, steering_result("cancelled", true));
+    if (prompt.request() == id) return prompt.cancel();
+    sessions::Inbox& inbox = *server.session->agent.inbox;
+    for (const sessions::Mail& mail : inbox.waiting())
+        if (mail.ref == rpc::id_json(id) && inbox.take_back(mail.number))
+            (void)server.client.reply(id, steering_result("cancelled", true));
 }
 
 }  // namespace zelk::server

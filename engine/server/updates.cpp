@@ -94,18 +94,13 @@ std::string image_chunk(std::string_view message_id, std::string_view media_type
     });
 }
 
-std::string steering_chunk(std::string_view message_id, std::string_view text, const rpc::Id& request) {
+std::string steering_chunk(std::string_view message_id, std::string_view text,
+                           std::string_view request_json) {
     return update("user_message_chunk", text.size(), [&](Writer& out) {
         out.member("messageId", message_id);
         add_text(out.key("content"), text);
         out.key("_meta").begin_object().key("zelk").begin_object().key("steering").begin_object();
-        out.key("requestId");
-        if (request.kind == rpc::Id::Kind::integer)
-            out.value(request.number);
-        else if (request.kind == rpc::Id::Kind::text)
-            out.value(request.text);
-        else
-            out.null();
+        out.key("requestId").raw(request_json);
         out.end_object().end_object().end_object();
     });
 }

@@ -17,7 +17,8 @@ std::string agent_chunk(std::string_view message_id, std::string_view text);
 std::string thought_chunk(std::string_view text);
 std::string image_chunk(std::string_view message_id, std::string_view media_type, std::string_view bytes);
 // A message that came while a turn ran. `request`: the prompt that brought it; none: it is long ago.
-std::string steering_chunk(std::string_view message_id, std::string_view text, const rpc::Id& request = {});
+std::string steering_chunk(std::string_view message_id, std::string_view text,
+                           std::string_view request_json = "null");
 
 std::string notice(std::string_view text, bool warning);
 std::string session_info(std::string_view title, int64_t updated_at_ms);

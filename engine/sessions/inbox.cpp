@@ -121,8 +121,8 @@ std::optional<Mail> Inbox::take_next() {
 
 void Inbox::begin_turn() {
     std::lock_guard lock(mutex_);
+    if (std::exchange(in_turn_, true)) return;
     ++turn_;
-    in_turn_ = true;
     help_.reset();
 }
 

@@ -26,10 +26,6 @@ struct Mail {           // of a person, a parent, a child, a monitor
 };
 
 enum class StepBoundary { model, cancelled, finalizing };
-struct ModelRoute {  // on which a turn goes on
-    ModelChoice model;
-    std::optional<CredentialSource> credential;  // none: what the provider's requests usually take
-};
 struct SteeringDecision {
     // The last two answer a turn that waits for the person: ask the model again; the sign-in was closed.
     enum class Kind { none, continue_turn, handoff, interrupt, retry, sign_in_closed } kind{};
@@ -37,8 +33,8 @@ struct SteeringDecision {
     std::optional<ModelRoute> route;  // with retry: another one, from now on
 };
 
-// What waits for an agent. A turn reads it between its steps; what it leaves begins the next one. Any thread;
-// may outlive the agent.
+// What waits for an agent: whoever has something for it posts mail here. A turn reads it between its steps;
+// what it leaves begins the next one. Any thread; may outlive the agent.
 class Inbox {
 public:
     explicit Inbox(std::shared_ptr<OpenSession> store = {});
@@ -57,7 +53,7 @@ public:
 
     // For who runs the turns, which are one at a time.
     std::optional<Mail> take_next();  // that begins a turn
-    void begin_turn();                // from here on mail can be for this turn
+    void begin_turn();                // from here on mail can be for this turn; again: nothing
     SteeringDecision next(StepBoundary boundary, Deadline until, const Cancel& cancel);
     std::vector<Mail> end_turn();  // until here; what was for it alone and wasn't read
 

@@ -65,7 +65,7 @@ public:
 
 private:
     void tell(ContextCompaction::State state, std::string text) {
-        turn_.host.report(ContextCompaction{state, std::move(text), {}});
+        turn_.host.report(ContextCompaction{state, std::move(text)});
     }
 
     void read_history() {
@@ -415,7 +415,7 @@ Result<Outcome> run_and_tell(RunningTurn& turn, const CompactionOrder& order) {
     Compaction compaction(turn, order);
     auto cut = compaction.run();
     auto tell = [&](State state, std::string text) {
-        turn.host.report(ContextCompaction{state, std::move(text), {}});
+        turn.host.report(ContextCompaction{state, std::move(text)});
     };
     if (!cut && compaction.trouble) {
         tell(State::failed, {});
@@ -424,8 +424,11 @@ Result<Outcome> run_and_tell(RunningTurn& turn, const CompactionOrder& order) {
     if (!cut)
         tell(State::failed, failure_text(cut.error(), order.why));
     else if (*cut)
-        tell(State::done, std::string("The earlier part of the conversation was compacted.") +
-                              (turn.session.files() ? " It stays saved in this session." : ""));
+        turn.host.report(
+            ContextCompaction{.state = State::done,
+                              .text = std::string("The earlier part of the conversation was compacted.") +
+                                      (turn.session.files() ? " It stays saved in this session." : ""),
+                              .changed = true});
     else if (order.why == Why::asked)
         tell(State::done, "No context to compact.");
     return Outcome { .cut = TRY(std::move(cut)) };
@@ -472,8 +475,8 @@ Result<bool> compact_session(AgentSession& session, TurnHost& host, const std::s
                              const Cancel& cancel) {
     RunningTurn turn{.session = session, .host = host, .cancel = cancel};
     if (auto chosen = choose_model(turn); !chosen) {
-        host.report(ContextCompaction{
-            ContextCompaction::State::failed, failure_text(chosen.error(), Why::asked), {}});
+        host.report(
+            ContextCompaction{ContextCompaction::State::failed, failure_text(chosen.error(), Why::asked)});
         return std::unexpected(std::move(chosen).error());
     }
     turn.draft.told = told_context(session.dialogue.history);
@@ -487,7 +490,7 @@ Result<bool> compact_session(AgentSession& session, TurnHost& host, const std::s
                          : fail(cancel.requested() ? "Cancelled" : "ModelFailed");
         if (ready) continue;
         host.report(
-            ContextCompaction{ContextCompaction::State::failed, failure_text(ready.error(), Why::asked), {}});
+            ContextCompaction{ContextCompaction::State::failed, failure_text(ready.error(), Why::asked)});
         return std::unexpected(std::move(ready).error());
     }
 }

@@ -281,11 +281,11 @@ TEST_F(CompactionTest, ABusyServerIsWaitedFor) {
     busy.error_class = providers::ProviderErrorClass::unavailable;
     run({call_tool("look", "a"), {.text = words(4000)}}, "Write.");
     run({{.text = words(4500)}}, "More.");
-    host.input = [&](StepBoundary) {  // the person doesn't want to wait, and says something
-        SteeringDecision decision =
-            model->requests.size() == 1 ? test::steer("Be quick.") : SteeringDecision();
-        if (model->requests.size() == 2) decision.kind = SteeringDecision::Kind::retry;
-        return decision;
+    bool said = false;
+    host.in_trouble = [&] {  // the person doesn't want to wait, and says something
+        if (model->requests.size() == 1 && !std::exchange(said, true)) test::steer(session, "Be quick.");
+        if (model->requests.size() == 2)
+            session.inbox->help({.kind = sessions::SteeringDecision::Kind::retry});
     };
     const TurnEnd end =
         run({{.failure = busy}, {.failure = busy}, {.text = "Earlier: much"}, {.text = "Here."}}, "And?");

@@ -16,14 +16,6 @@ using Kind = RetrySupervisor::Next::Kind;
 
 uint64_t now_ms() { return static_cast<uint64_t>(std::max<int64_t>(0, monotonic_ms())); }
 
-// Sleeps until then, or until the turn is cancelled.
-void rest(Deadline until, const Cancel& cancel) {
-    std::mutex mutex;
-    std::condition_variable never;
-    std::unique_lock lock(mutex);
-    (void)wait_until(lock, never, until, cancel, [] { return false; });
-}
-
 // Trouble that time may heal. The rest is told in the provider's own words.
 bool is_passing(TurnFailureKind kind) {
     switch (kind) {
@@ -133,7 +125,7 @@ void RetrySupervisor::answered() {
 }
 
 // What the person's answer changes. Whether the wait is over.
-bool RetrySupervisor::answer(const SteeringDecision& decision, Next& next, RetryStep& step) {
+bool RetrySupervisor::answer(SteeringDecision decision, Next& next, RetryStep& step) {
     const uint64_t now = now_ms();
     auto try_now = [&] {
         step = machine_.phase() == RetryMachine::Phase::backing_off
@@ -157,7 +149,7 @@ bool RetrySupervisor::answer(const SteeringDecision& decision, Next& next, Retry
         case SteeringDecision::Kind::sign_in_closed: step = machine_.sign_in_closed(now); return false;
         case SteeringDecision::Kind::continue_turn: break;
     }
-    std::ranges::copy(decision.messages, std::back_inserter(next.input));
+    std::ranges::move(as_messages(std::move(decision.mail), host_), std::back_inserter(next.input));
     return try_now();  // a new message is worth a try of its own
 }
 
@@ -192,14 +184,13 @@ RetrySupervisor::Next RetrySupervisor::follow(RetryStep step) {
             wait = std::clamp<int64_t>(
                 static_cast<int64_t>(machine_.next_try_at()) - static_cast<int64_t>(now_ms()), 1, wait);
         const Deadline until = Deadline::in_ms(wait);
-        const SteeringDecision decision = host_.next_input(boundary_, until);
+        SteeringDecision decision = session_.inbox->next(boundary_, until, cancel_);
         step = {};
-        if (answer(decision, next, step) || step.try_now || step.line) continue;
+        if (answer(std::move(decision), next, step) || step.try_now || step.line) continue;
         if (waits_for_user && machine_.need() == NeedUser::sign_in && signed_in_ && signed_in_()) {
             step = machine_.user_continue(now_ms());
             continue;
         }
-        rest(until, cancel_);  // hosts without input answer at once
         if (!cancel_.requested()) step = machine_.tick(now_ms());
     }
 }

@@ -4,6 +4,7 @@
 
 #include "engine/agent/host.h"
 #include "engine/agent/retry/machine.h"
+#include "engine/agent/turn/mail.h"
 
 namespace zelk::agent {
 
@@ -46,7 +47,7 @@ private:
     void report(TurnState state);
     void keep(const std::optional<RetryCheckpoint>& checkpoint);
     RetryStart fresh() const;
-    bool answer(const SteeringDecision& decision, Next& next, RetryStep& step);
+    bool answer(SteeringDecision decision, Next& next, RetryStep& step);
 
     AgentSession& session_;
     TurnHost& host_;

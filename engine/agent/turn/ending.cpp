@@ -80,6 +80,7 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
         turn.session.dialogue.history.push_back(end.turn);
     }
     trace("agent", "prompt_finish {} after {} steps", end.finish_reason, end.steps);
+    end.unread = turn.session.inbox->end_turn();
     turn.host.report(end);
     return end;
 }

@@ -6,6 +6,7 @@
 
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/agent/turn/mail.h"
 #include "engine/agent/turn/output_limit.h"
 #include "engine/agent/turn/request_options.h"
 
@@ -47,9 +48,10 @@ void add_recovery_message(RunningTurn& turn, std::string text) {
 }
 
 bool continue_with_input(RunningTurn& turn, Deadline until) {
-    SteeringDecision decision = turn.host.next_input(StepBoundary::finalizing, until);
+    SteeringDecision decision = read_mail(turn.session, StepBoundary::finalizing, until, turn.cancel);
     if (decision.kind != SteeringDecision::Kind::continue_turn) return false;
-    for (UserMessage& message : decision.messages) turn.log.messages.emplace_back(std::move(message));
+    for (UserMessage& message : as_messages(std::move(decision.mail), turn.host))
+        turn.log.messages.emplace_back(std::move(message));
     return true;
 }
 
@@ -71,7 +73,7 @@ Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& 
     if (!empty) memory.empty_reply_nudged = false;
     if (more_steps) {
         const size_t at = turn.log.messages.size();
-        if (continue_with_input(turn, Deadline::in_ms(nudge ? 1000 : 0))) {
+        if (continue_with_input(turn, Deadline::in_ms(nudge && turn.host.person_can_help() ? 1000 : 0))) {
             if (!blank || reply.message.replay) {
                 if (joined) reply.message = {.text = text};
                 turn.log.messages.insert(turn.log.messages.begin() + static_cast<ptrdiff_t>(at),

@@ -10,6 +10,7 @@
 #include "engine/agent/turn/attempt.h"
 #include "engine/agent/turn/ending.h"
 #include "engine/agent/turn/final_answer.h"
+#include "engine/agent/turn/mail.h"
 #include "engine/agent/turn/recent_prompts.h"
 #include "engine/agent/turn/start.h"
 
@@ -43,8 +44,10 @@ private:
     MaybeEnding take_input() {
         for (ModelMessage& message : turn_.log.queued) turn_.log.messages.push_back(std::move(message));
         turn_.log.queued.clear();
-        SteeringDecision decision = turn_.host.next_input(StepBoundary::model, Deadline::in_ms(0));
-        for (UserMessage& message : decision.messages) turn_.log.messages.emplace_back(std::move(message));
+        SteeringDecision decision =
+            read_mail(turn_.session, StepBoundary::model, Deadline::in_ms(0), turn_.cancel);
+        for (UserMessage& message : as_messages(std::move(decision.mail), turn_.host))
+            turn_.log.messages.emplace_back(std::move(message));
         if (decision.kind == SteeringDecision::Kind::handoff) return interrupted("steering_handoff");
         if (decision.kind == SteeringDecision::Kind::interrupt || turn_.cancel.requested())
             return interrupted();
@@ -208,6 +211,7 @@ Result<Ending> run(RunningTurn& turn, PromptBegun::How how) {
 TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& host, const Cancel& cancel) {
     RunningTurn turn{.session = session, .host = host, .cancel = cancel, .order = {.prompt = begun.prompt}};
     turn.counts.summary.started_at_ms = wall_ms();
+    session.inbox->begin_turn();
     const uint64_t noted = note_prompt(session.setup.session_id, session.route.model.model,
                                        session.route.model.effort, begun.prompt.text);
     host.report(begun);

@@ -168,12 +168,17 @@ Result<void> renew_request(RunningTurn& turn) {
     return settle_request_options(turn);
 }
 
+void take_route(AgentSession& session, const ModelRoute& route) {
+    Route& now = session.route;
+    const bool other_provider = !(now.model.provider == route.model.provider);
+    now.model = route.model;
+    if (other_provider) now.provider = providers::select_provider(now.model.provider, session.settings);
+    if (other_provider || route.credential) now.credential = route.credential;
+}
+
 Result<void> change_route(RunningTurn& turn, const ModelRoute& route) {
     AgentSession& session = turn.session;
-    const bool other_provider = !(session.route.model.provider == route.model.provider);
-    session.route.model = route.model;
-    if (other_provider) session.route.provider.reset();
-    if (other_provider || route.credential) session.route.credential = route.credential;
+    take_route(session, route);
     turn.model.effort.reset();
     TRY(choose_model(turn));
     turn.host.report(session.route.model);

@@ -19,6 +19,9 @@ void take_tools(RunningTurn& turn);
 // Puts the request together anew: for another model, or a conversation that is another one now.
 Result<void> renew_request(RunningTurn& turn);
 
+// From now on.
+void take_route(AgentSession& session, const ModelRoute& route);
+
 // The turn goes on with another model or account.
 Result<void> change_route(RunningTurn& turn, const ModelRoute& route);
 

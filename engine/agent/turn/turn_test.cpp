@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "engine/config/settings.h"
+#include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/errors.h"
 #include "engine/sessions/host_session.h"
 #include "engine/tools/answer.h"
@@ -120,14 +121,10 @@ TEST_F(TurnTest, StopsWhereItIsCancelled) {
 }
 
 TEST_F(TurnTest, TakesSteeringBetweenStepsAndAtTheEnd) {
-    int asked = 0;
-    host.input = [&](StepBoundary boundary) {
-        ++asked;
-        if (asked == 2) return steer("use tabs");
-        if (boundary == StepBoundary::finalizing && asked == 3) return steer("and test it");
-        return SteeringDecision();
-    };
-    TurnEnd end = run({call_tool("note", "a"), {.text = "With tabs."}, {.text = "Tested."}});
+    during_tool = [&](auto&) { steer(session, "use tabs"); };
+    ModelStep answer{.text = "With tabs."};
+    answer.before = [&](auto&) { steer(session, "and test it"); };
+    TurnEnd end = run({call_tool("note", "a"), answer, {.text = "Tested."}});
     EXPECT_TRUE(last_read(1).ends_with("\n\nuse tabs\n</user_steering>"));
     EXPECT_TRUE(last_read(2).ends_with("\n\nand test it\n</user_steering>"));
     EXPECT_EQ(text_of(model->requests[2].end()[-2]), "With tabs.");
@@ -135,9 +132,8 @@ TEST_F(TurnTest, TakesSteeringBetweenStepsAndAtTheEnd) {
 }
 
 TEST_F(TurnTest, RetriesAndASteeringMessageEndsTheWait) {
-    int waits = 0;
-    host.input = [&](StepBoundary) {
-        return host.heard.empty() || waits++ ? SteeringDecision() : steer("now");
+    host.in_trouble = [&] {
+        if (host.heard.size() == 1) steer(session, "now");
     };
     TurnEnd end = run(
         {fail_with({.error = {"ReadFailed", {}}, .transport = ModelFailure::Transport::interrupted}, "Half"),
@@ -152,20 +148,16 @@ TEST_F(TurnTest, RetriesAndASteeringMessageEndsTheWait) {
 }
 
 TEST_F(TurnTest, WaitsForAPersonWhoCanHelp) {
-    using Kind = SteeringDecision::Kind;
+    using Kind = sessions::SteeringDecision::Kind;
     const ModelStep no_credits =
         fail_with(refusal(429, "no more", providers::ProviderErrorClass::quota_exhausted));
     host.person = true;
-    host.input = [&](StepBoundary) {
-        return SteeringDecision{host.heard.empty() ? Kind::none : Kind::retry, {}};
-    };
+    host.in_trouble = [&] { session.inbox->help({.kind = Kind::retry}); };
     EXPECT_EQ(run({no_credits, {.text = "Back."}}).outcome, TurnEnd::Outcome::completed);
     EXPECT_EQ(host.heard, (Texts{"Out of credits", "Retrying (try 2)"}));
 
     host.heard.clear();
-    host.input = [&](StepBoundary) {
-        return SteeringDecision{host.heard.empty() ? Kind::none : Kind::interrupt, {}};
-    };
+    host.in_trouble = [&] { session.inbox->help({.kind = Kind::interrupt}); };
     EXPECT_EQ(run({no_credits}).outcome, TurnEnd::Outcome::interrupted);
 }
 
@@ -196,13 +188,10 @@ TEST_F(TurnTest, GoesOnWithANewTokenOfTheSameLoginOnly) {
     // It waits for the person, who signs in elsewhere.
     host.person = true;
     host.heard.clear();
-    host.input = [&](StepBoundary) {
-        if (!host.heard.empty()) sign_in("newer");
-        return SteeringDecision();
-    };
+    host.in_trouble = [&] { sign_in("newer"); };
     EXPECT_EQ(run({refused(), {.text = "Here."}}).outcome, TurnEnd::Outcome::completed);
     EXPECT_EQ(model->tokens, (Texts{"new", "newer"}));
-    host.input = {};
+    host.in_trouble = {};
 
     ModelStep work = call_tool("note", "a");
     work.before = [&](auto&) { sign_in("other", "t2"); };
@@ -219,11 +208,12 @@ TEST_F(TurnTest, GoesOnWithAnotherModel) {
     std::string asked;
     back.before = [&](const providers::ModelRequest& request) { asked = request.model; };
     host.person = true;
-    host.input = [&](StepBoundary) {
-        if (host.heard.empty() || host.heard.back() != "Out of credits") return SteeringDecision();
+    host.in_trouble = [&] {
+        if (host.heard.back() != "Out of credits") return;
         ModelChoice other = session.route.model;
         other.model = "other";
-        return SteeringDecision{SteeringDecision::Kind::retry, {}, ModelRoute{other, {}}};
+        session.inbox->help(
+            {.kind = sessions::SteeringDecision::Kind::retry, .route = ModelRoute{other, {}}});
     };
     TurnEnd end = run({call_tool("note", "a"), no_credits, back}, "note it");
     EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed);
@@ -285,9 +275,10 @@ TEST_F(TurnTest, FailsWhereAskingAgainIsPointless) {
         ModelFailure failure;
         std::string_view error, heard;
     };
+    const std::string refused = providers::refused_credential_text(CredentialSource::configured, {});
     for (const Case& c :
          {Case{refusal(401, R"({"error":{"message":"Bad key","code":"no_key"}})", unauthorized),
-               "ProviderError", "Bad key"},
+               "ProviderError", refused},
           Case{refusal(429, R"({"error":{"type":"insufficient_quota"}})", quota_exhausted), "ProviderError",
                "API request failed"},
           Case{refusal(400, "This model's maximum context length is 10", invalid_request),
@@ -414,10 +405,8 @@ TEST_F(TurnTest, GoesOnWhereAnEarlierProcessWaited) {
     ASSERT_TRUE(store);
     session.store = std::move(*store);
     std::string log;
-    host.input = [&](StepBoundary) {
-        if (!host.heard.empty() && log.empty())
-            log = home.read("state/sessions/v2/" + session.store->id() + "/log.jsonl");
-        return SteeringDecision();
+    host.in_trouble = [&] {
+        if (log.empty()) log = home.read("state/sessions/v2/" + session.store->id() + "/log.jsonl");
     };
     const ModelStep busy = fail_with(refusal(503, "", providers::ProviderErrorClass::unavailable));
     run({call_tool("note", "a"), busy, {.text = "Back."}}, "go");

@@ -36,12 +36,13 @@ AgentTab::AgentTab(Face& face)
 
 void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint64_t begin) {
     work_ = std::make_unique<AgentWork>(std::move(prepared.session));
-    events_.watch(work_->worker.event_fd());
-    const agent::AgentSession& session = work_->session;
-    session_id_ = session.setup.session_id;
-    title_ = prepared.loaded.title;
+    events_.watch(work_->event_fd());
+    session_ = work_->worker().session();
+    const agent::AgentSession& session = *session_;
     provider_ = session.route.provider;
     store_ = session.store;
+    session_id_ = session.setup.session_id;
+    title_ = prepared.loaded.title;
     model_ = session.route.model;
     used_ = !session.dialogue.history.empty();
     turns_ = static_cast<size_t>(std::ranges::count_if(
@@ -65,7 +66,7 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint6
                                       .extra = {}});
     prompt_.composer().number_images_from(conversation::next_image_id(session.dialogue.history));
     models_.ask();
-    start_next();
+    for (UserContent& prompt : take_waiting()) submit(std::move(prompt));
 }
 
 std::unique_ptr<AgentWork> AgentTab::take_work() {
@@ -75,17 +76,30 @@ std::unique_ptr<AgentWork> AgentTab::take_work() {
 
 void AgentTab::take_events() {
     if (!work_) return;
-    const bool ran = running();
-    for (const agent::SessionEvent& event : work_->worker.take_events()) take(event);
+    for (const agent::SessionEvent& event : work_->take_events()) take(event);
     active_ms_ = monotonic_ms();
-    if (ran && !running()) turn_ended();
 }
 
 void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* state = std::get_if<agent::TurnState>(&event))
         status_.trouble = state->message.empty() ? std::nullopt : std::optional(*state);
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) status_.phase = *phase;
-    if (auto* end = std::get_if<agent::TurnEnd>(&event)) last_outcome_ = end->outcome;
+    if (std::holds_alternative<agent::PromptBegun>(event)) {
+        status_ = {.started_ms = monotonic_ms(), .trouble = {}};
+        running_ = used_ = true;
+        broken_off_ = false;
+    }
+    if (auto* end = std::get_if<agent::TurnEnd>(&event)) {
+        last_outcome_ = end->outcome;
+        ++turns_;
+    }
+    // More may have been begun since it was said.
+    if (std::holds_alternative<agent::AtRest>(event) &&
+        work_->worker().wait(Deadline::in_ms(0), Cancel::never())) {
+        running_ = false;
+        status_ = {};
+        if (ended_) patience_.at(Deadline::in_ms(0));
+    }
     // Its turn failed before it began.
     if (auto* text = std::get_if<agent::SessionText>(&event);
         text && text->kind == agent::SessionText::Kind::returned_prompt)
@@ -101,13 +115,11 @@ void AgentTab::take(const agent::SessionEvent& event) {
         status_.compacting = compaction->state == State::started;
         if (compaction->state == State::done) context_use_ = {};  // the next answer tells
     }
-    if (std::holds_alternative<agent::TurnEnd>(event)) ++turns_;
     transcript_.apply(event);
 }
 
 void AgentTab::stay() {
-    leaving_ = false;
-    if (work_ && !running()) start_next();
+    if (work_) work_->worker().rest(false);
 }
 
 void AgentTab::when_ended(std::function<void()> f) {
@@ -116,104 +128,77 @@ void AgentTab::when_ended(std::function<void()> f) {
     patience_.at(Deadline::in_ms(running() ? kPatienceMs : 0));
 }
 
-void AgentTab::turn_ended() {
-    status_ = {};
-    if (ended_) patience_.at(Deadline::in_ms(0));
-    for (UserContent& unread : work_->worker.take_unread()) waiting_.push_back(std::move(unread));
-    start_next();
-}
-
-void AgentTab::start_next() {
-    if (waiting_.empty() || leaving_) return;
-    UserContent next = std::move(waiting_.front());
-    waiting_.pop_front();
-    start(std::move(next));
-}
-
 void AgentTab::resume() {
     start({.how = agent::PromptBegun::How::resumed, .prompt = std::move(broken_prompt_), .skills = {}});
 }
 
 void AgentTab::compact() {
-    if (!work_ || running()) return;
-    work_->session.route.model = model_;
+    if (!work_ || running_) return;
+    if (!work_->worker().compact({}))
+        return transcript_.add_notice("Compaction was not started. Try /compact again.");
+    running_ = true;
     status_ = {.started_ms = monotonic_ms(), .trouble = {}};
-    if (auto started = work_->worker.compact(); !started)
-        transcript_.add_notice("Compaction was not started. Try /compact again.");
 }
 
 void AgentTab::submit(UserContent prompt) {
-    if (!work_) {
-        waiting_.push_back(std::move(prompt));
-    } else if (work_->worker.running()) {
-        accept(prompt);
-        work_->worker.steer(std::move(prompt));
-    } else {
-        start(std::move(prompt));
-    }
-}
-
-// Should the process die while the prompt waits, it comes back with the session.
-void AgentTab::accept(UserContent& prompt) {
-    if (!store_) return;
-    if (auto id = store_->accept_input(prompt))
-        prompt.input_id = *id;
-    else
-        trace("tui", "a waiting prompt isn't saved: {}", id.error().name);
+    if (!work_) return waiting_.push_back(std::move(prompt));
+    if (!running_) return start({.how = {}, .prompt = std::move(prompt), .skills = {}});
+    sessions::Mail mail;
+    mail.content = std::move(prompt);
+    if (auto posted = session_->inbox->post(std::move(mail)); !posted)
+        trace("tui", "a prompt is lost: {}", posted.error().name);
 }
 
 std::optional<UserContent> AgentTab::take_back() {
-    if (!running()) return std::nullopt;
-    auto prompt = work_->worker.take_back();
-    if (!prompt && !waiting_.empty() && waiting_.back().images.empty()) {
-        prompt = std::move(waiting_.back());
-        waiting_.pop_back();
-    }
-    if (!prompt || !prompt->input_id) return prompt;
-    if (auto done = store_->withdraw_input(prompt->input_id); !done)
-        trace("tui", "a prompt stays among the waiting ones: {}", done.error().name);
-    prompt->input_id = 0;
-    return prompt;
+    if (!running_) return std::nullopt;
+    const std::vector<sessions::Mail> waiting = session_->inbox->waiting();
+    auto newest = std::find_if(waiting.rbegin(), waiting.rend(),
+                               [](const sessions::Mail& mail) { return mail.content.images.empty(); });
+    auto mail = newest == waiting.rend() ? std::nullopt : session_->inbox->take_back(newest->number);
+    return mail ? std::optional(std::move(mail->content)) : std::nullopt;
 }
 
 AgentTab::Unsent AgentTab::leave() {
-    leaving_ = true;
+    if (work_) work_->worker().rest();
     cancel();
-    Unsent unsent;
-    if (!work_) return unsent;
-    for (UserContent& unread : work_->worker.take_unread()) waiting_.push_back(std::move(unread));
-    for (const UserContent& prompt : waiting_) ++(prompt.input_id ? unsent.kept : unsent.lost);
+    Unsent unsent{.lost = waiting_.size()};
+    if (work_)
+        for (const sessions::Mail& mail : session_->inbox->waiting())
+            ++(mail.content.input_id ? unsent.kept : unsent.lost);
     return unsent;
 }
 
 void AgentTab::break_off() {
-    if (!running() || !store_) return;
-    if (auto closed = store_->close(); !closed) trace("tui", "the turn has no end: {}", closed.error().name);
+    if (!running() || !store()) return;
+    if (auto closed = store()->close(); !closed) trace("tui", "the turn has no end: {}", closed.error().name);
 }
 
-void AgentTab::start(UserContent prompt) { start({.how = {}, .prompt = std::move(prompt), .skills = {}}); }
-
 void AgentTab::start(agent::PromptBegun begun) {
-    work_->session.route.model = model_;
+    if (auto started = work_->worker().begin(std::move(begun)); !started)
+        return transcript_.add_notice(
+            Notice{.tone = Notice::Tone::error,
+                   .title = {},
+                   .text = "The turn can't start: " + error_notice(started.error().name),
+                   .extra = {}});
     status_ = {.started_ms = monotonic_ms(), .trouble = {}};
-    used_ = true;
+    running_ = used_ = true;
     broken_off_ = false;
-    if (auto started = work_->worker.start(std::move(begun)); !started)
-        transcript_.add_notice(Notice{.tone = Notice::Tone::error,
-                                      .title = {},
-                                      .text = "The turn can't start: " + error_notice(started.error().name),
-                                      .extra = {}});
 }
 
 void AgentTab::cancel() {
     if (!running()) return;
     status_.stopping = true;
-    work_->worker.cancel();
+    work_->worker().cancel();
+}
+
+void AgentTab::retry() {
+    if (work_) session_->inbox->help({.kind = sessions::SteeringDecision::Kind::retry});
 }
 
 std::vector<std::string> AgentTab::waiting_prompts() const {
     std::vector<std::string> texts;
-    if (work_) texts = work_->worker.waiting();
+    if (work_)
+        for (const sessions::Mail& mail : session_->inbox->waiting()) texts.push_back(mail.content.text);
     for (const UserContent& prompt : waiting_) texts.push_back(prompt.text);
     return texts;
 }
@@ -231,10 +216,10 @@ bool AgentTab::needs_person() const {
 }
 
 void AgentTab::set_model(ModelChoice model) {
-    const bool other_provider = model.provider != model_.provider;
     model_ = std::move(model);
-    if (other_provider && work_) provider_ = providers::select_provider(model_.provider, settings());
-    if (between_tries()) work_->worker.retry(agent::ModelRoute{.model = model_, .credential = {}});
+    if (!work_) return;
+    work_->worker().choose({.model = model_, .credential = {}});
+    provider_ = work_->worker().session()->route.provider;
 }
 
 void say(AgentTab& tab, Notice::Tone tone, std::string_view about, std::string_view text,

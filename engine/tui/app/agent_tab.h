@@ -63,7 +63,7 @@ public:
     bool broken_off() const { return broken_off_; }  // the last turn, by the end of its process
     void resume();                                   // goes on with it
     void compact();                                  // the conversation; only while nothing runs
-    bool running() const { return work_ && work_->worker.running(); }
+    bool running() const { return running_; }
     int64_t active_ms() const { return active_ms_; }  // when something last came of it
     bool stopping() const { return status_.stopping; }
     std::optional<agent::TurnEnd::Outcome> last_outcome() const { return last_outcome_; }
@@ -71,29 +71,28 @@ public:
     // What waits for the person's answer, the oldest first.
     using Question = agent::Questions::Waiting;
     std::vector<Question> questions() const {
-        return work_ ? work_->worker.questions().waiting() : std::vector<Question>();
+        return work_ ? work_->questions().waiting() : std::vector<Question>();
     }
     std::vector<Question> take_new_questions();  // each once
     bool answer(uint64_t question,
                 agent::Questions::Answer answer) {  // false: nobody waits for that any more
-        return work_ && work_->worker.questions().answer(question, std::move(answer));
+        return work_ && work_->questions().answer(question, std::move(answer));
     }
     bool needs_person() const;  // there is trouble with the model that only they can end
-    void retry() {
-        if (work_) work_->worker.retry();
-    }
+    void retry();
     std::vector<std::string> waiting_prompts() const;
 
     // From the next turn on, or the next try of one that waits because of its model.
     const ModelChoice& model() const { return model_; }
     void set_model(ModelChoice model);
     bool between_tries() const { return running() && status_.trouble && !status_.stopping; }
+    // Null until it is open:
     const std::shared_ptr<providers::Provider>& provider() const { return provider_; }
     const std::shared_ptr<sessions::OpenSession>& store() const { return store_; }
     // Only once it is open:
-    const std::shared_ptr<policy::Access>& access() const { return work_->session.access; }
-    const tools::ToolSet& tools() const { return work_->session.setup.tools; }
-    const std::shared_ptr<config::ActiveSettings>& settings() const { return work_->session.settings; }
+    const std::shared_ptr<policy::Access>& access() const { return session_->access; }
+    const tools::ToolSet& tools() const { return session_->setup.tools; }
+    const std::shared_ptr<config::ActiveSettings>& settings() const { return session_->settings; }
 
     const TurnStatus& status() const { return status_; }
     struct ContextUse {
@@ -105,20 +104,16 @@ public:
 
 private:
     void start(agent::PromptBegun begun);
-    void start(UserContent prompt);
-    void start_next();
-    void accept(UserContent& prompt);
     void take_events();
     void take(const agent::SessionEvent& event);
-    void turn_ended();
 
     Transcript transcript_;
     std::unique_ptr<AgentWork> work_;
-    // Copies: the session itself belongs to the turn's thread while one runs.
+    std::shared_ptr<const agent::AgentSession> session_;  // as it was opened
     std::string session_id_, title_;
     std::shared_ptr<providers::Provider> provider_;
     std::shared_ptr<sessions::OpenSession> store_;
-    std::deque<UserContent> waiting_;
+    std::deque<UserContent> waiting_;  // for the session to open
     ModelChoice model_;
     TurnStatus status_;
     ContextUse context_use_;
@@ -127,7 +122,7 @@ private:
     size_t turns_{};
     uint64_t last_question_{};  // that was taken
     int64_t active_ms_{};
-    bool opening_{}, used_{}, broken_off_{}, leaving_{};
+    bool opening_{}, running_{}, used_{}, broken_off_{};
     std::function<void()> ended_;
     Waker events_, patience_;
     Jobs jobs_, choosing_;  // before all that they work on goes

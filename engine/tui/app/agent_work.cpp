@@ -1,26 +1,57 @@
 #include "engine/tui/app/agent_work.h"
 
-#include <poll.h>
+#include <sys/eventfd.h>
+
+#include <utility>
 
 #include "base/trace/trace.h"
 
 namespace zelk::tui {
 
+AgentWork::AgentWork(agent::AgentSession session)
+    : wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
+      questions_([this] { wake(); }),
+      worker_(std::move(session), *this) {}
+
 Result<void> AgentWork::end() {
     constexpr int64_t kPatienceMs = 5000;
-    Deadline patience = Deadline::in_ms(kPatienceMs);
+    const auto store = worker_.session()->store;
     Result<void> closed;
-    worker.cancel();
-    while (worker.running()) {
-        pollfd wait{worker.event_fd(), POLLIN, 0};
-        ::poll(&wait, 1, patience.poll_ms());
-        (void)worker.take_events();
-        if (!patience.passed() || !worker.running()) continue;
+    worker_.rest();
+    worker_.cancel();
+    if (!worker_.wait(Deadline::in_ms(kPatienceMs), Cancel::never())) {
         trace("tui", "an agent doesn't end: drop");
-        patience = {};
-        if (session.store) closed = session.store->close();
+        if (store) closed = store->close();
+        (void)worker_.wait({}, Cancel::never());
     }
-    return session.store ? session.store->close() : closed;
+    return store ? store->close() : closed;
+}
+
+void AgentWork::wake() const { eventfd_write(wake_.get(), 1); }
+
+std::vector<agent::SessionEvent> AgentWork::take_events() {
+    eventfd_t count;
+    eventfd_read(wake_.get(), &count);
+    std::lock_guard lock(mutex_);
+    return std::exchange(events_, {});
+}
+
+void AgentWork::report(const agent::SessionEvent& event) {
+    {
+        std::lock_guard lock(mutex_);
+        events_.push_back(event);
+        if (events_.size() > 1) return;  // the loop knows already
+    }
+    wake();
+}
+
+Result<policy::ApprovalAnswer> AgentWork::approve(const policy::ApprovalRequest& request,
+                                                  const Cancel& cancel) {
+    return std::get<policy::ApprovalAnswer>(TRY(questions_.ask(request, cancel)));
+}
+
+Result<Texts> AgentWork::ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) {
+    return std::get<Texts>(TRY(questions_.ask(questions, cancel)));
 }
 
 }  // namespace zelk::tui

@@ -420,6 +420,7 @@ void Transcript::apply(const agent::SessionEvent& event) {
     if (auto* text = std::get_if<agent::SessionText>(&event)) return state.take(*text);
     if (auto* activity = std::get_if<agent::ToolActivity>(&event)) return state.take(*activity);
     if (auto* begun = std::get_if<agent::PromptBegun>(&event)) return state.begin(*begun);
+    if (auto* mail = std::get_if<sessions::Mail>(&event)) return state.add(mail->content);
     if (auto* end = std::get_if<agent::TurnEnd>(&event)) return state.take(*end);
     if (auto* output = std::get_if<agent::CommandOutput>(&event)) {
         auto card = state.cards.find(output->call_id);

@@ -15,10 +15,10 @@ rpc::Id request_id(json::Value value);
 
 // What the client sends, in its order. A thread of its own reads ahead: answers to our requests reach those
 // who wait for them, and a request that takes long can be taken back, while the requests' thread is busy.
-class Inbox {
+class RequestQueue {
 public:
-    Inbox(int input, Client& client) : input_(input), client_(client) {}
-    ~Inbox();
+    RequestQueue(int input, Client& client) : input_(input), client_(client) {}
+    ~RequestQueue();
     Result<void> start();
 
     struct Incoming {

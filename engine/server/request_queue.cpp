@@ -1,4 +1,4 @@
-#include "engine/server/inbox.h"
+#include "engine/server/request_queue.h"
 
 #include "base/trace/trace.h"
 #include "engine/server/errors.h"
@@ -18,7 +18,7 @@ rpc::Id request_id(json::Value value) {
     return id;
 }
 
-Inbox::~Inbox() {
+RequestQueue::~RequestQueue() {
     stop_.request();
     {
         std::lock_guard lock(mutex_);
@@ -27,12 +27,12 @@ Inbox::~Inbox() {
     changed_.notify_all();
 }
 
-Result<void> Inbox::start() {
+Result<void> RequestQueue::start() {
     reader_ = TRY(Thread::start("acp-input", [this] { read(); }));
     return {};
 }
 
-void Inbox::push(Item item, size_t bytes) {
+void RequestQueue::push(Item item, size_t bytes) {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return ended_ || bytes_ < kMostWaitingBytes; });
     bytes_ += bytes;
@@ -40,13 +40,13 @@ void Inbox::push(Item item, size_t bytes) {
     changed_.notify_all();
 }
 
-void Inbox::post(std::function<void()> work) {
+void RequestQueue::post(std::function<void()> work) {
     std::lock_guard lock(mutex_);
     items_.emplace_back(std::move(work), 0);
     changed_.notify_all();
 }
 
-void Inbox::read() {
+void RequestQueue::read() {
     Cancel::Callback on_gone(client_.gone(), [this] { stop_.request(); });
     rpc::LineReader lines(input_);
     for (;;) {
@@ -74,7 +74,7 @@ void Inbox::read() {
 }
 
 // The notification is handled in its turn as well: what it names may be a prompt that runs by then.
-void Inbox::take_back(const rpc::Frame& notification) {
+void RequestQueue::take_back(const rpc::Frame& notification) {
     std::lock_guard lock(mutex_);
     if (!handled_.cancel) return;
     bool meant = false;
@@ -86,7 +86,7 @@ void Inbox::take_back(const rpc::Frame& notification) {
     if (meant) handled_.cancel->request();
 }
 
-std::optional<Inbox::Incoming> Inbox::next() {
+std::optional<RequestQueue::Incoming> RequestQueue::next() {
     for (;;) {
         std::unique_lock lock(mutex_);
         handled_ = {};

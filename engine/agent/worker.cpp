@@ -1,0 +1,160 @@
+#include "engine/agent/worker.h"
+
+#include <utility>
+
+#include "base/trace/trace.h"
+#include "engine/agent/compaction/compact.h"
+#include "engine/agent/turn/start.h"
+
+namespace zelk::agent {
+
+Worker::Worker(AgentSession session, TurnHost& host) : host_(host), session_(std::move(session)) {
+    publish();
+    alive_ = true;  // as if it were: nobody starts the thread meanwhile, which listens too
+    listen();
+    std::lock_guard lock(mutex_);
+    alive_ = false;
+    if (woken_) (void)wake();
+}
+
+Worker::~Worker() {
+    {
+        std::lock_guard lock(mutex_);
+        closing_ = resting_ = true;
+        orders_.clear();
+        if (running_) running_->request();
+    }
+    thread_.join();
+    on_news_.reset();
+}
+
+std::shared_ptr<const AgentSession> Worker::session() const {
+    std::lock_guard lock(mutex_);
+    return published_;
+}
+
+// What only a turn may touch isn't in it.
+void Worker::publish() {
+    auto now = std::make_shared<AgentSession>(session_);
+    now->dialogue.memory.reset();
+    std::lock_guard lock(mutex_);
+    if (chosen_) take_route(*now, *chosen_);
+    published_ = std::move(now);
+}
+
+Result<void> Worker::begin(PromptBegun prompt) { return add({.what = std::move(prompt), .cancel = {}}); }
+Result<void> Worker::compact(std::string instructions) {
+    return add({.what = std::move(instructions), .cancel = {}});
+}
+
+Result<void> Worker::add(Order order) {
+    std::lock_guard lock(mutex_);
+    orders_.push_back(std::move(order));
+    auto woken = wake();
+    if (!woken) orders_.pop_back();
+    return woken;
+}
+
+void Worker::choose(ModelRoute route) {
+    {
+        std::lock_guard lock(mutex_);
+        auto now = std::make_shared<AgentSession>(*published_);
+        take_route(*now, route);
+        published_ = std::move(now);
+        chosen_ = route;
+        if (!running_) return;
+    }
+    session()->inbox->help({.kind = sessions::SteeringDecision::Kind::retry, .route = std::move(route)});
+}
+
+void Worker::cancel() {
+    std::vector<Cancel> all;
+    {
+        std::lock_guard lock(mutex_);
+        if (running_) all.push_back(*running_);
+        for (const Order& order : orders_) all.push_back(order.cancel);
+    }
+    for (const Cancel& one : all) one.request();
+}
+
+void Worker::rest(bool on) {
+    std::lock_guard lock(mutex_);
+    if (std::exchange(resting_, on) && !on) (void)wake();
+}
+
+Result<void> Worker::wait(Deadline until, const Cancel& cancel) const {
+    std::unique_lock lock(mutex_);
+    return wait_until(lock, changed_, until, cancel, [&] { return at_rest_; });
+}
+
+// Has the thread look for work; with the lock.
+Result<void> Worker::wake() {
+    if (closing_) return fail("Cancelled");
+    if (!alive_) thread_ = TRY(Thread::start("turn", [this] { run(); }));
+    alive_ = woken_ = true;
+    at_rest_ = false;
+    return {};
+}
+
+// The inbox tells once that something came. From then on the thread looks by itself, and listens again before
+// it ends.
+void Worker::listen() {
+    on_news_.reset();
+    on_news_.emplace(session_.inbox->news(), [this] {
+        std::lock_guard lock(mutex_);
+        if (resting_) return;
+        if (auto woken = wake(); !woken) trace("agent", "mail has to wait: {}", woken.error().name);
+    });
+}
+
+void Worker::run() {
+    for (;;) {
+        while (auto order = next()) {
+            carry_out(*order);
+            publish();
+            std::lock_guard lock(mutex_);
+            running_.reset();
+        }
+        host_.report(AtRest{});
+        listen();
+        std::lock_guard lock(mutex_);
+        if (woken_ && !closing_) continue;
+        alive_ = false;
+        return;
+    }
+}
+
+std::optional<Worker::Order> Worker::next() {
+    std::lock_guard lock(mutex_);
+    woken_ = false;
+    std::optional<Order> order;
+    if (!orders_.empty()) {
+        order = std::move(orders_.front());
+        orders_.pop_front();
+    } else if (auto mail = resting_ ? std::nullopt : session_.inbox->take_next()) {
+        using How = PromptBegun::How;
+        order = Order{.what = PromptBegun{.how = mail->skills.empty() ? How::typed : How::with_skills,
+                                          .prompt = std::move(mail->content),
+                                          .skills = std::move(mail->skills)},
+                      .cancel = {}};
+    }
+    if (order) {
+        running_ = order->cancel;
+        if (chosen_) take_route(session_, *std::exchange(chosen_, std::nullopt));
+    } else {
+        at_rest_ = true;
+        changed_.notify_all();
+    }
+    return order;
+}
+
+void Worker::carry_out(const Order& order) {
+    if (const auto* prompt = std::get_if<PromptBegun>(&order.what)) {
+        run_prompt(session_, *prompt, host_, order.cancel);
+        session_.dialogue.crashes = 0;  // this process outlived it
+    } else {
+        (void)compact_session(session_, host_, std::get<std::string>(order.what), order.cancel);
+    }
+}
+
+}  // namespace zelk::agent
