@@ -120,16 +120,14 @@ CompletionTables make_tables() {
 
 std::vector<std::string> setting_names(bool only_preferences) {
     std::vector<std::string> names;
-    auto add_name = [&](std::string name) {
-        if (!only_preferences || contains(config::preference_keys(), name)) names.push_back(std::move(name));
-    };
     for (const config::SettingsKey& key : config::settings_keys()) {
         if (key.no_longer_used() || key.kind == config::KeyKind::refused || key.is(config::kIgnored) ||
             !key.successor.empty())
             continue;
-        if (key.switches.empty()) add_name(std::string(key.name));
+        auto fits = [&](uint8_t flags) { return !only_preferences || (flags & config::kPreference); };
+        if (key.switches.empty() && fits(key.flags)) names.emplace_back(key.name);
         for (const config::Switch& one : key.switches)
-            add_name(std::string(key.name).append(".").append(one.name));
+            if (fits(one.flags)) names.emplace_back(one.key);
     }
     return names;
 }

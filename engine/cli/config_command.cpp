@@ -295,8 +295,8 @@ Result<int> change(const Request& request) {
         if (auto problem = shortcut_problem(*chord, value, sets)) return complain(request, *problem, 2);
         change.shortcut = {.key = std::string(*chord), .command = {}, .preset_json = {}, .check = {}};
         (value.starts_with('{') ? change.shortcut->preset_json : change.shortcut->command) = value;
-    } else if (!sets &&
-               (config::placed_tool(request.key) || contains(config::preference_keys(), request.key))) {
+    } else if (const config::Setting* setting = config::find_setting(request.key);
+               !sets && (config::placed_tool(request.key) || (setting && setting->is(config::kPreference)))) {
         change.reset.push_back(request.key);
     } else {
         auto typed = config::parse_typed_value(request.key, request.value);

@@ -11,102 +11,6 @@
 namespace zelk::config {
 namespace {
 
-// What a key stands for in the settings.
-struct Member {
-    std::string_view key;
-    void (*take)(Settings& to, const Settings& from);
-    bool (*same)(const Settings& a, const Settings& b);  // null: it is changed in the files
-};
-template <auto kFirst, auto... kRest>
-constexpr auto& at(auto& settings) {
-    if constexpr (sizeof...(kRest) > 0)
-        return at<kRest...>(settings.*kFirst);
-    else
-        return settings.*kFirst;
-}
-template <auto... kPath>
-void take(Settings& to, const Settings& from) {
-    at<kPath...>(to) = at<kPath...>(from);
-}
-template <auto... kPath>
-bool same(const Settings& a, const Settings& b) {
-    return at<kPath...>(a) == at<kPath...>(b);
-}
-template <auto... kPath>
-constexpr Member value(std::string_view key) {
-    return {key, take<kPath...>, same<kPath...>};
-}
-template <auto... kPath>
-constexpr Member filed(std::string_view key) {
-    return {key, take<kPath...>, nullptr};
-}
-
-// A provider is bound to its connection as it was declared: one never changes without the other.
-void take_providers(Settings& to, const Settings& from) {
-    to.connections = from.connections;
-    to.provider = from.provider;
-}
-
-using S = Settings;
-using Line = Settings::StatusLine;
-using Sound = Settings::Sound;
-constexpr Member kMembers[]{
-    filed<&S::additional_directories>("additional_directories"),
-    value<&S::auto_compact_percent>("auto_compact_percent"),
-    value<&S::auto_upgrade>("auto_upgrade"),
-    value<&S::cache_warming>("cache_warming"),
-    value<&S::collapse_tool_calls>("collapse_tool_calls"),
-    value<&S::project_instructions>("context"),
-    filed<&S::context_limits>("context_limits"),
-    value<&S::credential_source>("credential_source"),
-    value<&S::effort>("effort"),
-    value<&S::hooks>("experimental.hooks"),
-    value<&S::monitor>("experimental.monitor"),
-    value<&S::sandbox_execution>("experimental.sandbox_execution"),
-    value<&S::workspace_capture>("experimental.workspace_capture"),
-    value<&S::fast_mode>("fast_mode"),
-    value<&S::fast_mode_model_bound>("fast_mode_model_bound"),
-    value<&S::first_call_tool_choice>("first_call_tool_choice"),
-    filed<&S::gateway_endpoint>("gateway_endpoint"),
-    value<&S::korv_resume_rule>("korv_resume_rule"),
-    value<&S::korv_session_rename>("korv_session_rename"),
-    value<&S::language>("language"),
-    value<&S::max_agent_steps>("max_agent_steps"),
-    value<&S::max_tool_result_bytes>("max_tool_result_bytes"),
-    value<&S::message_background>("message_background"),
-    filed<&S::models>("models"),
-    filed<&S::permission_rules>("permission"),
-    value<&S::permission_mode>("permission_mode"),
-    value<&S::prompt_history>("prompt_history.enabled"),
-    {"provider", take_providers, same<&S::provider>},
-    value<&S::provider_order>("provider_order"),
-    value<&S::provider_strict>("provider_strict"),
-    {"providers", take_providers, nullptr},
-    value<&S::review_model>("review_model"),
-    value<&S::sandbox_project>("sandbox_project"),
-    value<&S::sandbox_team>("sandbox_team"),
-    value<&S::session_titles>("session_titles"),
-    filed<&S::shortcuts>("shortcuts"),
-    value<&S::skill_symlink_authorities>("skill_symlink_authorities"),
-    value<&S::slash_menu_categories>("slash_menu_categories"),
-    value<&S::sound, &Sound::attention_required>("sound.attention_required"),
-    value<&S::sound, &Sound::max>("sound.max"),
-    value<&S::sound, &Sound::turn_end>("sound.turn_end"),
-    value<&S::status_line, &Line::context>("status_line.context"),
-    value<&S::status_line, &Line::session>("status_line.session"),
-    value<&S::status_line, &Line::workspace>("status_line.workspace"),
-    value<&S::theme>("theme"),
-    filed<&S::tools_on_demand>("tool_placement"),
-    value<&S::ultrafast_mode>("ultrafast_mode"),
-    value<&S::update_channel>("update_channel"),
-    value<&S::yolo_acknowledged>("yolo_acknowledged"),
-};
-
-const Member* find_member(std::string_view key) {
-    auto found = std::ranges::find(kMembers, key, &Member::key);
-    return found == std::end(kMembers) ? nullptr : found;
-}
-
 bool is_below(std::string_view key, std::string_view above) {
     return key == above || (key.starts_with(above) && key.substr(above.size()).starts_with('.'));
 }
@@ -120,14 +24,14 @@ std::optional<std::string_view> provider_of_model(std::string_view key) {
 }
 
 bool can_change(std::string_view key) {
-    const Member* member = find_member(key);
-    return (member && member->same) || placed_tool(key) || provider_of_model(key);
+    const Setting* setting = find_setting(key);
+    return (setting && setting->member->same) || placed_tool(key) || provider_of_model(key);
 }
 
 bool same_value(std::string_view key, const Settings& a, const Settings& b) {
     if (auto tool = placed_tool(key)) return is_on_demand(a, *tool) == is_on_demand(b, *tool);
     if (auto provider = provider_of_model(key)) return saved_model(a, *provider) == saved_model(b, *provider);
-    return find_member(key)->same(a, b);
+    return find_setting(key)->member->same(a, b);
 }
 
 void take_value(std::string_view key, LoadedSettings& to, const LoadedSettings& from) {
@@ -139,7 +43,7 @@ void take_value(std::string_view key, LoadedSettings& to, const LoadedSettings& 
         if (auto model = saved_model(from.settings, *provider); !model.empty())
             to.settings.models.push_back({std::string(*provider), std::string(model)});
     } else {
-        find_member(key)->take(to.settings, from.settings);
+        find_setting(key)->member->take(to.settings, from.settings);
     }
     std::erase_if(to.sources, [&](const auto& source) { return is_below(source.key, key); });
     for (const LoadedSettings::KeySource& source : from.sources)
@@ -164,8 +68,8 @@ Result<Texts> members_of(const Texts& keys) {
         const size_t before = found.size();
         if (placed_tool(key) || provider_of_model(key)) found.emplace_back(key);
         if (shortcut_chord(key)) key = "shortcuts";
-        for (const Member& member : kMembers)
-            if (is_below(member.key, key)) found.emplace_back(member.key);
+        for (const Setting& setting : all_settings())
+            if (is_below(setting.key, key)) found.emplace_back(setting.key);
         if (found.size() == before) return fail("UnknownConfigSetting", asked);
     }
     return found;

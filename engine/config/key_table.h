@@ -6,9 +6,16 @@
 #include <string_view>
 #include <vector>
 
+namespace zelk::json {
+class Value;
+}
+
 // Every key that may stand in settings.json, in a workspace's entry there, or in .zelk.json. Reader, writer,
-// `zelk config`, the JSON schema and the doctor share this table.
+// running sessions, `zelk config`, the JSON schema and the doctor share this table: a setting is a row here
+// and a member of Settings.
 namespace zelk::config {
+
+struct Settings;
 
 enum class KeyKind : uint8_t {
     none,
@@ -25,8 +32,24 @@ enum class KeyKind : uint8_t {
     refused  // a file that holds it isn't used
 };
 
+// Where a key's value stands in the record.
+enum class Reading { taken, ignored, wrong_type, wrong_value };
+struct Member {
+    void (*take)(Settings& to, const Settings& from) = nullptr;
+    bool (*same)(const Settings& a, const Settings& b) = nullptr;  // null: it is changed in the files only
+    std::string (*show)(const Settings&) = nullptr;  // as JSON; empty: nothing is set. Null: ask its file
+    Reading (*read)(Settings&, const json::Value&) = nullptr;  // null: it has a reader of its own
+    std::string_view wrong_type{}, wrong_value{};              // the errors of a file
+    int64_t least{}, most{};                                   // of a number
+};
+
 struct Switch {
-    std::string_view name, description;
+    std::string_view key, description;  // "sound.max"
+    uint8_t flags{};
+    Member member{};
+    std::string_view kept_as{};
+
+    std::string_view name() const { return key.substr(key.find('.') + 1); }
 };
 struct ObjectProperty {
     std::string_view name, description, pattern;
@@ -40,7 +63,8 @@ enum KeyFlags : uint8_t {
     kGlobalOnly = 4,     // at the top of settings.json only
     kIgnored = 8,        // has no effect
     kKeyedMap = 16,      // its members' names are the user's
-    kSimpleName = 32,    // letters, digits, "-", "_", "."
+    kPreference = 64,    // `zelk config set` and `unset` change it
+    kForAll = 128        // set by the user, it no longer has another value in workspaces
 };
 
 struct SettingsKey {
@@ -51,11 +75,13 @@ struct SettingsKey {
     std::span<const Switch> switches{};
     std::string_view hidden_switch{}, older_switch{};  // accepted, but in no schema
     std::span<const std::string_view> words{};         // what a string may be
-    std::optional<int64_t> minimum{}, maximum{};
-    size_t max_items{};                            // 0: no limit
-    std::string_view replaced_by{};                // the dotted key that holds this value now
-    std::string_view successor{};                  // the newer name of this object
-    std::span<const ObjectProperty> properties{};  // all are required
+    size_t max_items{};                                // 0: no limit
+    std::string_view replaced_by{};                    // the dotted key that holds this value now
+    std::string_view successor{};                      // the newer name of this object
+    std::span<const ObjectProperty> properties{};      // all are required
+    Member member{};                                   // of a group: only the error for what is no object
+    std::string_view kept_as{};  // the copy of a file whose workspaces lose their value; empty: none
+    std::string_view instead{};  // how it is changed, where `zelk config set` doesn't; "@": the file
 
     bool is(KeyFlags flag) const { return flags & flag; }
     bool has_switch(std::string_view switch_name) const;  // hidden ones too
@@ -65,9 +91,19 @@ struct SettingsKey {
 std::span<const SettingsKey> settings_keys();  // 59, in alphabetical order but for later renamings
 const SettingsKey* find_settings_key(std::string_view name);
 
-// The dotted keys that `zelk config set` and `unset` change, besides tool_placement.<tool> and
-// shortcuts.<chord>.
-std::span<const std::string_view> preference_keys();
+// Each value that stands in the record, under its dotted key.
+struct Setting {
+    std::string_view key;
+    const SettingsKey* row{};  // its own, or its group's
+    const Member* member{};
+    uint8_t flags{};
+    std::string_view kept_as;
+
+    bool is(KeyFlags flag) const { return flags & flag; }
+    bool is_switch() const { return row->kind == KeyKind::boolean || row->kind == KeyKind::switch_group; }
+};
+std::span<const Setting> all_settings();
+const Setting* find_setting(std::string_view dotted_key);
 
 // "statusLine.context" is "status_line.context" now; other names come back as they are.
 std::string_view current_key_name(std::string_view name);

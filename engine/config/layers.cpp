@@ -6,6 +6,7 @@
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/config/connection_checks.h"
+#include "engine/config/key_table.h"
 #include "engine/config/shortcuts.h"
 #include "engine/config/words.h"
 
@@ -25,15 +26,13 @@ public:
         if (layer_ == Layer::user) {
             TRY(connections());
             read_shortcuts();
-            text("language", out_.language);
             endpoint();
         }
         if (layer_ != Layer::project) {
             if (object_["skill_match_fuzzy"]) return fail("RetiredSkillMatchFuzzy");
-            TRY(models_and_modes());
-            TRY(tools());
-            TRY(switches());
-            TRY(appearance());
+            TRY(all_models());
+            TRY(context_limits());
+            TRY(tool_placement());
             if (json::Value rules = object_["permission"]) {
                 std::vector<PermissionRule> more = TRY(parse_permission_rules(rules));
                 for (PermissionRule& rule : more) {
@@ -43,7 +42,8 @@ public:
                 note("permission");
             }
         }
-        return everywhere();
+        for (const SettingsKey& key : settings_keys()) TRY(key.switches.empty() ? value(key) : group(key));
+        return {};
     }
 
     // Only what decides where prompts go.
@@ -52,7 +52,7 @@ public:
             TRY(connections());
             endpoint();
         }
-        TRY(provider());
+        TRY(value(*find_settings_key("provider")));
         return models();
     }
 
@@ -64,49 +64,52 @@ private:
                                             : Source::workspace);
     }
 
-    Result<void> boolean(std::string_view key, bool& out, std::string_view wrong_type) {
-        return member(object_, key, key, out, wrong_type);
-    }
-    Result<void> member(const json::Value& object, std::string_view name, std::string_view dotted, bool& out,
-                        std::string_view wrong_type) {
-        json::Value value = object[name];
-        if (!value) return {};
-        if (!value.boolean()) return fail(wrong_type);
-        out = *value.boolean();
-        note(dotted);
-        return {};
+    bool may_stand(const Setting& setting) const {
+        if (layer_ == Layer::project) return setting.row->is(kProjectFile);
+        return layer_ == Layer::user || !setting.is(kGlobalOnly);
     }
 
-    // A value in words: `parse` turns the text into what the setting holds.
-    Result<void> words(std::string_view key, auto& out, auto parse, std::string_view wrong_type,
-                       std::string_view refused) {
-        json::Value value = object_[key];
-        if (!value) return {};
-        if (!value.string()) return fail(wrong_type);
-        auto parsed = parse(*value.string());
-        if (!parsed) return fail(refused);
-        out = *std::move(parsed);
-        note(key);
-        return {};
-    }
-
-    Result<void> integer(std::string_view key, int64_t least, int64_t most, auto& out,
-                         std::string_view wrong_type, std::string_view refused) {
-        json::Value value = object_[key];
-        if (!value) return {};
-        auto number = value.integer();
-        if (!number) return fail(wrong_type);
-        if (*number < least || *number > most) return fail(refused);
-        out = static_cast<std::remove_reference_t<decltype(out)>>(*number);
-        note(key);
-        return {};
-    }
-
-    void text(std::string_view key, std::string& out) {
-        if (auto value = object_[key].text(); !value.empty()) {
-            out = value;
-            note(key);
+    Result<void> take(const Setting& setting, const json::Value& value) {
+        Settings unused;  // a workspace doesn't choose the release, yet its word must be one
+        const bool counts = layer_ != Layer::workspace || setting.key != "update_channel";
+        switch (setting.member->read(counts ? out_ : unused, value)) {
+            case Reading::taken:
+                if (counts) note(setting.key);
+                break;
+            case Reading::ignored: break;
+            case Reading::wrong_type:
+                if (setting.member->wrong_type.empty())
+                    break;  // told nowhere, and no reason to leave the file
+                return fail(setting.member->wrong_type);
+            case Reading::wrong_value: return fail(setting.member->wrong_value);
         }
+        return {};
+    }
+
+    Result<void> value(const SettingsKey& key) {
+        const Setting* setting = find_setting(key.name);
+        json::Value value = object_[key.name];
+        if (!value || !setting || !setting->member->read || !may_stand(*setting)) return {};
+        return take(*setting, value);
+    }
+
+    // Older names without complaint: what the newer object holds replaces them.
+    Result<void> group(const SettingsKey& key) {
+        if (!key.successor.empty() || (layer_ == Layer::project && !key.is(kProjectFile))) return {};
+        json::Value now = object_[key.name], before;
+        if (now && !now.is(json::Kind::object) && !key.member.wrong_type.empty())
+            return fail(key.member.wrong_type);
+        for (const SettingsKey& older : settings_keys())
+            if (older.successor == key.name) before = object_[older.name];
+        for (const Switch& one : key.switches) {
+            const Setting& setting = *find_setting(one.key);
+            if (!may_stand(setting)) continue;
+            if (json::Value value = now[one.name()])
+                TRY(take(setting, value));
+            else if (before[one.name()].boolean())
+                TRY(take(setting, before[one.name()]));
+        }
+        return {};
     }
 
     Result<void> connections() {
@@ -140,11 +143,6 @@ private:
         }
     }
 
-    Result<void> provider() {
-        return words("provider", out_.provider, parse_provider, "InvalidProviderType",
-                     "InvalidProviderValue");
-    }
-
     Result<void> save_model(std::string_view provider, const json::Value& value, std::string_view wrong_type,
                             std::string_view refused) {
         auto model = value.string();
@@ -174,166 +172,38 @@ private:
         return {};
     }
 
-    Result<void> models_and_modes() {
-        TRY(integer("auto_compact_percent", 10, 80, out_.auto_compact_percent,
-                    "InvalidAutoCompactPercentType", "InvalidAutoCompactPercentValue"));
+    Result<void> all_models() {
         if (json::Value model = object_["model"])
             TRY(save_model("gateway", model, "InvalidModelType", "InvalidModelValue"));
-        TRY(provider());
         if (json::Value model = object_["codex_model"])
             TRY(save_model("codex", model, "InvalidCodexModelType", "InvalidCodexModelValue"));
         if (json::Value model = object_["grok_model"])
             TRY(save_model("grok", model, "InvalidGrokModelType", "InvalidGrokModelValue"));
-        TRY(models());
-        TRY(words("permission_mode", out_.permission_mode, parse_permission_mode, "InvalidPermissionModeType",
-                  "InvalidPermissionMode"));
-        TRY(words("credential_source", out_.credential_source, parse_credential_source,
-                  "InvalidCredentialSourceType", "InvalidCredentialSource"));
-        return boolean("yolo_acknowledged", out_.yolo_acknowledged, "InvalidYoloAcknowledgedType");
+        return models();
     }
 
-    Result<void> tools() {
+    Result<void> context_limits() {
         if (json::Value limits = object_["context_limits"]) {
             using enum ContextLimit::From;
             out_.context_limits = TRY(parse_context_limits(limits, out_.context_limits,
                                                            layer_ == Layer::workspace ? workspace : user));
             note("context_limits");
         }
-        if (json::Value placement = object_["tool_placement"]) {
-            if (!placement.is(json::Kind::object)) return fail("InvalidToolPlacementType");
-            for (auto [tool, value] : placement.members()) {
-                if (!is_movable_tool(tool)) return fail("UnknownToolPlacementTool");
-                auto place = parse_tool_placement(value.text());
-                if (!place) return fail("InvalidToolPlacementValue");
-                place_tool(out_, tool, place->on_demand);
-                note("tool_placement." + std::string(tool));
-            }
-        }
-        if (json::Value choice = object_["first_call_tool_choice"]) {
-            if (!choice.string()) return fail("InvalidFirstCallToolChoiceType");
-            std::string_view word = trim(choice.text());
-            bool none = equal_ignoring_case(word, "none");
-            if (none || equal_ignoring_case(word, "auto")) {
-                out_.first_call_tool_choice =
-                    none ? Settings::FirstToolChoice::none : Settings::FirstToolChoice::auto_;
-                note("first_call_tool_choice");
-            } else if (!word.empty()) {
-                trace("config", "first_call_tool_choice has an unknown word");
-            }
-        }
-        if (json::Value reviewer = object_["review_model"]) {
-            if (!reviewer.string()) return fail("InvalidReviewModelType");
-            std::string_view model = trim(reviewer.text());
-            if (!model.empty()) {
-                if (!is_model_id(model)) return fail("InvalidReviewModelValue");
-                out_.review_model = model;
-                note("review_model");
-            }
-        }
-        auto name = [](std::string_view word) {
-            return is_sandbox_name(word) ? std::optional<std::string>(word) : std::nullopt;
-        };
-        TRY(words("sandbox_team", out_.sandbox_team, name, "InvalidSandboxTeamType",
-                  "InvalidSandboxTeamValue"));
-        return words("sandbox_project", out_.sandbox_project, name, "InvalidSandboxProjectType",
-                     "InvalidSandboxProjectValue");
-    }
-
-    Result<void> switches() {
-        TRY(boolean("fast_mode", out_.fast_mode, "InvalidFastModeType"));
-        TRY(boolean("ultrafast_mode", out_.ultrafast_mode, "InvalidUltrafastModeType"));
-        TRY(boolean("fast_mode_model_bound", out_.fast_mode_model_bound, "InvalidFastModeBindingType"));
-        TRY(boolean("slash_menu_categories", out_.slash_menu_categories, "InvalidSlashMenuCategoriesType"));
-        TRY(boolean("collapse_tool_calls", out_.collapse_tool_calls, "InvalidCollapseToolCallsType"));
-        TRY(boolean("session_titles", out_.session_titles, "InvalidSessionTitlesType"));
-        TRY(boolean("cache_warming", out_.cache_warming, "InvalidCacheWarmingType"));
-        TRY(boolean("korv_session_rename", out_.korv_session_rename, "InvalidKorvSessionRenameType"));
-        TRY(boolean("message_background", out_.message_background, "InvalidMessageBackgroundType"));
-        TRY(boolean("auto_upgrade", out_.auto_upgrade, "InvalidAutoUpgradeType"));
-        TRY(boolean("korv_resume_rule", out_.korv_resume_rule, "InvalidKorvResumeRuleType"));
-        auto channel = out_.update_channel;
-        TRY(words("update_channel", channel, parse_update_channel, "InvalidUpdateChannelType",
-                  "InvalidUpdateChannelValue"));
-        if (layer_ == Layer::user) out_.update_channel = channel;  // a workspace doesn't choose the release
         return {};
     }
 
-    Result<void> appearance() {
-        if (json::Value theme = object_["theme"]; theme && !theme.string()) return fail("InvalidThemeType");
-        text("theme", out_.theme);
-        if (json::Value folders = object_["skill_symlink_authorities"]) {
-            out_.skill_symlink_authorities = TRY(parse_symlink_authorities(folders));
-            note("skill_symlink_authorities");
+    Result<void> tool_placement() {
+        json::Value placement = object_["tool_placement"];
+        if (!placement) return {};
+        if (!placement.is(json::Kind::object)) return fail("InvalidToolPlacementType");
+        for (auto [tool, value] : placement.members()) {
+            if (!is_movable_tool(tool)) return fail("UnknownToolPlacementTool");
+            auto place = parse_tool_placement(value.text());
+            if (!place) return fail("InvalidToolPlacementValue");
+            place_tool(out_, tool, place->on_demand);
+            note("tool_placement." + std::string(tool));
         }
-        if (json::Value history = object_["prompt_history"]) {
-            if (!history.is(json::Kind::object)) return fail("InvalidPromptHistoryType");
-            TRY(member(history, "enabled", "prompt_history.enabled", out_.prompt_history,
-                       "InvalidPromptHistoryEnabledType"));
-        }
-        if (json::Value experimental = object_["experimental"]) {
-            if (!experimental.is(json::Kind::object)) return fail("InvalidExperimentalType");
-            TRY(member(experimental, "hooks", "experimental.hooks", out_.hooks,
-                       "InvalidExperimentalHooksType"));
-            TRY(member(experimental, "workspace_capture", "experimental.workspace_capture",
-                       out_.workspace_capture, "InvalidExperimentalWorkspaceCaptureType"));
-            TRY(member(experimental, "sandbox_execution", "experimental.sandbox_execution",
-                       out_.sandbox_execution, "InvalidExperimentalSandboxExecutionType"));
-            TRY(member(experimental, "monitor", "experimental.monitor", out_.monitor,
-                       "InvalidExperimentalMonitorType"));
-        }
-        if (object_["effort"].is(json::Kind::null)) {
-            out_.effort = "auto";
-            note("effort");
-        } else {
-            TRY(words("effort", out_.effort, parse_effort, "InvalidEffortType", "InvalidEffortValue"));
-        }
-
-        // The older names first and without complaint: what the newer object holds replaces them.
-        struct Item {
-            std::string_view name, dotted, wrong_type;
-            bool& out;
-        };
-        auto group = [&](std::string_view older, std::string_view newer,
-                         std::initializer_list<Item> items) -> Result<void> {
-            json::Value before = object_[older], now = object_[newer];
-            for (const Item& item : items) {
-                if (before[item.name].boolean() && !now[item.name]) {
-                    item.out = *before[item.name].boolean();
-                    note(item.dotted);
-                }
-                TRY(member(now, item.name, item.dotted, item.out, item.wrong_type));
-            }
-            return {};
-        };
-        auto& line = out_.status_line;
-        Item context{"context", "status_line.context", "InvalidStatusLineContextType", line.context};
-        Item session{"session", "status_line.session", "InvalidStatusLineSessionType", line.session};
-        Item workspace{"workspace", "status_line.workspace", "InvalidStatusLineWorkspaceType",
-                       line.workspace};
-        if (layer_ == Layer::workspace)
-            TRY(group("statusLine", "status_line", {context, session}));
-        else
-            TRY(group("statusLine", "status_line", {context, session, workspace}));
-        auto& sound = out_.sound;
-        return group("notifications", "sound",
-                     {{"turn_end", "sound.turn_end", "InvalidNotificationTurnEndType", sound.turn_end},
-                      {"attention_required", "sound.attention_required",
-                       "InvalidNotificationAttentionRequiredType", sound.attention_required},
-                      {"max", "sound.max", "InvalidNotificationMaxType", sound.max}});
-    }
-
-    // The keys that a project may set for everyone who works on it.
-    Result<void> everywhere() {
-        if (json::Value order = object_["provider_order"]) {
-            out_.provider_order = TRY(read_provider_order(order));
-            note("provider_order");
-        }
-        TRY(boolean("provider_strict", out_.provider_strict, "InvalidProviderStrictType"));
-        TRY(integer("max_agent_steps", 0, INT64_MAX, out_.max_agent_steps, "InvalidMaxAgentStepsType",
-                    "InvalidMaxAgentStepsValue"));
-        TRY(integer("max_tool_result_bytes", 1024, INT64_MAX, out_.max_tool_result_bytes,
-                    "InvalidMaxToolResultBytesType", "InvalidMaxToolResultBytesValue"));
-        return boolean("context", out_.project_instructions, "InvalidContextType");
+        return {};
     }
 
     const json::Value& object_;

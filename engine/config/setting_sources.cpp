@@ -147,7 +147,7 @@ void find_unknown(const json::Value& object, std::string_view workspace, const s
             continue;
         }
         std::vector<std::string_view> members;
-        for (const Switch& known : key->switches) members.push_back(known.name);
+        for (const Switch& known : key->switches) members.push_back(known.name());
         for (const ObjectProperty& known : key->properties) members.push_back(known.name);
         if (members.empty()) continue;
         for (auto [member, inner] : value.members())

@@ -111,37 +111,16 @@ Result<void> rename_older_keys(Section section) {
     return {};
 }
 
-// The preferences that a workspace loses when they are set for all, and the names their old
-// values are kept under.
-struct Preference {
-    std::string_view key, kept_as;
+// What workspaces lose when it is set for all, and the name of the copy that keeps their old values.
+struct Shadow {
+    bool cleared{};
+    std::string_view kept_as;
 };
-constexpr Preference kPreferences[]{{"model", "model"},
-                                    {"permission_mode", "permission_mode"},
-                                    {"effort", "effort"},
-                                    {"fast_mode", "fast_mode"},
-                                    {"ultrafast_mode", "ultrafast_mode"},
-                                    {"fast_mode_model_bound", ""},
-                                    {"slash_menu_categories", "slash_menu_categories"},
-                                    {"collapse_tool_calls", "collapse_tool_calls"},
-                                    {"update_channel", "update_channel"},
-                                    {"prompt_history.enabled", "prompt_history_enabled"},
-                                    {"status_line.context", "statusline_context"},
-                                    {"status_line.session", "statusline_session"},
-                                    {"session_titles", "session_titles"},
-                                    {"theme", ""},
-                                    {"sandbox_team", ""},
-                                    {"sandbox_project", ""},
-                                    {"auto_upgrade", ""},
-                                    {"korv_resume_rule", ""},
-                                    {"max_agent_steps", ""},
-                                    {"max_tool_result_bytes", ""},
-                                    {"auto_compact_percent", ""},
-                                    {"provider_strict", ""},
-                                    {"context", ""},
-                                    {"cache_warming", ""},
-                                    {"korv_session_rename", ""},
-                                    {"message_background", ""}};
+Shadow shadow_of(std::string_view key) {
+    if (const Setting* setting = find_setting(key)) return {setting->is(kForAll), setting->kept_as};
+    const SettingsKey* row = find_settings_key(key);  // "model" is one of several that stand in one member
+    return row ? Shadow{row->is(kForAll), row->kept_as} : Shadow();
+}
 
 Result<void> clear_overrides(json::Editor& file, const std::vector<std::string>& keys, AppliedChange& out) {
     Value workspaces = file.root()["workspaces"];
@@ -154,10 +133,8 @@ Result<void> clear_overrides(json::Editor& file, const std::vector<std::string>&
         for (const std::string& key : keys) {
             if (!entry.remove_dotted(key)) continue;
             ++out.removed_overrides;
-            auto known = std::ranges::find(kPreferences, key, &Preference::key);
-            if (known != std::end(kPreferences) && !known->kept_as.empty() &&
-                !contains(out.cleared, known->kept_as))
-                out.cleared.emplace_back(known->kept_as);
+            const std::string_view kept_as = shadow_of(key).kept_as;
+            if (!kept_as.empty() && !contains(out.cleared, kept_as)) out.cleared.emplace_back(kept_as);
         }
         if (out.removed_overrides == before) continue;
         ++out.touched_workspaces;
@@ -215,7 +192,7 @@ Result<void> apply(json::Editor& file, const UserChange& change, AppliedChange& 
         }
         sets_fast_mode |= key == "fast_mode";
         bool sound = change.clear_workspace_sounds && key.starts_with("sound.");
-        if (sound || std::ranges::count(kPreferences, key, &Preference::key)) set_here.push_back(key);
+        if (sound || shadow_of(key).cleared) set_here.push_back(key);
     }
     // Fast mode that was chosen together with a model goes when the model changes.
     if (sets_fast_mode && change.model)

@@ -18,30 +18,12 @@ namespace {
 
 // Whether the value may stand under a key that people or the engine set.
 bool is_good_value(std::string_view key, const json::Value& value) {
-    std::string_view top = key.substr(0, key.find('.'));
-    const SettingsKey* known = find_settings_key(top);
-    if (!known) return false;
-    std::string_view text = value.text();
-    if (key == "provider") return parse_provider(text).has_value();
-    if (key == "permission_mode") return parse_permission_mode(text).has_value();
-    if (key == "credential_source") return parse_credential_source(text).has_value();
-    if (key == "update_channel") return parse_update_channel(text).has_value();
-    if (key == "effort") return value.is(json::Kind::null) || parse_effort(text).has_value();
-    if (key == "theme") return is_theme_name(text);
-    if (known->is(kSimpleName)) return is_sandbox_name(text);
-    if (top == "tool_placement") return placed_tool(key) && parse_tool_placement(text);
-    switch (known->kind) {
-        case KeyKind::boolean: return key == top && value.boolean();
-        case KeyKind::switch_group:
-            return key.size() > top.size() + 1 && known->has_switch(key.substr(top.size() + 1)) &&
-                   value.boolean();
-        case KeyKind::integer: {
-            auto number = value.integer();
-            return number && *number >= known->minimum.value_or(INT64_MIN) &&
-                   *number <= known->maximum.value_or(INT64_MAX);
-        }
-        default: return false;
-    }
+    if (placed_tool(key)) return parse_tool_placement(value.text()).has_value();
+    if (key == "theme") return is_theme_name(value.text());              // files may hold others
+    if (key == "experimental.mods") return value.boolean().has_value();  // read before all others
+    const Setting* setting = find_setting(current_key_name(key));
+    Settings scratch;
+    return setting && setting->member->read && setting->member->read(scratch, value) == Reading::taken;
 }
 
 // A key that can go back to its default: a known one, and of the user's own maps only a tool's placement.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/contains.h"
 #include "base/files/home.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
@@ -12,53 +11,6 @@
 
 namespace zelk::config {
 namespace {
-
-constexpr std::string_view kSwitches[] = {"auto_upgrade",
-                                          "cache_warming",
-                                          "collapse_tool_calls",
-                                          "context",
-                                          "experimental.hooks",
-                                          "experimental.mods",
-                                          "experimental.monitor",
-                                          "experimental.sandbox_execution",
-                                          "fast_mode",
-                                          "message_background",
-                                          "prompt_history.enabled",
-                                          "provider_strict",
-                                          "korv_resume_rule",
-                                          "korv_session_rename",
-                                          "session_titles",
-                                          "slash_menu_categories",
-                                          "sound.attention_required",
-                                          "sound.max",
-                                          "sound.turn_end",
-                                          "status_line.context",
-                                          "status_line.session",
-                                          "status_line.workspace",
-                                          "ultrafast_mode"};
-
-struct Hint {
-    std::string_view keys, text;  // keys with blanks around them
-};
-constexpr Hint kHints[] = {
-    {" experimental ", "set experimental.hooks, experimental.monitor, or experimental.sandbox_execution"},
-    {" review_model ", "edit @, or set ZELK_REVIEW_MODEL for one run"},
-    {" context_limits ", "use --context-limit for one run, or edit @"},
-    {" language ", "use --lang or ZELK_LANG for one run, or edit @"},
-    {" provider_order ", "use --provider-order for one run, or edit @"},
-    {" status_line ", "set status_line.context, status_line.session, or status_line.workspace"},
-    {" sound ", "set sound.attention_required, sound.max, or sound.turn_end"},
-    {" prompt_history ", "set prompt_history.enabled"},
-    {" model models codex_model grok_model ", "use /model in a session"},
-    {" provider ", "use zelk provider <name>"},
-    {" permission_mode ", "use /permissions in a session, or --permission-mode for one run"},
-    {" permission ", "use /permissions in a session"},
-    {" credential_source ", "use zelk login"},
-    {" workspaces additional_directories ", "use zelk workspace"},
-    {" enabledMcpjsonServers disabledMcpjsonServers ", "use zelk mcp approve or reject"},
-    {" enableAllProjectMcpServers ", "use /trust in a session"},
-    {" yolo_acknowledged fast_mode_model_bound skill_match_fuzzy ", "zelk manages it"},
-    {" shortcuts ", "set shortcuts.<chord> to a command such as /fast or a model preset, or unset it"}};
 
 std::string refusal(std::string_view key) {
     std::string_view first = key.substr(0, key.find('.'));
@@ -70,17 +22,18 @@ std::string refusal(std::string_view key) {
         }
         return text;
     }
-    std::string_view text = "edit @";
-    for (const Hint& hint : kHints)
-        if (hint.keys.contains(" " + std::string(first) + " ")) text = hint.text;
+    const SettingsKey* row = find_settings_key(first);
+    const std::string_view text = row && !row->instead.empty() ? row->instead : "edit @";
     size_t file = text.find('@');
     if (file == text.npos) return std::string(text);
     return std::string(text.substr(0, file)) + user_settings_label() + std::string(text.substr(file + 1));
 }
 
-Result<std::string> number(std::string_view text, uint64_t least, uint64_t most, std::string_view expected) {
+Result<std::string> number(std::string_view text, const Member& member, std::string_view expected) {
     auto value = parse_count(text);
-    if (!value || *value < least || *value > most) return fail("InvalidConfigValue", std::string(expected));
+    const auto most = static_cast<uint64_t>(std::min<int64_t>(member.most, UINT32_MAX));
+    if (!value || *value < static_cast<uint64_t>(member.least) || *value > most)
+        return fail("InvalidConfigValue", std::string(expected));
     return std::to_string(*value);
 }
 
@@ -96,7 +49,10 @@ Result<std::string> parse_typed_value(std::string_view key, std::string_view tex
         if (!placement) return invalid("always or on_demand");
         return json::quoted(placement->on_demand ? "on_demand" : "always");
     }
-    if (contains(kSwitches, key)) {
+    const Setting* setting = find_setting(key);
+    if (key != "experimental.mods" && (!setting || !setting->is(kPreference)))
+        return fail("RefusedConfigSetting", refusal(key));
+    if (!setting || setting->is_switch()) {
         if (text == "true" || text == "on") return "true";
         if (text == "false" || text == "off") return "false";
         return invalid("true or false");
@@ -114,11 +70,11 @@ Result<std::string> parse_typed_value(std::string_view key, std::string_view tex
         if (!effort) return invalid("auto or an effort name such as high");
         return json::quoted(*effort);
     }
-    if (key == "auto_compact_percent") return number(text, 10, 80, "a whole number from 10 to 80");
+    if (key == "auto_compact_percent") return number(text, *setting->member, "a whole number from 10 to 80");
     if (key == "max_agent_steps")
-        return number(text, 0, UINT32_MAX, "a whole number of steps; 0 means no limit");
+        return number(text, *setting->member, "a whole number of steps; 0 means no limit");
     if (key == "max_tool_result_bytes")
-        return number(text, 1024, UINT32_MAX, "a whole number of bytes, at least 1024");
+        return number(text, *setting->member, "a whole number of bytes, at least 1024");
     if (key == "update_channel") {
         if (!parse_update_channel(lower)) return invalid("stable or dev");
         return json::quoted(lower);

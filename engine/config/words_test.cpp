@@ -125,7 +125,8 @@ TEST(SettingValue, IsWhatARunUses) {
           Case{"permission", {}}, Case{"auto_compact_percent", "65"}})
         EXPECT_EQ(setting_value(settings, c.key), c.value) << c.key;
     // Whatever can be changed can be shown.
-    for (std::string_view key : preference_keys()) EXPECT_TRUE(setting_value(settings, key)) << key;
+    for (const Setting& setting : all_settings())
+        EXPECT_TRUE(!setting.is(kPreference) || setting_value(settings, setting.key)) << setting.key;
     EXPECT_TRUE(same_setting_key("shortcuts.CTRL+1.model", "shortcuts.ctrl+1"));
     EXPECT_FALSE(same_setting_key("shortcuts.f5", "shortcuts.f6"));
 }
@@ -137,7 +138,7 @@ TEST(SettingsKeys, AnUnknownPartComesWithWhatCouldStandThere) {
     EXPECT_EQ(find_unknown_part("statusLine.x")->parent, "status_line");
     for (std::string_view good : {"sound.max", "experimental.mods", "providers.a.b", "theme"})
         EXPECT_FALSE(find_unknown_part(good)) << good;
-    for (std::string_view key : preference_keys()) EXPECT_FALSE(find_unknown_part(key)) << key;
+    for (const Setting& setting : all_settings()) EXPECT_FALSE(find_unknown_part(setting.key)) << setting.key;
     EXPECT_EQ(unknown_setting_text("them\x1b", public_key_names()),
               "unknown setting them\\x1b (did you mean theme?)");
 }
