@@ -22,6 +22,49 @@ std::optional<std::string_view> environment_text(const char* variable) {
     return text.empty() ? std::nullopt : std::optional(text);
 }
 
+namespace {
+
+// A variable that has the value of one setting.
+struct Variable {
+    const char* name;
+    std::string_view key;
+    std::optional<Code> problem;  // when the value can't be used
+    bool (*take)(Settings& settings, std::string_view text);
+};
+
+template <auto kParse, auto kMember>
+bool take_parsed(Settings& settings, std::string_view text) {
+    auto value = kParse(text);
+    if (value) settings.*kMember = *std::move(value);
+    return value.has_value();
+}
+std::optional<std::string> model_id(std::string_view text) {
+    return is_model_id(text) ? std::optional<std::string>(text) : std::nullopt;
+}
+std::optional<std::string> any_text(std::string_view text) { return std::string(text); }
+// It only switches them off.
+std::optional<bool> no_upgrades(std::string_view text) {
+    return text == "0" || equal_ignoring_case(text, "false") ? std::optional(false) : std::nullopt;
+}
+
+using S = Settings;
+constexpr Variable kVariables[] = {
+    {"ZELK_ULTRAFAST", "ultrafast_mode", Code::env_ultrafast, take_parsed<parse_switch, &S::ultrafast_mode>},
+    {"ZELK_REVIEW_MODEL", "review_model", Code::env_review_model, take_parsed<model_id, &S::review_model>},
+    {"ZELK_PROVIDER_ORDER", "provider_order", Code::env_provider_order,
+     take_parsed<parse_provider_order, &S::provider_order>},
+    {"ZELK_PROVIDER_STRICT", "provider_strict", Code::env_provider_strict,
+     take_parsed<parse_switch, &S::provider_strict>},
+    {"ZELK_PERMISSION_MODE", "permission_mode", Code::env_permission_mode,
+     take_parsed<parse_permission_mode, &S::permission_mode>},
+    {"ZELK_MAX_AGENT_STEPS", "max_agent_steps", Code::env_max_agent_steps,
+     take_parsed<parse_count, &S::max_agent_steps>},
+    {"ZELK_AUTO_COMPACT_PERCENT", "auto_compact_percent", Code::env_auto_compact_percent,
+     take_parsed<parse_auto_compact_percent, &S::auto_compact_percent>},
+    {"ZELK_THEME", "theme", {}, take_parsed<any_text, &S::theme>},
+    {"ZELK_AUTO_UPGRADE", "auto_upgrade", {}, take_parsed<no_upgrades, &S::auto_upgrade>}};
+
+enum class SoundLevel { off, on, max };
 std::optional<SoundLevel> environment_sound() {
     auto text = environment_text("ZELK_SOUND");
     if (!text) return std::nullopt;
@@ -29,6 +72,28 @@ std::optional<SoundLevel> environment_sound() {
     for (std::string_view off : {"0", "false", "off"})
         if (equal_ignoring_case(*text, off)) return SoundLevel::off;
     return SoundLevel::on;
+}
+
+}  // namespace
+
+void take_variables(LoadedSettings& loaded,
+                    const std::function<void(std::string_view key, std::string_view variable)>& taken) {
+    for (const Variable& variable : kVariables) {
+        auto text = environment_text(variable.name);
+        if (!text) continue;
+        if (variable.take(loaded.settings, *text)) {
+            taken(variable.key, variable.name);
+        } else if (variable.problem) {
+            trace("config", "{} can't be used", variable.name);
+            loaded.problems.push_back({*variable.problem, false, {}});
+        }
+    }
+    if (auto level = environment_sound()) {
+        const bool on = *level != SoundLevel::off;
+        loaded.settings.sound = {.turn_end = on, .attention_required = on, .max = *level == SoundLevel::max};
+        for (std::string_view key : {"sound.turn_end", "sound.attention_required", "sound.max"})
+            taken(key, "ZELK_SOUND");
+    }
 }
 
 Result<void> apply_environment(LoadedSettings& loaded, bool ignore_provider) {
@@ -51,49 +116,7 @@ Result<void> apply_environment(LoadedSettings& loaded, bool ignore_provider) {
         from_here("models." + provider_word(settings.provider.value_or(ProviderRef{})));
     }
 
-    // The variable's value goes where its setting stands, or is told as a problem.
-    auto twin = [&](const char* variable, std::string_view key, Code code, auto parse, auto& setting) {
-        auto text = environment_text(variable);
-        if (!text) return;
-        if (auto value = parse(*text)) {
-            setting = *std::move(value);
-            from_here(key);
-        } else {
-            trace("config", "{} can't be used", variable);
-            loaded.problems.push_back({code, false, {}});
-        }
-    };
-    auto model_id = [](std::string_view text) {
-        return is_model_id(text) ? std::optional<std::string>(text) : std::nullopt;
-    };
-    twin("ZELK_PROVIDER_ORDER", "provider_order", Code::env_provider_order, parse_provider_order,
-         settings.provider_order);
-    twin("ZELK_PROVIDER_STRICT", "provider_strict", Code::env_provider_strict, parse_switch,
-         settings.provider_strict);
-    twin("ZELK_REVIEW_MODEL", "review_model", Code::env_review_model, model_id, settings.review_model);
-    twin("ZELK_ULTRAFAST", "ultrafast_mode", Code::env_ultrafast, parse_switch, settings.ultrafast_mode);
-    twin("ZELK_PERMISSION_MODE", "permission_mode", Code::env_permission_mode, parse_permission_mode,
-         settings.permission_mode);
-    twin("ZELK_MAX_AGENT_STEPS", "max_agent_steps", Code::env_max_agent_steps, parse_count,
-         settings.max_agent_steps);
-    twin("ZELK_AUTO_COMPACT_PERCENT", "auto_compact_percent", Code::env_auto_compact_percent,
-         parse_auto_compact_percent, settings.auto_compact_percent);
-
-    if (auto theme = environment_text("ZELK_THEME")) {
-        settings.theme = *theme;
-        from_here("theme");
-    }
-    if (auto level = environment_sound()) {
-        bool on = *level != SoundLevel::off;
-        settings.sound = {.turn_end = on, .attention_required = on, .max = *level == SoundLevel::max};
-        for (std::string_view key : {"sound.turn_end", "sound.attention_required", "sound.max"})
-            from_here(key);
-    }
-    if (auto text = environment_text("ZELK_AUTO_UPGRADE");
-        text && (*text == "0" || equal_ignoring_case(*text, "false"))) {
-        settings.auto_upgrade = false;
-        from_here("auto_upgrade");
-    }
+    take_variables(loaded, [&](std::string_view key, std::string_view) { from_here(key); });
     return {};
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <optional>
 #include <string_view>
 
@@ -10,8 +11,9 @@ namespace zelk::config {
 // The variable without white space around it; a blank one counts as unset.
 std::optional<std::string_view> environment_text(const char* variable);
 
-enum class SoundLevel { off, on, max };
-std::optional<SoundLevel> environment_sound();  // ZELK_SOUND
+// Those that have the value of a setting, but for the provider and its model; `taken` hears of each.
+void take_variables(LoadedSettings& loaded,
+                    const std::function<void(std::string_view key, std::string_view variable)>& taken);
 
 // Lays the environment over what the files say. Values that can't be used are told in `problems`, and the
 // file's stay; only a provider that isn't one is an error, as no other should get the prompt.

@@ -72,36 +72,10 @@ public:
             }
         if (auto text = environment_text("ZELK_MODEL"))
             add("models." + provider_word(provider), json::quoted(*text), "ZELK_MODEL");
-        add_parsed("ZELK_ULTRAFAST", "ultrafast_mode", parse_switch);
-        add_parsed("ZELK_REVIEW_MODEL", "review_model", [](std::string_view text) {
-            return is_model_id(text) ? std::optional(text) : std::nullopt;
+        LoadedSettings run;
+        take_variables(run, [&](std::string_view key, std::string_view variable) {
+            add(std::string(key), find_setting(key)->member->show(run.settings), variable);
         });
-        if (auto text = environment_text("ZELK_PROVIDER_ORDER"))
-            if (auto order = parse_provider_order(*text)) {
-                std::string list;
-                json::Writer writer(list);
-                writer.begin_array();
-                for (const std::string& slug : *order) writer.value(slug);
-                writer.end_array();
-                add("provider_order", std::move(list), "ZELK_PROVIDER_ORDER");
-            }
-        add_parsed("ZELK_PROVIDER_STRICT", "provider_strict", parse_switch);
-        add_parsed("ZELK_PERMISSION_MODE", "permission_mode", [](std::string_view text) {
-            auto mode = parse_permission_mode(text);
-            return mode ? std::optional(permission_mode_word(*mode)) : std::nullopt;
-        });
-        add_parsed("ZELK_MAX_AGENT_STEPS", "max_agent_steps", parse_count);
-        add_parsed("ZELK_AUTO_COMPACT_PERCENT", "auto_compact_percent", parse_auto_compact_percent);
-        add_parsed("ZELK_THEME", "theme", [](std::string_view text) { return std::optional(text); });
-        if (auto level = environment_sound()) {
-            const char* on = *level == SoundLevel::off ? "false" : "true";
-            add("sound.turn_end", on, "ZELK_SOUND");
-            add("sound.attention_required", on, "ZELK_SOUND");
-            add("sound.max", *level == SoundLevel::max ? "true" : "false", "ZELK_SOUND");
-        }
-        if (auto text = environment_text("ZELK_AUTO_UPGRADE");
-            text && (*text == "0" || equal_ignoring_case(*text, "false")))
-            add("auto_upgrade", "false", "ZELK_AUTO_UPGRADE");
     }
 
 private:
@@ -118,16 +92,6 @@ private:
 
     void add(std::string key, std::string json, std::string_view variable) {
         out_.entries.push_back({std::move(key), std::move(json), Source::environment, variable});
-    }
-
-    void add_parsed(const char* variable, std::string_view key, auto parse) {
-        auto text = environment_text(variable);
-        if (!text) return;
-        if (auto value = parse(*text)) {
-            std::string json;
-            json::Writer(json).value(*value);
-            add(std::string(key), std::move(json), variable);
-        }
     }
 
     SettingSources& out_;
