@@ -218,6 +218,11 @@ private:
     }
 
     providers::ModelResult send(size_t own) {
+        if (providers::is_awaited(turn_.model.credential)) {
+            turn_.draft.request.messages.resize(own);
+            turn_.draft.request.body.clear();
+            return std::unexpected(providers::missing_login());
+        }
         auto& messages = turn_.draft.request.messages;
         auto take = [this](const providers::StreamEvent& event) {
             retry_.answer_began();
@@ -285,10 +290,12 @@ private:
 
     // Of a refused credential: which one it was, and what repairs it.
     SessionText told_refusal(const ModelFailure& failure) const {
-        if (failure.http_status != 401) return refusal_notice(failure);
-        return {.kind = SessionText::Kind::error,
-                .text = providers::refused_credential_text(turn_.model.credential.source,
-                                                           turn_.session.settings->now()->settings)};
+        SessionText notice = refusal_notice(failure);
+        if (failure.http_status != 401) return notice;
+        notice.detail = std::exchange(
+            notice.text, providers::refused_credential_text(turn_.model.credential.source,
+                                                            turn_.session.settings->now()->settings));
+        return notice;
     }
 
     Ending failed(ModelFailure failure) {

@@ -12,6 +12,7 @@
 #include "engine/agent/turn/small_talk.h"
 #include "engine/conversation/image.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/auth/renewal.h"
 
 namespace zelk::agent {
 namespace {
@@ -93,6 +94,10 @@ Result<void> choose_model(RunningTurn& turn) {
     auto credential = TRY(providers::resolve_provider_credential(
         session.route.model.provider, now->settings, session.route.credential,
         providers::RefreshPolicy::if_needed, nullptr, turn.cancel));
+    // The person can sign in while the turn waits for it.
+    if (!credential && turn.host.person_can_help())
+        credential =
+            providers::awaited_login(session.route.model.provider, now->settings, session.route.credential);
     if (!credential)
         return fail("MissingCredentials",
                     providers::missing_credential_text(session.route.model.provider, now->settings,

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <algorithm>
 
@@ -191,6 +192,13 @@ TEST_F(TurnTest, GoesOnWithANewTokenOfTheSameLoginOnly) {
     host.in_trouble = [&] { sign_in("newer"); };
     EXPECT_EQ(run({refused(), {.text = "Here."}}).outcome, TurnEnd::Outcome::completed);
     EXPECT_EQ(model->tokens, (Texts{"new", "newer"}));
+
+    // So does a turn that begins when nobody is signed in.
+    test::TempEnvironment issuer("ZELK_TEST_OAUTH_ISSUER_URL", "http://127.0.0.1:9");
+    ASSERT_EQ(::unlink((state / "auth.json").c_str()), 0);
+    host.heard.clear();
+    EXPECT_EQ(run({{.text = "Here."}}).outcome, TurnEnd::Outcome::completed);
+    EXPECT_EQ(model->tokens, (Texts{"newer"}));
     host.in_trouble = {};
 
     ModelStep work = call_tool("note", "a");

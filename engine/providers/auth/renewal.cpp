@@ -1,10 +1,13 @@
 #include "engine/providers/auth/renewal.h"
 
 #include "base/trace/trace.h"
+#include "engine/config/environment.h"
 #include "engine/config/settings.h"
 #include "engine/config/words.h"
+#include "engine/providers/auth/account_words.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/probe.h"
+#include "engine/providers/errors.h"
 
 namespace zelk::providers {
 namespace {
@@ -31,13 +34,34 @@ Result<std::optional<ResolvedCredential>> renew_credential(const ProviderRef& pr
     const Secret* rejected = policy == RefreshPolicy::force ? &now.token : nullptr;
     auto next = TRY(resolve_provider_credential(provider, settings, now.source, policy, rejected, cancel));
     if (!next) return std::nullopt;
-    if (compare_login(now, *next) == SameLogin::other) {
+    if (!now.token.empty() && compare_login(now, *next) == SameLogin::other) {
         trace("auth", "{}: another account or team is signed in now",
               config::credential_source_word(now.source));
         return std::unexpected(credential_error("CredentialAuthorityChanged"));
     }
     if (next->token == now.token) return std::nullopt;
     return next;
+}
+
+std::optional<ResolvedCredential> awaited_login(const ProviderRef& provider, const config::Settings& settings,
+                                                std::optional<CredentialSource> pinned) {
+    const auto account = account_for(provider.kind);
+    if (!account || !issuer_of(*account)) return {};
+    if (provider.kind == ProviderKind::gateway &&
+        (settings.gateway_endpoint || config::environment_text("ZELK_AUTH_MODE") == "host-managed"))
+        return {};
+    const auto chosen = pinned ? pinned : settings.credential_source;
+    const bool takes_keys = provider.kind == ProviderKind::gateway || provider.kind == ProviderKind::google;
+    if (takes_keys && chosen && !account_of(*chosen)) return {};
+    return ResolvedCredential{.source = source_of(*account)};
+}
+
+bool is_awaited(const ResolvedCredential& credential) {
+    return credential.token.empty() && account_of(credential.source);
+}
+
+ModelFailure missing_login() {
+    return {.error = {"MissingCredentials", {}}, .error_class = ProviderErrorClass::unauthorized};
 }
 
 }  // namespace zelk::providers

@@ -12,4 +12,12 @@ Result<std::optional<ResolvedCredential>> renew_credential(const ProviderRef& pr
                                                            const ResolvedCredential& now,
                                                            RefreshPolicy policy, const Cancel& cancel);
 
+// The login that requests to the provider would use, had the person made it: it has no token yet. Nothing
+// where he can't make one: the build knows no issuer, or a key or the host was chosen.
+std::optional<ResolvedCredential> awaited_login(const ProviderRef& provider, const config::Settings& settings,
+                                                std::optional<CredentialSource> pinned);
+
+bool is_awaited(const ResolvedCredential& credential);
+ModelFailure missing_login();  // instead of a request's
+
 }  // namespace zelk::providers
