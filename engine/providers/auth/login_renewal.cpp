@@ -307,11 +307,13 @@ Found account_credential(Account account, Renewal renewal, const Secret* refused
         pauses.over(account);
         return found;
     }
-    if (found.error() == "Cancelled" ||
-        credential_trouble(found.error().name) != CredentialTrouble::temporary)
+    const CredentialTrouble trouble = credential_trouble(found.error().name);
+    if (found.error() == "Cancelled" || trouble == CredentialTrouble::sign_in_again ||
+        trouble == CredentialTrouble::account_changed)
         return found;
-    if (!paused) pauses.failed(account);
-    // It wasn't renewed in its last minute, and is good for what is left of that.
+    if (trouble == CredentialTrouble::temporary && !paused) pauses.failed(account);
+    // It wasn't renewed in its last minute, as the issuer is away or the disk full, and is good for what is
+    // left.
     const Login& now = newer ? *newer : *login;
     if (renewal != Renewal::when_due || now.expires_at_ms <= wall_ms()) return found;
     ResolvedCredential credential = credential_of(account, now);

@@ -124,13 +124,19 @@ TEST_F(LoginRenewal, GoesOnWithoutWhoAskedForIt) {
     EXPECT_TRUE(people.accepts(saved(Account::codex)));
 }
 
-TEST_F(LoginRenewal, AnIssuerThatIsAwayIsNotAskedEachTime) {
+TEST_F(LoginRenewal, WhereItCantBeDoneTheTokenStillServesItsTime) {
     sign_in(Account::grok, seconds(50));
     const std::string token = saved(Account::grok);
     people.misbehave("grok.token", "busy", 5);
     for (int i = 0; i < 3; ++i)
         EXPECT_EQ(ask(Account::grok, Renewal::when_due), token) << "good for 50 seconds";
     EXPECT_EQ(renewals("grok"), 1);
+
+    sign_in(Account::codex, seconds(50));
+    const std::string good = saved(Account::codex);
+    ASSERT_EQ(::chmod((folder / "state/chatgpt-auth.json").c_str(), 0400), 0);  // can't be replaced
+    EXPECT_EQ(ask(Account::codex, Renewal::when_due), good);
+    EXPECT_EQ(renewals("codex"), 0) << "it would cost the login";
 }
 
 TEST_F(LoginRenewal, WhatTheDiskDoesntTakeIsSavedLater) {
