@@ -10,9 +10,9 @@ namespace {
 using Models = std::vector<providers::ModelInfo>;
 
 bool can_list(const ActiveSession& session) {
-    const ProviderRef& provider = session.agent.route.model.provider;
+    const ProviderRef provider = session.agent()->route.model.provider;
     if (provider.kind != ProviderKind::connection) return true;
-    const auto now = session.agent.settings->now();
+    const auto now = session.agent()->settings->now();
     const auto* connection = config::find_connection(now->settings.connections, provider.connection);
     return connection && connection->fetch_models;
 }
@@ -27,7 +27,7 @@ Result<Models> load(providers::Provider& provider, const config::Settings& setti
 
 void take(ServerState& server, const std::string& session_id, const ProviderRef& provider, Models models) {
     ActiveSession* session = server.session.get();
-    if (!session || session->id() != session_id || session->agent.route.model.provider != provider) return;
+    if (!session || session->id() != session_id || session->agent()->route.model.provider != provider) return;
     session->models = std::move(models);
     std::string options = config_options(*session);
     if (options == session->options) return;
@@ -40,8 +40,8 @@ void take(ServerState& server, const std::string& session_id, const ProviderRef&
 void list_models(ServerState& server) {
     ActiveSession& session = *server.session;
     if (!server.abilities->option_updates || !session.models.empty() || !can_list(session)) return;
-    auto work = [&server, id = session.id(), provider = session.agent.route.provider,
-                 settings = session.agent.settings->now(), ref = session.agent.route.model.provider,
+    auto work = [&server, id = session.id(), provider = session.agent()->route.provider,
+                 settings = session.agent()->settings->now(), ref = session.agent()->route.model.provider,
                  cancel = session.closing] {
         auto models = load(*provider, settings->settings, ref, cancel);
         if (!models) return trace("acp", "no list of models: {}", models.error().name);

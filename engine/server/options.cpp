@@ -67,7 +67,7 @@ std::vector<Effort> names(const std::vector<config::EffortLevel>& levels) {
 
 // The models of the session's own provider: declared ones, then those it lists, then the one in use.
 void add_own_group(Writer& out, const ActiveSession& session) {
-    const ModelChoice& choice = session.agent.route.model;
+    const ModelChoice choice = session.agent()->route.model;
     const std::string provider = config::provider_word(choice.provider);
     out.begin_object().member("group", provider).member("name", provider_name(choice.provider));
     out.key("options").begin_array();
@@ -77,20 +77,20 @@ void add_own_group(Writer& out, const ActiveSession& session) {
         listed.push_back(model);
         add_model(out, provider, model, efforts);
     };
-    const auto now = session.agent.settings->now();
+    const auto now = session.agent()->settings->now();
     if (const auto* connection = config::find_connection(now->settings.connections, provider))
         for (const config::ModelMetadata& model : connection->models) add(model.model, names(model.efforts));
     for (const providers::ModelInfo& model : session.models) add(model.id, model.efforts);
-    add(choice.model, session.agent.route.provider->model_info(choice.model).efforts);
+    add(choice.model, session.agent()->route.provider->model_info(choice.model).efforts);
     out.end_array().end_object();
 }
 
 void add_models(Writer& out, const ActiveSession& session) {
-    const ModelChoice& choice = session.agent.route.model;
+    const ModelChoice choice = session.agent()->route.model;
     const std::string own = config::provider_word(choice.provider);
     begin_select(out, "model", "Model", {}, "model", own + "/" + choice.model);
     add_own_group(out, session);
-    const auto now = session.agent.settings->now();
+    const auto now = session.agent()->settings->now();
     for (const config::Connection& connection : now->settings.connections) {
         if (connection.id == own || connection.models.empty()) continue;
         out.begin_object().member("group", connection.id).member("name", connection.id);
@@ -133,20 +133,20 @@ std::string modes(PermissionMode current) {
 }
 
 std::string config_options(const ActiveSession& session) {
-    const ModelChoice& choice = session.agent.route.model;
+    const ModelChoice choice = session.agent()->route.model;
     std::string text;
     Writer out(text);
     out.begin_array();
     begin_select(out, "provider", "Provider", {}, "model_config", config::provider_word(choice.provider));
     for (auto& [kind, name] : kProviders) add_choice(out, config::provider_word({.kind = kind}), name);
-    const auto now = session.agent.settings->now();
+    const auto now = session.agent()->settings->now();
     for (const config::Connection& connection : now->settings.connections)
         add_choice(out, connection.id, connection.id);
     end_select(out);
     add_models(out, session);
 
     begin_select(out, "mode", "Session Mode", "Controls how the agent requests permission", "mode",
-                 config::permission_mode_word(session.agent.access->now()->mode));
+                 config::permission_mode_word(session.agent()->access->now()->mode));
     for (const Mode& mode : kModes) {
         out.begin_object()
             .member("value", config::permission_mode_word(mode.mode))
@@ -157,7 +157,7 @@ std::string config_options(const ActiveSession& session) {
     }
     end_select(out);
 
-    providers::ModelInfo model = session.agent.route.provider->model_info(choice.model);
+    providers::ModelInfo model = session.agent()->route.provider->model_info(choice.model);
     if (!model.efforts.empty()) {
         begin_select(out, "effort", "Reasoning Effort",
                      "Controls how much the model thinks before responding", "thought_level", choice.effort);

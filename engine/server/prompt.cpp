@@ -3,7 +3,6 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
-#include "engine/agent/compaction/compact.h"
 #include "engine/conversation/image.h"
 #include "engine/conversation/usage.h"
 #include "engine/server/failures.h"
@@ -58,9 +57,9 @@ std::string steering_result(std::string_view stop_reason, bool dropped) {
            (dropped ? "dropped" : "absorbed") + R"("}}})";
 }
 
-Prompt::Prompt(Client& client, const ClientAbilities& abilities, ActiveSession& session, rpc::Frame request)
-    : client_(client), abilities_(abilities), session_(session), request_(std::move(request)) {
-    session_.agent.inbox->begin_turn();  // it may be steered before it has begun
+Prompt::Prompt(Client& client, ActiveSession& session, rpc::Frame request)
+    : client_(client), session_(session), request_(std::move(request)) {
+    session_.agent()->inbox->begin_turn();  // it may be steered before it has begun
 }
 
 Result<void> Prompt::start() {
@@ -71,10 +70,17 @@ Result<void> Prompt::start() {
 void Prompt::cancel() {
     if (cancel_.requested()) return;
     // Should the process die now, the turn isn't one that broke off.
-    if (session_.agent.store)
-        if (auto noted = session_.agent.store->note("turn_cancelling", "{}"); !noted)
+    if (const auto store = session_.agent()->store)
+        if (auto noted = store->note("turn_cancelling", "{}"); !noted)
             trace("acp", "the cancellation isn't noted: {}", noted.error().name);
     cancel_.request();
+    session_.worker.cancel();
+}
+
+Result<void> Prompt::work_off(Result<void> begun) {
+    TRY(std::move(begun));
+    if (cancel_.requested()) session_.worker.cancel();  // it may have come just before
+    return session_.worker.wait({}, Cancel::never());
 }
 
 void Prompt::run() {
@@ -88,17 +94,18 @@ void Prompt::run() {
 }
 
 Prompt::Outcome Prompt::run_turn() {
-    agent::AgentSession& agent = session_.agent;
+    const auto agent = session_.agent();
     auto refuse = [](rpc::ErrorBody error) { return Outcome{.error = std::move(error)}; };
-    auto input = read_prompt(request_.params, conversation::next_image_id(agent.dialogue.history));
+    auto input = read_prompt(request_.params, conversation::next_image_id(agent->dialogue.history));
     if (!input) return refuse(describe_prompt_error(input.error()));
 
     agent::PromptBegun begun{.prompt = std::move(input->content)};
     if (input->continue_recovery) {
         if (!trim(begun.prompt.text).empty())
             return refuse({rpc::kInvalidParams, "Recovery continuation cannot include a new prompt"});
-        const auto* last =
-            agent.dialogue.history.empty() ? nullptr : std::get_if<Turn>(agent.dialogue.history.back().get());
+        const auto* last = agent->dialogue.history.empty()
+                               ? nullptr
+                               : std::get_if<Turn>(agent->dialogue.history.back().get());
         if (!session_.broken_off || !last)
             return refuse({rpc::kInvalidParams, "No interrupted turn to resume"});
         begun.how = agent::PromptBegun::How::resumed;
@@ -110,35 +117,26 @@ Prompt::Outcome Prompt::run_turn() {
     }
 
     // What was changed elsewhere holds from here on.
-    if (auto read = agent.settings->reload(); !read)
+    if (auto read = agent->settings->reload(); !read)
         trace("acp", "the settings stay as they were: {}", read.error().name);
-    ClientHost host(client_, abilities_, agent);
-    TurnEnd end = agent::run_prompt(agent, begun, host, cancel_);
-    steered_ = std::move(host.steered);
-    unread_ = std::move(host.unread);
+    session_.host.begin_prompt(false);
+    if (auto done = work_off(session_.worker.begin(std::move(begun))); !done)
+        return refuse(describe(done.error()));
     session_.broken_off = false;
-    agent.dialogue.crashes = 0;
-    return after_turn(end);
+    return after_turn(session_.host.end);
 }
 
 Prompt::Outcome Prompt::compact() {
-    struct Listener : agent::TurnHost {
-        explicit Listener(ClientHost& shown) : client(shown) {}
-        void report(const agent::SessionEvent& event) override {
-            if (auto* compaction = std::get_if<agent::ContextCompaction>(&event)) text = compaction->text;
-            if (std::holds_alternative<agent::TurnState>(event)) client.report(event);  // what it waits for
-        }
-        ClientHost& client;
-        std::string text;
-    };
-    ClientHost client(client_, abilities_, session_.agent);
-    Listener listener(client);
-    auto compacted = agent::compact_session(session_.agent, listener, {}, cancel_);
+    session_.host.begin_prompt(true);
+    if (auto done = work_off(session_.worker.compact({})); !done) return {.error = describe(done.error())};
+    const agent::ContextCompaction& compaction = session_.host.compaction;
     if (cancel_.requested()) return {.stop_reason = kCancelled, .result = prompt_result(kCancelled, {})};
-    if (!compacted || !*compacted)
-        return {.error = rpc::ErrorBody{compacted ? rpc::kInvalidRequest : rpc::kInternalError,
-                                        std::move(listener.text)}};
-    (void)client_.update(session_.id(), agent_chunk(new_message_id(), listener.text));
+    if (!compaction.changed) {
+        const bool failed = compaction.state == agent::ContextCompaction::State::failed;
+        return {.error =
+                    rpc::ErrorBody{failed ? rpc::kInternalError : rpc::kInvalidRequest, compaction.text}};
+    }
+    (void)client_.update(session_.id(), agent_chunk(new_message_id(), compaction.text));
     return {.stop_reason = "end_turn", .result = prompt_result("end_turn", {})};
 }
 
@@ -158,7 +156,8 @@ Prompt::Outcome Prompt::after_turn(const TurnEnd& end) {
 
 // The request first, then those that steered its turn; what never reached the turn is told so.
 void Prompt::answer(const Outcome& outcome) {
-    for (const sessions::Mail& left : session_.agent.inbox->end_turn()) unread_.push_back(left.ref);
+    ClientHost& host = session_.host;
+    for (const sessions::Mail& left : session_.agent()->inbox->end_turn()) host.unread.push_back(left.ref);
     answered_ = true;
     auto refuse = [&](const rpc::Id& id, const rpc::ErrorBody& error) { (void)client_.refuse(id, error); };
     auto id_of = [](const std::string& json) { return request_id(json::Document::parse(json)->root()); };
@@ -166,10 +165,10 @@ void Prompt::answer(const Outcome& outcome) {
         refuse(request_.id, *outcome.error);
     else
         (void)client_.reply(request_.id, outcome.result);
-    for (const std::string& id : steered_)
+    for (const std::string& id : host.steered)
         outcome.error ? refuse(id_of(id), *outcome.error)
                       : (void)client_.reply(id_of(id), steering_result(outcome.stop_reason, false));
-    for (const std::string& id : unread_)
+    for (const std::string& id : host.unread)
         outcome.error || outcome.stop_reason != kCancelled
             ? refuse(id_of(id), errors::steering_too_late)
             : (void)client_.reply(id_of(id), steering_result(kCancelled, true));

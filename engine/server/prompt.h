@@ -11,7 +11,7 @@ namespace zelk::server {
 // One prompt, from its request to its answer. It runs on a thread of its own, which the destructor waits for.
 class Prompt {
 public:
-    Prompt(Client& client, const ClientAbilities& abilities, ActiveSession& session, rpc::Frame request);
+    Prompt(Client& client, ActiveSession& session, rpc::Frame request);
     Result<void> start();
 
     const rpc::Id& request() const { return request_.id; }
@@ -27,16 +27,15 @@ private:
     };
     void run();
     Outcome run_turn();
+    Result<void> work_off(Result<void> begun);
     Outcome compact();  // where the prompt is "/compact"
     Outcome after_turn(const agent::TurnEnd& end);
     void answer(const Outcome& outcome);
 
     Client& client_;
-    const ClientAbilities& abilities_;
     ActiveSession& session_;
     const rpc::Frame request_;
     const Cancel cancel_;
-    Texts steered_, unread_;  // the requests that did, or came too late
     std::atomic<bool> answered_{false};
     Thread thread_;
 };

@@ -9,13 +9,19 @@
 
 namespace zelk::server {
 
-ActiveSession::ActiveSession() = default;
+ActiveSession::ActiveSession(Client& client, const ClientAbilities& abilities, agent::AgentSession agent)
+    : host(client, abilities, agent),
+      worker(std::move(agent), host),
+      id_(worker.session()->setup.session_id) {
+    worker.rest();
+}
 
 ActiveSession::~ActiveSession() {
     closing.request();
     stop();
-    if (!agent.store) return;
-    if (auto closed = agent.store->close(); !closed) trace("acp", "not closed: {}", closed.error().name);
+    const auto store = agent()->store;
+    if (!store) return;
+    if (auto closed = store->close(); !closed) trace("acp", "not closed: {}", closed.error().name);
 }
 
 bool ActiveSession::busy() const { return prompt && !prompt->answered(); }
@@ -27,14 +33,15 @@ void ActiveSession::stop() {
 }
 
 std::string ActiveSession::info() const {
+    const auto now = agent();
     std::string title;
-    if (agent.store)
-        if (auto json = agent.store->get(sessions::SessionSettingKey::title))
+    if (now->store)
+        if (auto json = now->store->get(sessions::SessionSettingKey::title))
             if (auto stored = json::Document::parse(std::move(*json))) title = stored->root().text();
-    if (title.empty()) title = sessions::title_from(agent.dialogue.history).title;
+    if (title.empty()) title = sessions::title_from(now->dialogue.history).title;
     int64_t updated = 0;
-    if (!agent.dialogue.history.empty())
-        if (auto* turn = std::get_if<Turn>(agent.dialogue.history.back().get());
+    if (!now->dialogue.history.empty())
+        if (auto* turn = std::get_if<Turn>(now->dialogue.history.back().get());
             turn && turn->execution.turn_summary)
             updated = turn->execution.turn_summary->completed_at_ms;
     return session_info(title, updated > 0 ? updated : wall_ms());

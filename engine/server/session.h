@@ -5,25 +5,29 @@
 #include <vector>
 
 #include "base/sync/thread.h"
-#include "engine/agent/host.h"
+#include "engine/agent/worker.h"
+#include "engine/server/turn_host.h"
 
 namespace zelk::server {
 
 class Prompt;
 
 // The session that this process serves, with all that belongs to it: there is one at a time, or none. The
-// requests' thread owns it. While a prompt runs, `agent` is the prompt's.
+// requests' thread owns it.
 struct ActiveSession {
-    ActiveSession();
+    ActiveSession(Client& client, const ClientAbilities& abilities, agent::AgentSession agent);
     ~ActiveSession();  // ends its prompt, and closes what is stored
 
-    const std::string& id() const { return agent.setup.session_id; }
+    const std::string& id() const { return id_; }
+    // As the last prompt left it, with what was chosen since. Hold it while you read it; any thread.
+    std::shared_ptr<const agent::AgentSession> agent() const { return worker.session(); }
     bool busy() const;  // a prompt runs whose answer isn't on its way yet
     void stop();        // cancels the prompt and waits for its end
-    // Its title and when it was last worked on, as an update. Of the thread that has `agent`.
+    // Its title and when it was last worked on, as an update; any thread.
     std::string info() const;
 
-    agent::AgentSession agent;
+    ClientHost host;
+    agent::Worker worker;                      // of each prompt; between them it rests
     std::atomic<bool> broken_off{};            // the last turn, with its process: it may be gone on with
     std::vector<providers::ModelInfo> models;  // that its provider lists, once that is known
     Cancel closing;
@@ -31,6 +35,9 @@ struct ActiveSession {
     Thread naming;                   // asks a model for a title, once
     std::string options;             // the choices as the client knows them, JSON
     std::unique_ptr<Prompt> prompt;  // the last one
+
+private:
+    const std::string id_;
 };
 
 }  // namespace zelk::server

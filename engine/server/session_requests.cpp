@@ -44,7 +44,6 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
                                             std::optional<sessions::SessionSelector> resume,
                                             std::string system_prompt, const Cancel& cancel,
                                             sessions::LoadedSession* loaded = nullptr) {
-    auto session = std::make_unique<ActiveSession>();
     agent::SessionRequest request{.surface = Surface::acp, .overrides = server.overrides};
     if (resume) {
         request.stored = TRY(agent::open_stored_session(*resume));
@@ -58,7 +57,8 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
     request.tools = as_tools(server.abilities->tools);
     auto prepared = TRY(agent::prepare_session(std::move(request), cancel));
     for (std::string& note : prepared.notes) server.notices.push_back({std::move(note)});
-    session->agent = std::move(prepared.session);
+    auto session =
+        std::make_unique<ActiveSession>(server.client, *server.abilities, std::move(prepared.session));
     session->broken_off = prepared.loaded.broken_off;
     if (loaded) *loaded = std::move(prepared.loaded);
     return session;
@@ -67,7 +67,10 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
 // The members that tell what can be chosen.
 void write_choices(json::Writer& out, ActiveSession& session) {
     session.options = config_options(session);
-    out.key("configOptions").raw(session.options).key("modes").raw(modes(session.agent.access->now()->mode));
+    out.key("configOptions")
+        .raw(session.options)
+        .key("modes")
+        .raw(modes(session.agent()->access->now()->mode));
 }
 
 // What every client hears once it knows the session.
@@ -91,9 +94,10 @@ public:
     ~Replayer() { (void)server_.client.write(lines_); }
 
     void turn(const Turn& turn, bool broken_off) {
-        const agent::AgentSession& agent = server_.session->agent;
-        replay_turn(turn, broken_off, agent, [&](std::string update, std::string_view) {
-            lines_ += rpc::notification_line("session/update", update_params(agent.setup.session_id, update));
+        const auto agent = server_.session->agent();
+        replay_turn(turn, broken_off, *agent, [&](std::string update, std::string_view) {
+            lines_ +=
+                rpc::notification_line("session/update", update_params(agent->setup.session_id, update));
             if (lines_.size() < kWrittenAtOnce) return;
             (void)server_.client.write(lines_);
             lines_.clear();
@@ -109,7 +113,8 @@ private:
 // whether the log is damaged.
 bool replay_all(ServerState& server) {
     ActiveSession& session = *server.session;
-    const History& history = session.agent.dialogue.history;
+    const auto agent = session.agent();
+    const History& history = agent->dialogue.history;
     Replayer replayer(server);
     const bool whole = std::ranges::none_of(
         history, [](const auto& entry) { return std::holds_alternative<CompactedSummary>(*entry); });
@@ -122,7 +127,7 @@ bool replay_all(ServerState& server) {
     if (!log) return true;
     sessions::LogReader lines(log->file.get(), 0, log->end);
     auto blob = [&](std::string_view digest) -> Result<std::string> {
-        return std::string(*TRY(session.agent.store->read_blob(digest)));
+        return std::string(*TRY(session.agent()->store->read_blob(digest)));
     };
     auto read = sessions::rebuild_conversation(lines, blob, [&](sessions::StoredEntry entry) -> Result<void> {
         if (auto* turn = std::get_if<Turn>(&entry.entry)) replayer.turn(*turn, entry.broken_off);
@@ -135,7 +140,7 @@ bool replay_all(ServerState& server) {
 // Only the newest part; the client asks for the rest when somebody scrolls there.
 HistoryPage replay_newest(ServerState& server) {
     ActiveSession& session = *server.session;
-    HistoryPage page = newest_page(session.agent);
+    HistoryPage page = newest_page(*session.agent());
     std::string lines;
     for (const std::string& update : page.updates) lines += rpc::notification_line("session/update", update);
     lines +=
@@ -153,7 +158,7 @@ void tell_undelivered(ServerState& server, const std::vector<UserContent>& input
     for (const UserContent& input : inputs) text += "\n\n" + input.text;
     (void)server.client.update(server.session->id(), agent_chunk(new_message_id(), text));
     for (const UserContent& input : inputs)
-        if (auto done = server.session->agent.store->withdraw_input(input.input_id); !done)
+        if (auto done = server.session->agent()->store->withdraw_input(input.input_id); !done)
             trace("acp", "an undelivered prompt stays: {}", done.error().name);
 }
 
@@ -178,7 +183,7 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
     ActiveSession* active = server.session.get();
     const bool same = active && active->id() == id;
     if (same) active->stop();
-    if (!same || active->agent.setup.workspace_root != folder.path) {
+    if (!same || active->agent()->setup.workspace_root != folder.path) {
         if (same) server.session.reset();  // it holds the session's lock
         sessions::SessionSelector selector{.kind = sessions::SessionSelector::Kind::by_id,
                                            .id = id,
@@ -202,7 +207,7 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
         (void)server.client.update(
             id,
             agent_chunk(new_message_id(), *folder.gone + " no longer exists · this session now works in " +
-                                              session.agent.setup.workspace_root));
+                                              session.agent()->setup.workspace_root));
     tell_undelivered(server, loaded.open_inputs);
     (void)server.client.update(id, session.info());
 
@@ -292,8 +297,8 @@ Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
     if (!opened) return refuse(describe(opened.error()));
     ActiveSession& session = **opened;
     if (system_prompt) {
-        auto saved = session.agent.store->set(SessionSettingKey::client_prompt,
-                                              json::quoted(*system_prompt, json::Writer::Style::store));
+        auto saved = session.agent()->store->set(SessionSettingKey::client_prompt,
+                                                 json::quoted(*system_prompt, json::Writer::Style::store));
         if (!saved) return refuse(errors::system_prompt_not_saved);
     }
     server.session = std::move(*opened);
@@ -372,7 +377,7 @@ Answer session_history(ServerState& server, RequestQueue::Incoming& request) {
     if (!params["sessionId"].is(json::Kind::string) || !cursor) return refuse(errors::invalid_history);
     if (!server.session || server.session->id() != params["sessionId"].text())
         return refuse(errors::session_not_loaded);
-    HistoryPage page = page_before(*cursor, server.session->agent);
+    HistoryPage page = page_before(*cursor, *server.session->agent());
     std::string result;
     json::Writer out(result);
     out.begin_object().key("updates").begin_array();
@@ -392,8 +397,8 @@ Answer rename_session(ServerState& server, RequestQueue::Incoming& request) {
     if (!params["sessionId"].is(json::Kind::string) || title.empty()) return refuse(errors::invalid_rename);
     if (!server.session || server.session->id() != params["sessionId"].text())
         return refuse(errors::session_not_loaded);
-    auto renamed = server.session->agent.store->set(SessionSettingKey::title,
-                                                    json::quoted(title, json::Writer::Style::store));
+    auto renamed = server.session->agent()->store->set(SessionSettingKey::title,
+                                                       json::quoted(title, json::Writer::Style::store));
     if (!renamed) return refuse(errors::not_renamable);
     return Reply{.result = "{}"};
 }

@@ -21,7 +21,7 @@ void take(ServerState& server, const std::string& session_id, const std::string&
           const std::string& title) {
     ActiveSession* session = server.session.get();
     if (!session || session->id() != session_id) return;
-    sessions::OpenSession& store = *session->agent.store;
+    sessions::OpenSession& store = *session->agent()->store;
     auto stored = store.get(sessions::SessionSettingKey::title);
     const std::string quoted = json::quoted(title, json::Writer::Style::store);
     if (stored && *stored != json::quoted(plain, json::Writer::Style::store)) return;
@@ -34,9 +34,9 @@ void take(ServerState& server, const std::string& session_id, const std::string&
 
 void name_session(ServerState& server, json::Value prompt) {
     ActiveSession& session = *server.session;
-    if (session.naming.running() || !session.agent.settings->now()->settings.session_titles ||
-        std::getenv("ZELK_LOCAL_TITLES") || session.agent.dialogue.history.size() > kMostTurns ||
-        session.agent.store->get(sessions::SessionSettingKey::title))
+    if (session.naming.running() || !session.agent()->settings->now()->settings.session_titles ||
+        std::getenv("ZELK_LOCAL_TITLES") || session.agent()->dialogue.history.size() > kMostTurns ||
+        session.agent()->store->get(sessions::SessionSettingKey::title))
         return;
     auto text = read_text_blocks(prompt);
     if (!text || trim(*text).empty()) return;
@@ -44,8 +44,9 @@ void name_session(ServerState& server, json::Value prompt) {
     turn.user.text = *text;
     std::string plain = sessions::title_from({std::make_shared<const HistoryEntry>(std::move(turn))}).title;
     auto work = [&server, id = session.id(), plain = std::move(plain),
-                 provider = session.agent.route.provider, settings = session.agent.settings->now(),
-                 request = agent::TitleRequest{.model = session.agent.route.model, .text = std::move(*text)},
+                 provider = session.agent()->route.provider, settings = session.agent()->settings->now(),
+                 request =
+                     agent::TitleRequest{.model = session.agent()->route.model, .text = std::move(*text)},
                  cancel = session.closing] {
         auto title = agent::suggest_title(*provider, settings->settings, request, cancel);
         if (!title) return trace("acp", "no title: {}", title.error().name);

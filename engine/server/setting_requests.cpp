@@ -30,7 +30,7 @@ void save_mode(PermissionMode mode) {
 Checked change_mode(ActiveSession& session, std::string_view id) {
     for (PermissionMode mode : {PermissionMode::ask, PermissionMode::auto_, PermissionMode::full_access}) {
         if (config::permission_mode_word(mode) != id) continue;
-        session.agent.access->set_mode(mode);
+        session.agent()->access->set_mode(mode);
         save_mode(mode);
         return {};
     }
@@ -50,11 +50,11 @@ rpc::ErrorBody unavailable(std::string_view what, std::string_view capability, s
 Checked keep(ActiveSession& session, ModelChoice choice, const FixedError& not_saved) {
     auto json = sessions::model_choice_json(choice);
     if (!json) return refuse(errors::invalid_session_model);
-    if (auto saved = session.agent.store->set(sessions::SessionSettingKey::prefs, *json); !saved) {
+    if (auto saved = session.agent()->store->set(sessions::SessionSettingKey::prefs, *json); !saved) {
         trace("acp", "a choice isn't stored: {}", saved.error().name);
         return refuse(not_saved);
     }
-    session.agent.route.model = std::move(choice);
+    session.worker.choose({.model = std::move(choice), .credential = {}});
     return {};
 }
 
@@ -77,9 +77,9 @@ Checked check_credential(const ProviderRef& provider, const config::Settings& se
 // `model` empty: the one that is saved for the provider.
 Checked switch_provider(ActiveSession& session, const ProviderRef& provider, std::string model,
                         const Cancel& cancel) {
-    const auto now = session.agent.settings->now();
+    const auto now = session.agent()->settings->now();
     TRY(check_credential(provider, now->settings, cancel));
-    auto client = providers::select_provider(provider, session.agent.settings);
+    auto client = providers::select_provider(provider, session.agent()->settings);
     if (!client) return refuse(errors::provider_unavailable);
     if (model.empty()) {
         auto saved = config::default_model(now->settings, provider);
@@ -87,13 +87,11 @@ Checked switch_provider(ActiveSession& session, const ProviderRef& provider, std
         model = std::move(*saved);
     }
     if (!config::is_model_id(model)) return refuse(errors::invalid_session_model);
-    ModelChoice choice = session.agent.route.model;
+    ModelChoice choice = session.agent()->route.model;
     choice.provider = provider;
     choice.model = std::move(model);
     drop_unavailable_speeds(choice, client->model_info(choice.model));
     TRY(keep(session, std::move(choice), errors::provider_not_saved));
-    session.agent.route.provider = std::move(client);
-    session.agent.route.credential.reset();
     session.models.clear();
     return {};
 }
@@ -103,7 +101,7 @@ std::optional<ProviderRef> named_provider(const ActiveSession& session, std::str
     auto parsed = config::parse_provider(word);
     if (!parsed) return std::nullopt;
     auto bound =
-        config::bind_provider(std::move(*parsed), session.agent.settings->now()->settings.connections);
+        config::bind_provider(std::move(*parsed), session.agent()->settings->now()->settings.connections);
     return bound ? std::optional(std::move(*bound)) : std::nullopt;
 }
 
@@ -115,7 +113,7 @@ Checked change_provider(ActiveSession& session, std::string_view word, const Can
     if (!config::parse_provider(word)) return refuse(errors::invalid_provider);
     auto provider = named_provider(session, word);
     if (!provider) return refuse(errors::provider_changed);
-    if (same_provider(*provider, session.agent.route.model.provider)) return {};
+    if (same_provider(*provider, session.agent()->route.model.provider)) return {};
     return switch_provider(session, *provider, {}, cancel);
 }
 
@@ -129,15 +127,15 @@ Checked change_model(ActiveSession& session, std::string_view value, const Cance
     if (slash != std::string_view::npos && slash + 1 < value.size()) {
         auto provider = named_provider(session, value.substr(0, slash));
         const std::string_view rest = value.substr(slash + 1);
-        if (provider && same_provider(*provider, session.agent.route.model.provider))
+        if (provider && same_provider(*provider, session.agent()->route.model.provider))
             model = rest;
-        else if (provider && !listed && providers::select_provider(*provider, session.agent.settings))
+        else if (provider && !listed && providers::select_provider(*provider, session.agent()->settings))
             return switch_provider(session, *provider, std::string(rest), cancel);
     }
     if (!config::is_model_id(model)) return refuse(errors::invalid_session_model);
-    ModelChoice choice = session.agent.route.model;
+    ModelChoice choice = session.agent()->route.model;
     choice.model = model;
-    drop_unavailable_speeds(choice, session.agent.route.provider->model_info(model));
+    drop_unavailable_speeds(choice, session.agent()->route.provider->model_info(model));
     return keep(session, std::move(choice), {rpc::kInternalError, "Failed to persist session model"});
 }
 
@@ -145,9 +143,9 @@ Checked change_speed(ActiveSession& session, std::string_view value, bool ultra)
     if (value != "true" && value != "false")
         return refuse(ultra ? errors::ultrafast_no_bool : errors::fast_no_bool);
     const bool on = value == "true";
-    ModelChoice choice = session.agent.route.model;
+    ModelChoice choice = session.agent()->route.model;
     if (on) {
-        const auto model = session.agent.route.provider->model_info(choice.model);
+        const auto model = session.agent()->route.provider->model_info(choice.model);
         if (ultra && !offers_ultrafast(choice, model))
             return refuse(
                 unavailable("Ultrafast", "ultrafast", "LIBZELK_MODEL_UNSUPPORTED_ULTRAFAST", choice.model));
@@ -162,9 +160,9 @@ Checked change_speed(ActiveSession& session, std::string_view value, bool ultra)
 Checked change_effort(ActiveSession& session, std::string_view value, bool checked) {
     auto effort = config::parse_effort(value);
     if (!effort) return refuse(errors::invalid_effort);
-    ModelChoice choice = session.agent.route.model;
+    ModelChoice choice = session.agent()->route.model;
     if (checked && *effort != "auto") {
-        const auto levels = session.agent.route.provider->model_info(choice.model).efforts;
+        const auto levels = session.agent()->route.provider->model_info(choice.model).efforts;
         if (std::ranges::find(levels, *effort) == levels.end()) return refuse(errors::effort_not_available);
     }
     choice.effort = std::move(*effort);

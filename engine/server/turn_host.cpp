@@ -163,24 +163,37 @@ void AgentWords::remark(std::string_view text, bool warning) {
 
 ClientHost::ClientHost(Client& client, const ClientAbilities& abilities, const agent::AgentSession& session)
     : client_(client),
-      session_(session),
-      words_(client, session.setup.session_id, abilities.notices),
-      cards_(client, session.setup.session_id, session.setup.workspace_root) {}
+      abilities_(abilities),
+      session_id_(session.setup.session_id),
+      workspace_(session.setup.workspace_root),
+      settings_(session.settings) {
+    begin_prompt(false);
+}
+
+void ClientHost::begin_prompt(bool compacts) {
+    compacts_ = compacts;
+    steered.clear();
+    unread.clear();
+    end = {};
+    compaction = {};
+    words_.emplace(client_, session_id_, abilities_.notices);
+    cards_.emplace(client_, session_id_, workspace_);
+}
 
 void ClientHost::take(const SessionText& text) {
     using Kind = SessionText::Kind;
     std::lock_guard lock(mutex_);
     switch (text.kind) {
         case Kind::thought:
-            if (!text.text.empty()) (void)client_.update(session_.setup.session_id, thought_chunk(text.text));
+            if (!text.text.empty()) (void)client_.update(session_id_, thought_chunk(text.text));
             return;
-        case Kind::answer_started: return words_.begin_answer();
+        case Kind::answer_started: return words_->begin_answer();
         case Kind::answer:
-        case Kind::saved_reply: return words_.answer(text.text);
+        case Kind::saved_reply: return words_->answer(text.text);
         case Kind::answer_withdrawn:
-        case Kind::notice: return words_.remark(text.text);
+        case Kind::notice: return words_->remark(text.text);
         case Kind::attention:
-        case Kind::error: return words_.remark(text.text, true);
+        case Kind::error: return words_->remark(text.text, true);
         case Kind::answer_ended:
         case Kind::user_feedback:
         case Kind::agent_message:
@@ -188,28 +201,28 @@ void ClientHost::take(const SessionText& text) {
     }
 }
 
-void ClientHost::take(const TurnState& state) {
-    (void)client_.update(session_.setup.session_id, recovery_update(state));
-}
+void ClientHost::take(const TurnState& state) { (void)client_.update(session_id_, recovery_update(state)); }
 
 void ClientHost::report(const agent::SessionEvent& event) {
     if (auto* text = std::get_if<SessionText>(&event)) return take(*text);
-    if (auto* activity = std::get_if<agent::ToolActivity>(&event)) return cards_.take(*activity);
-    if (auto* output = std::get_if<agent::CommandOutput>(&event)) return cards_.take(*output);
+    if (auto* activity = std::get_if<agent::ToolActivity>(&event)) return cards_->take(*activity);
+    if (auto* output = std::get_if<agent::CommandOutput>(&event)) return cards_->take(*output);
     if (auto* state = std::get_if<TurnState>(&event)) return take(*state);
     if (auto* tokens = std::get_if<agent::TokenUpdate>(&event)) {
         if (tokens->context_tokens.value_or(0) > 0 && tokens->context_window)
-            (void)client_.update(session_.setup.session_id,
-                                 usage(*tokens->context_tokens, *tokens->context_window));
+            (void)client_.update(session_id_, usage(*tokens->context_tokens, *tokens->context_window));
     } else if (auto* mail = std::get_if<sessions::Mail>(&event)) {
-        (void)client_.update(session_.setup.session_id,
-                             steering_chunk(new_message_id(), mail->content.text, mail->ref));
+        (void)client_.update(session_id_, steering_chunk(new_message_id(), mail->content.text, mail->ref));
         steered.push_back(mail->ref);
-    } else if (auto* end = std::get_if<agent::TurnEnd>(&event)) {
-        for (const sessions::Mail& left : end->unread) unread.push_back(left.ref);
-    } else if (auto* compaction = std::get_if<agent::ContextCompaction>(&event)) {
+    } else if (auto* ended = std::get_if<agent::TurnEnd>(&event)) {
+        end = *ended;
+        for (const sessions::Mail& left : end.unread) unread.push_back(left.ref);
+    } else if (auto* compacted = std::get_if<agent::ContextCompaction>(&event)) {
         std::lock_guard lock(mutex_);
-        if (!compaction->text.empty()) words_.remark(compaction->text);
+        if (compacts_)
+            compaction = *compacted;
+        else if (!compacted->text.empty())
+            words_->remark(compacted->text);
     }
 }
 
@@ -220,9 +233,9 @@ Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& reques
     call.name = action.tool;
     call.arguments_json = action.arguments_json;
     // The question stands on the call's card.
-    cards_.announce(call, request.title);
+    cards_->announce(call, request.title);
     auto answer = client_.ask("session/request_permission",
-                              permission_params(session_.setup.session_id, request, request.title), cancel);
+                              permission_params(session_id_, request, request.title), cancel);
     if (!answer && answer.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
     if (!answer) return std::unexpected(answer.error());
     ApprovalAnswer approval{.choice = read_choice(*answer)};
@@ -233,8 +246,8 @@ Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& reques
 Result<Texts> ClientHost::ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) {
     Texts answers;
     for (size_t i = 0; i < questions.size(); ++i) {
-        auto reply = client_.ask("session/request_permission",
-                                 question_params(session_.setup.session_id, questions, i), cancel);
+        auto reply =
+            client_.ask("session/request_permission", question_params(session_id_, questions, i), cancel);
         if (!reply && reply.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
         if (!reply) return std::unexpected(reply.error());
         const auto id = chosen_option(*reply);
@@ -245,8 +258,8 @@ Result<Texts> ClientHost::ask(const std::vector<tools::UserQuestion>& questions,
 }
 
 Result<std::optional<ToolResult>> ClientHost::run_host_tool(const ToolCall& call, const Cancel& cancel) {
-    return TRY(run_at_client(client_, session_.setup.session_id, call,
-                             session_.settings->now()->settings.max_tool_result_bytes, cancel));
+    return TRY(
+        run_at_client(client_, session_id_, call, settings_->now()->settings.max_tool_result_bytes, cancel));
 }
 
 }  // namespace zelk::server

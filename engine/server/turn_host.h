@@ -29,10 +29,13 @@ private:
     bool after_remark_ = false;
 };
 
-// A turn whose person sits at the client.
+// An agent whose person sits at the client.
 class ClientHost : public agent::TurnHost {
 public:
     ClientHost(Client& client, const ClientAbilities& abilities, const agent::AgentSession& session);
+
+    // Ahead of each prompt, while the agent rests. What became of it stands in the members below.
+    void begin_prompt(bool compacts);
 
     void report(const agent::SessionEvent& event) override;
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
@@ -42,16 +45,21 @@ public:
 
     // The client's requests that steered the turn, as JSON ids: those that it read, and the rest.
     Texts steered, unread;
+    agent::TurnEnd end;
+    agent::ContextCompaction compaction;  // that was asked for: nobody was told of it yet
 
 private:
     void take(const agent::SessionText& text);
     void take(const agent::TurnState& state);
 
     Client& client_;
-    const agent::AgentSession& session_;
+    const ClientAbilities& abilities_;
+    const std::string session_id_, workspace_;
+    const std::shared_ptr<const config::ActiveSettings> settings_;
+    bool compacts_ = false;
     std::mutex mutex_;  // of words_
-    AgentWords words_;
-    ClientCards cards_;
+    std::optional<AgentWords> words_;
+    std::optional<ClientCards> cards_;
 };
 
 }  // namespace zelk::server

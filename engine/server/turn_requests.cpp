@@ -19,8 +19,7 @@ Answer begin_prompt(ServerState& server, RequestQueue::Incoming& request) {
     ActiveSession& session = *server.session;
     session.prompt.reset();  // answered already: it ends now
     name_session(server, params["prompt"]);
-    session.prompt =
-        std::make_unique<Prompt>(server.client, *server.abilities, session, std::move(request.frame));
+    session.prompt = std::make_unique<Prompt>(server.client, session, std::move(request.frame));
     if (auto started = session.prompt->start(); !started) {
         session.prompt.reset();
         return refuse(describe(started.error()));
@@ -42,7 +41,7 @@ Answer prompt(ServerState& server, RequestQueue::Incoming& request) {
     if (text->size() > kMostSteeringBytes) return refuse(errors::steering_too_long);
     sessions::Mail mail{.ref = rpc::id_json(request.frame.id), .this_turn = true};
     mail.content.text = std::move(*text);
-    auto posted = server.session->agent.inbox->post(std::move(mail));
+    auto posted = server.session->agent()->inbox->post(std::move(mail));
     if (posted) return Reply{.later = true};
     // The turn ended at this moment: the words begin the next one.
     if (posted.error() == "TurnOver") return begin_prompt(server, request);
@@ -67,7 +66,7 @@ void cancel_request(ServerState& server, const rpc::Frame& notification) {
     if (id.kind == rpc::Id::Kind::absent || !server.session || !server.session->busy()) return;
     Prompt& prompt = *server.session->prompt;
     if (prompt.request() == id) return prompt.cancel();
-    sessions::Inbox& inbox = *server.session->agent.inbox;
+    sessions::Inbox& inbox = *server.session->agent()->inbox;
     for (const sessions::Mail& mail : inbox.waiting())
         if (mail.ref == rpc::id_json(id) && inbox.take_back(mail.number))
             (void)server.client.reply(id, steering_result("cancelled", true));
