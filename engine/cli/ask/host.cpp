@@ -25,6 +25,7 @@ size_t whole_characters(std::string_view text) {
 }  // namespace
 
 void AskHost::report(const agent::SessionEvent& event) {
+    if (auto* ended = std::get_if<agent::TurnEnd>(&event)) end = *ended;
     if (output_.show(event)) return;
     if (auto* text = std::get_if<agent::SessionText>(&event)) return take(*text);
     if (auto* output = std::get_if<agent::CommandOutput>(&event)) return take(*output);

@@ -26,6 +26,7 @@ public:
     std::string served_model, provider;
     CredentialSource credential{};
     std::optional<agent::TurnState> recovery;
+    agent::TurnEnd end;  // of the last turn
 
 private:
     void take(const agent::SessionText& text);

@@ -14,6 +14,7 @@
 #include "base/text/redaction/key_values.h"
 #include "base/trace/trace.h"
 #include "engine/agent/session_setup.h"
+#include "engine/agent/worker.h"
 #include "engine/cli/ask/host.h"
 #include "engine/cli/ask/live_view.h"
 #include "engine/cli/console.h"
@@ -179,7 +180,7 @@ private:
     TurnEnd run_turn(AskHost& host, std::vector<ImageAttachment> images) {
         agent::PromptBegun begun;
         begun.prompt = {.text = options_.prompt, .images = std::move(images)};
-        TurnEnd end = agent::run_prompt(session_, begun, host, cancel_);
+        TurnEnd end = work_off(begun, host);
         // A new session is made on disk with its first turn. Where that can't be, the run does without.
         bool unsaved = !options_.resume && !end.turn && end.error && is_store_error(*end.error);
         if (!unsaved) return end;
@@ -187,7 +188,19 @@ private:
              "; continuing without saving");
         session_.store.reset();
         session_.setup.session_id.clear();
-        return agent::run_prompt(session_, begun, host, cancel_);
+        session_.inbox = std::make_shared<sessions::Inbox>();
+        return work_off(begun, host);
+    }
+
+    // Until nothing is left to do.
+    TurnEnd work_off(const agent::PromptBegun& begun, AskHost& host) {
+        agent::Worker worker(session_, host);
+        if (auto started = worker.begin(begun); !started)
+            return {.outcome = TurnEnd::Outcome::failed, .error = std::move(started).error()};
+        Cancel::Callback stop(cancel_, [&] { worker.cancel(); });
+        (void)worker.wait({}, Cancel::never());
+        session_ = *worker.session();
+        return std::move(host.end);
     }
 
     // Whatever made the turn fail, in one line.

@@ -55,8 +55,7 @@ void ToolCalls::tell_start(Open& call, const ToolCall& of) {
     const tools::ToolRef tool = tools::find_tool(tools_, of.name);
     std::string target;
     auto arguments = json::Document::parse(of.arguments_json);
-    if (tool && arguments)
-        target = tools::call_subject(*tool, arguments->root()).value_or("");
+    if (tool && arguments) target = tools::call_subject(*tool, arguments->root()).value_or("");
     call.summary.arguments = summarize_call(of, nullptr, {}).arguments;
     output_.json_line(tool_start_line(call.summary, cut_end(target, kMostTargetBytes)));
 }
