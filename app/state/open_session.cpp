@@ -47,7 +47,7 @@ std::string folder_effort(const std::string& folder) {
 }
 
 // What goes wrong leaves the option as the engine has it.
-void change_option(NewSession& session, const std::string& id, const std::string& value,
+void change_option(OpenedSession& session, const std::string& id, const std::string& value,
                    const Cancel& cancel) {
     auto reply =
         session.engine->ask("session/set_config_option", set_option_params(session.id, id, value), cancel);
@@ -66,7 +66,7 @@ struct Wish {
     bool is_model;
 };
 
-std::vector<Wish> remembered_choices(const NewSession& session, const background::AppStore& store) {
+std::vector<Wish> remembered_choices(const OpenedSession& session, const background::AppStore& store) {
     std::vector<Wish> wishes;
     for (const ConfigOption& option : session.options) {
         if (option.category == "thought_level") continue;
@@ -83,10 +83,10 @@ std::vector<Wish> remembered_choices(const NewSession& session, const background
 
 }  // namespace
 
-Result<NewSession> open_new_session(std::shared_ptr<background::EngineConnection> engine,
-                                    const background::AppStore& store, const std::string& folder,
-                                    const Cancel& cancel) {
-    NewSession session{.engine = std::move(engine)};
+Result<OpenedSession> open_new_session(std::shared_ptr<background::EngineConnection> engine,
+                                       const background::AppStore& store, const std::string& folder,
+                                       const Cancel& cancel) {
+    OpenedSession session{.engine = std::move(engine)};
     auto reply = TRY(session.engine->ask(
         "session/new", fmt::format(R"({{"cwd":{},{}}})", json::quoted(folder), kSessionRest), cancel));
     session.id = reply["result"]["sessionId"].text();

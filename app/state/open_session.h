@@ -10,16 +10,16 @@
 // Blocking conversations with an engine that has just started.
 namespace zelk::app {
 
-struct NewSession {
+struct OpenedSession {
     std::string id;
     std::shared_ptr<background::EngineConnection> engine;
     std::vector<ConfigOption> options;
 };
 // A new session in the folder, with the choices that the person made for earlier ones. The error's text is
 // for people.
-Result<NewSession> open_new_session(std::shared_ptr<background::EngineConnection> engine,
-                                    const background::AppStore& store, const std::string& folder,
-                                    const Cancel& cancel);
+Result<OpenedSession> open_new_session(std::shared_ptr<background::EngineConnection> engine,
+                                       const background::AppStore& store, const std::string& folder,
+                                       const Cancel& cancel);
 
 std::string load_session_params(std::string_view id, std::string_view folder);
 

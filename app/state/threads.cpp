@@ -40,7 +40,7 @@ void discard_unused(App& app) {
     }
 }
 
-void take_new_session(App& app, const std::string& folder, Result<NewSession> session) {
+void take_new_session(App& app, const std::string& folder, Result<OpenedSession> session) {
     std::string& pending = app.backstage->pending_new_task_folder;
     if (pending == folder) pending.clear();
     if (folder != app.working_folder) return;
@@ -284,11 +284,11 @@ void prepare_new_task(App& app) {
     if (folder.empty() || backstage.pending_new_task_folder == folder) return;
     backstage.pending_new_task_folder = folder;
     backstage.run(
-        [&backstage, folder](const Cancel& stop) -> Result<NewSession> {
+        [&backstage, folder](const Cancel& stop) -> Result<OpenedSession> {
             auto engine = TRY(backstage.engines.start(backstage.store, backstage.events(), stop));
             return open_new_session(std::move(engine), backstage.store, folder, stop);
         },
-        [folder](App& state, Result<NewSession> session) {
+        [folder](App& state, Result<OpenedSession> session) {
             take_new_session(state, folder, std::move(session));
         });
 }

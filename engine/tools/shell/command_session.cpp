@@ -26,8 +26,8 @@ constexpr milliseconds kDrainQuiet{500};
 
 class Session {
 public:
-    Session(Child child, std::string token, std::string order, const SessionLimits& limits,
-            const SessionHooks& hooks)
+    Session(Child child, std::string token, std::string order, const CommandLimits& limits,
+            const CommandHooks& hooks)
         : child_(std::move(child)),
           order_(std::move(order)),
           unsent_(order_),
@@ -208,8 +208,8 @@ private:
     std::string mark_, held_;
     bool mark_possible_ = true, marked_ = false, ready_ = false, forced_ = false;
     std::string_view setup_error_;
-    const SessionLimits& limits_;
-    const SessionHooks& hooks_;
+    const CommandLimits& limits_;
+    const CommandHooks& hooks_;
     Deadline setup_, deadline_;
     std::optional<Deadline::Clock::time_point> stop_began_;
     CommandEnd result_;
@@ -218,8 +218,8 @@ private:
 
 }  // namespace
 
-Result<CommandEnd> run_in_session(const SessionCommand& command, const SessionLimits& limits,
-                                  const SessionHooks& hooks) {
+Result<CommandEnd> run_in_session(const CommandStart& command, const CommandLimits& limits,
+                                  const CommandHooks& hooks) {
     if (limits.cancel.requested()) return fail("CancelledBeforeExecution");
     // The session ends the command itself when we can't any more: a little later than we would.
     std::string limit = "none";

@@ -10,14 +10,14 @@
 
 namespace zelk::tools::shell {
 
-struct SessionCommand {
+struct CommandStart {
     std::vector<std::string> argv;
     std::string cwd;
     std::vector<std::string> environment;  // "NAME=value"
     std::string script;                    // its standard input; then that ends
 };
 
-struct SessionLimits {
+struct CommandLimits {
     std::optional<std::chrono::milliseconds> time;
     std::chrono::milliseconds grace{800};     // between asking the command to end and ending it
     std::chrono::milliseconds drain{10'000};  // how long to hear those who stay behind and go on writing
@@ -25,7 +25,7 @@ struct SessionLimits {
     const Cancel& force = Cancel::never();  // with `cancel`: no grace
 };
 
-struct SessionHooks {
+struct CommandHooks {
     std::function<void(pid_t)> started;  // the process that looks after the command
     std::function<void(bool to_stderr, std::string_view)> output;
 };
@@ -39,7 +39,7 @@ struct CommandEnd {
 // Runs a command to its end, with all that it started in its session; what makes a session of its own
 // (setsid) lives on, unless the command was stopped. CancelledBeforeExecution, FileNotFound and other errors
 // of a start, ForegroundSessionSetupFailed, ForegroundSessionSetupTimedOut.
-Result<CommandEnd> run_in_session(const SessionCommand& command, const SessionLimits& limits,
-                                  const SessionHooks& hooks);
+Result<CommandEnd> run_in_session(const CommandStart& command, const CommandLimits& limits,
+                                  const CommandHooks& hooks);
 
 }  // namespace zelk::tools::shell

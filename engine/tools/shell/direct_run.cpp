@@ -80,8 +80,8 @@ Result<std::vector<Child>> start_all(std::vector<Command> commands) {
     return children;
 }
 
-Result<CommandEnd> run_pipeline(std::vector<Command> commands, Deadline deadline, const SessionLimits& limits,
-                                const SessionHooks& hooks) {
+Result<CommandEnd> run_pipeline(std::vector<Command> commands, Deadline deadline, const CommandLimits& limits,
+                                const CommandHooks& hooks) {
     auto children = TRY(start_all(std::move(commands)));
     if (hooks.started) hooks.started(children[0].pid());
 
@@ -132,8 +132,8 @@ Result<CommandEnd> run_pipeline(std::vector<Command> commands, Deadline deadline
 }  // namespace
 
 Result<CommandEnd> run_plan(const policy::DirectPlan& plan, const std::string& cwd,
-                            const config::AgentIdentity& identity, const SessionLimits& limits,
-                            const SessionHooks& hooks) {
+                            const config::AgentIdentity& identity, const CommandLimits& limits,
+                            const CommandHooks& hooks) {
     const Stages stages = plan.stages;
     if (stages.empty() || stages.size() > kMostStages) return fail("InvalidDirectPlan");
     if (limits.cancel.requested()) return fail("CancelledBeforeExecution");

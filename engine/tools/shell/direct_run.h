@@ -11,7 +11,7 @@ namespace zelk::tools::shell {
 // nothing of the user's but where git's settings are. InvalidDirectPlan, DirectExecutableUnavailable,
 // CancelledBeforeExecution.
 Result<CommandEnd> run_plan(const policy::DirectPlan& plan, const std::string& cwd,
-                            const config::AgentIdentity& identity, const SessionLimits& limits,
-                            const SessionHooks& hooks);
+                            const config::AgentIdentity& identity, const CommandLimits& limits,
+                            const CommandHooks& hooks);
 
 }  // namespace zelk::tools::shell

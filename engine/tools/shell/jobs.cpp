@@ -52,7 +52,7 @@ void Job::stop(bool force) {
 }
 
 void Job::run() {
-    SessionHooks hooks{
+    CommandHooks hooks{
         .started =
             [this](pid_t pid) {
                 std::lock_guard lock(mutex_);

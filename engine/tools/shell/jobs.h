@@ -22,7 +22,7 @@ public:
         std::string command, cwd;
         std::optional<uint64_t> timeout_ms;
         // Runs the command to its end, stopped by the first token, at once by the second.
-        std::function<Result<CommandEnd>(const SessionHooks&, const Cancel& stop, const Cancel& force)> run;
+        std::function<Result<CommandEnd>(const CommandHooks&, const Cancel& stop, const Cancel& force)> run;
     };
     using Listener = std::function<void(bool to_stderr, std::string_view)>;
 

@@ -20,7 +20,7 @@ constexpr std::string_view kChangedFiles =
 
 class Launcher {
 public:
-    Launcher(const Launch& what, LoginShell& login, const SessionHooks& hooks, const Cancel& stop,
+    Launcher(const Launch& what, LoginShell& login, const CommandHooks& hooks, const Cancel& stop,
              const Cancel& force)
         : what_(what),
           login_(login),
@@ -52,7 +52,7 @@ private:
     Result<CommandEnd> run_snapshot(const std::shared_ptr<const ShellSnapshot>& snapshot) {
         SnapshotCommand restored = snapshot_command(*snapshot, what_.action.command);
         MarkFilter filter(restored.failure_mark);
-        SessionHooks hooks = hooks_;
+        CommandHooks hooks = hooks_;
         hooks.output = [&](bool to_stderr, std::string_view bytes) {
             if (!to_stderr) return hooks_.output(false, bytes);
             if (std::string shown = filter.pass(bytes); !shown.empty()) hooks_.output(true, shown);
@@ -76,17 +76,17 @@ private:
     }
     Result<CommandEnd> run_shell(std::vector<std::string> argv, std::string script,
                                  std::optional<std::vector<std::string>> environment,
-                                 const SessionHooks& hooks) {
-        SessionCommand command{.argv = std::move(argv),
-                               .cwd = what_.action.cwd,
-                               .environment = config::agent_environment({.session_id = what_.session_id},
-                                                                        std::move(environment)),
-                               .script = std::move(script)};
+                                 const CommandHooks& hooks) {
+        CommandStart command{.argv = std::move(argv),
+                             .cwd = what_.action.cwd,
+                             .environment = config::agent_environment({.session_id = what_.session_id},
+                                                                      std::move(environment)),
+                             .script = std::move(script)};
         return run_in_session(command, limits(), hooks);
     }
 
-    SessionLimits limits() const {
-        SessionLimits limits{.cancel = stop_, .force = force_};
+    CommandLimits limits() const {
+        CommandLimits limits{.cancel = stop_, .force = force_};
         if (what_.time)
             limits.time =
                 std::max(milliseconds(1),
@@ -96,14 +96,14 @@ private:
 
     const Launch& what_;
     LoginShell& login_;
-    const SessionHooks& hooks_;
+    const CommandHooks& hooks_;
     const Cancel &stop_, &force_;
     Deadline deadline_;
 };
 
 }  // namespace
 
-Result<CommandEnd> launch(const Launch& what, LoginShell& login, const SessionHooks& hooks,
+Result<CommandEnd> launch(const Launch& what, LoginShell& login, const CommandHooks& hooks,
                           const Cancel& stop, const Cancel& force) {
     return Launcher(what, login, hooks, stop, force).run();
 }

@@ -19,7 +19,7 @@ struct Launch {
 
 // Runs a command the way that its action says: without a shell, in a clean one, or in one as the user's
 // start-up files make it.
-Result<CommandEnd> launch(const Launch& what, LoginShell& login, const SessionHooks& hooks,
+Result<CommandEnd> launch(const Launch& what, LoginShell& login, const CommandHooks& hooks,
                           const Cancel& stop, const Cancel& force);
 
 }  // namespace zelk::tools::shell

@@ -297,7 +297,7 @@ void LoginShell::capture(const std::string& shell_path) {
     } else {
         const std::string nonce = random_hex(16);
         const std::string end = '\0' + fmt::format("ZKSNAP:{}:END", nonce) + '\0';
-        SessionCommand command{
+        CommandStart command{
             .argv =
                 user_shell(shell_path, with_nonce(*kind == ShellKind::zsh ? kZshScript : kBashScript, nonce))
                     .value(),
@@ -306,7 +306,7 @@ void LoginShell::capture(const std::string& shell_path) {
 
         std::string output;
         Cancel enough = closing_.child();
-        SessionHooks hooks{.output = [&](bool to_stderr, std::string_view bytes) {
+        CommandHooks hooks{.output = [&](bool to_stderr, std::string_view bytes) {
             if (to_stderr || published || enough.requested()) return;
             size_t from = output.size() > end.size() ? output.size() - end.size() : 0;
             output += bytes;

@@ -82,7 +82,7 @@ Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, 
         shell.login->reload();
     else if (context.mode != PermissionMode::full_access)
         what.approved_generation = generation;
-    auto run = [login = shell.login, what = std::move(what)](const SessionHooks& hooks, const Cancel& stop,
+    auto run = [login = shell.login, what = std::move(what)](const CommandHooks& hooks, const Cancel& stop,
                                                              const Cancel& force) {
         return launch(what, *login, hooks, stop, force);
     };
