@@ -93,9 +93,12 @@ void AgentTab::take(const agent::SessionEvent& event) {
         last_outcome_ = end->outcome;
         ++turns_;
     }
-    // More may have been begun since it was said.
-    if (std::holds_alternative<agent::AtRest>(event) &&
-        work_->worker().wait(Deadline::in_ms(0), Cancel::never())) {
+    // People type on as soon as they see a turn's end. More may have been begun since the worker said that it
+    // rests.
+    const bool over = std::holds_alternative<agent::TurnEnd>(event)  ? session_->inbox->waiting().empty()
+                      : std::holds_alternative<agent::AtRest>(event) ? is_at_rest()
+                                                                     : false;
+    if (over) {
         running_ = false;
         status_ = {};
         if (ended_) patience_.at(Deadline::in_ms(0));
@@ -116,6 +119,10 @@ void AgentTab::take(const agent::SessionEvent& event) {
         if (compaction->state == State::done) context_use_ = {};  // the next answer tells
     }
     transcript_.apply(event);
+}
+
+bool AgentTab::is_at_rest() const {
+    return work_->worker().wait(Deadline::in_ms(0), Cancel::never()).has_value();
 }
 
 void AgentTab::stay() {

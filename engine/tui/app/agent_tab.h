@@ -106,6 +106,7 @@ private:
     void start(agent::PromptBegun begun);
     void take_events();
     void take(const agent::SessionEvent& event);
+    bool is_at_rest() const;
 
     Transcript transcript_;
     std::unique_ptr<AgentWork> work_;
