@@ -6,7 +6,7 @@
 #include "base/trace/trace.h"
 #include "engine/server/client.h"
 #include "engine/server/replay.h"
-#include "engine/sessions/load/rebuild.h"
+#include "engine/sessions/load/turn_pages.h"
 
 namespace zelk::server {
 namespace {
@@ -37,37 +37,30 @@ public:
         return Place{(*line)->offset, (*line)->seq};
     }
 
-    bool is_record(Place place) {
-        if (place.offset >= log_.end) return false;
-        LogReader lines(log_.file.get(), place.offset, log_.end);
-        auto line = lines.next();
-        return line && *line && (*line)->seq == place.seq;
-    }
+    bool is_record(Place place) { return place.offset < log_.end && seq_at(place.offset) == place.seq; }
 
     HistoryPage before(HistoryCursor from) {
         HistoryPage page;
         Updates updates;
         if (from.part) {
-            auto piece = replay(from.offset, log_.end, from.part);
-            if (!piece || piece->size() < from.part) return {.damaged = true};
-            piece->resize(from.part);
-            updates = std::move(*piece);
+            auto turn = sessions::turns_from(log_, blobs_, from.offset, 1, Cancel::never());
+            updates = turn ? updates_of(turn->entries) : Updates();
+            if (updates.size() < from.part) return {.damaged = true};
+            updates.resize(from.part);
             updates.back().continues = false;
         }
         Place at{from.offset, from.seq};
-        bool more = true;
-        while (updates.size() < kMostUpdates) {
-            auto start = turn_before(at);
-            auto piece = start && *start ? replay((*start)->offset, at.offset, SIZE_MAX) : Result<Updates>();
-            page.damaged = !start || !piece;
-            more = start && *start && piece;
-            if (!more) break;
-            std::ranges::move(updates, std::back_inserter(*piece));
-            updates = std::move(*piece);
-            at = **start;
+        while (updates.size() < kMostUpdates && at.offset > 0) {
+            auto turn = sessions::turns_before(log_, blobs_, at.offset, 1, Cancel::never());
+            page.damaged = !turn || turn->damaged;
+            if (page.damaged) break;
+            Updates piece = updates_of(turn->entries);
+            std::ranges::move(updates, std::back_inserter(piece));
+            updates = std::move(piece);
+            at = {turn->begin, turn->begin > 0 ? seq_at(turn->begin) : 0};
         }
         const size_t left_out = updates.size() - std::min(updates.size(), kMostUpdates);
-        if (left_out || (more && at.offset > 0))
+        if (left_out || (!page.damaged && at.offset > 0))
             page.next = HistoryCursor{at.offset, at.seq, left_out, from.end, from.end_seq};
         page.continues = !updates.empty() && updates.back().continues;
         for (Update& update : std::span(updates).subspan(left_out))
@@ -76,8 +69,7 @@ public:
     }
 
 private:
-    // The turns that lie between the two places whole; no more once `enough` updates came of them.
-    Result<Updates> replay(uint64_t start, uint64_t end, size_t enough) {
+    Updates updates_of(const std::vector<sessions::StoredEntry>& entries) {
         Updates updates;
         std::string last_id;
         auto take = [&](std::string update, std::string_view message_id) {
@@ -86,34 +78,21 @@ private:
             last_id = message_id;
             updates.push_back({update_params(session_.setup.session_id, update)});
         };
-        auto blob = [&](std::string_view digest) -> Result<std::string> {
-            return std::string(*TRY(session_.store->read_blob(digest)));
-        };
-        LogReader lines(log_.file.get(), start, end);
-        auto read =
-            sessions::rebuild_conversation(lines, blob, [&](sessions::StoredEntry entry) -> Result<void> {
-                if (auto* turn = std::get_if<Turn>(&entry.entry))
-                    replay_turn(*turn, entry.broken_off, session_, take);
-                if (updates.size() >= enough) return fail("PageFull");
-                return {};
-            });
-        if (!read && read.error() != "PageFull") return std::unexpected(read.error());
+        for (const sessions::StoredEntry& entry : entries)
+            if (const auto* turn = std::get_if<Turn>(&entry.entry))
+                replay_turn(*turn, entry.broken_off, session_, take);
         return updates;
     }
 
-    // A turn that went on with a broken one begins where that one did.
-    Result<std::optional<Place>> turn_before(Place place) {
-        sessions::BackwardLogReader lines(log_.file.get(), place.offset);
-        bool continued = false;
-        while (auto line = TRY(lines.previous())) {
-            if (line->kind == "item" && line->members.substr(0, 80).contains(R"("turn_continued")"))
-                continued = true;
-            if (line->kind == "turn_started" && !std::exchange(continued, false))
-                return Place{line->offset, line->seq};
-        }
-        return std::nullopt;
+    uint64_t seq_at(uint64_t offset) {
+        LogReader lines(log_.file.get(), offset, log_.end);
+        auto line = lines.next();
+        return line && *line ? (*line)->seq : 0;
     }
 
+    const sessions::ReadBlob blobs_ = [this](std::string_view digest) -> Result<std::string> {
+        return std::string(*TRY(session_.store->read_blob(digest)));
+    };
     const agent::AgentSession& session_;
     sessions::StoredLog log_;
 };
