@@ -462,6 +462,41 @@ TEST_F(Interactive, PromptsThatWaitAreNeverLost) {
     EXPECT_TRUE(again->shows("┃ then this with [Image 1]")) << again->screen();
 }
 
+TEST_F(Interactive, AgentsWorkSideBySide) {
+    auto zelk = start();
+    model.add({.calls = {{"shell", R"({"command":"sleep 60"})"}}});
+    zelk->type("/permissions full-access\rwait\r");
+    ASSERT_TRUE(zelk->shows("Running sleep 60")) << zelk->screen();
+    zelk->type("/launch\r");
+    ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("to interrupt"); })) << zelk->screen();
+    model.add({.text = "Here as well."});
+    zelk->type("hello\r");
+    EXPECT_TRUE(zelk->shows("Here as well.")) << zelk->screen();
+    zelk->type("half a dr");
+
+    zelk->type("\x18");
+    ASSERT_TRUE(zelk->shows("Agents 2")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("working")) << zelk->screen();
+    zelk->type("\x1b[A");
+    EXPECT_TRUE(zelk->shows("Running sleep 60")) << "moving there shows it\n" << zelk->screen();
+    zelk->type("\r");
+    ASSERT_TRUE(zelk->shows("to interrupt")) << zelk->screen();
+    EXPECT_FALSE(zelk->screen().contains("half a dr"));
+    zelk->type("\x1b");
+    ASSERT_TRUE(zelk->shows("esc again to interrupt")) << zelk->screen();
+    zelk->type("\x1b");
+    EXPECT_TRUE(zelk->shows("Cancelled sleep 60")) << zelk->screen();
+
+    zelk->type("\x18");
+    ASSERT_TRUE(zelk->shows("Agents 2")) << zelk->screen();
+    zelk->type("\x1b[B\r");
+    EXPECT_TRUE(zelk->shows("┃ half a dr")) << zelk->screen();
+    zelk->type("\x15/close\r");
+    ASSERT_TRUE(zelk->shows("Cancelled sleep 60")) << zelk->screen();
+    zelk->type("/close\r");  // the last one ends the program
+    EXPECT_EQ(zelk->wait_for_end(), 0);
+}
+
 // Whoever closes the window doesn't mean the turn: it is no crash, and the next start can go on with it.
 TEST_F(Interactive, ATurnOutlivesItsWindow) {
     for (int number : {0, SIGHUP, SIGTERM}) {

@@ -35,6 +35,19 @@ bool Agents::below(AgentId id, AgentId parent) const {
     return id != 0;
 }
 
+AgentId Agents::parent_of(AgentId id) const {
+    const Entry* entry = find_entry(id);
+    return entry ? entry->parent : 0;
+}
+
+std::string Agents::name_of(AgentId id) const {
+    const Entry* entry = find_entry(id);
+    if (!entry) return {};
+    if (entry->parent && !entry->tab->title().empty()) return entry->tab->title();
+    if (std::ranges::count(all_, AgentId{0}, &Entry::parent) < 2) return "main";
+    return "zelk " + std::to_string(entry->number);
+}
+
 std::vector<AgentId> Agents::listed() const {
     auto rank = [](const Entry& entry) {
         const AgentTab& tab = *entry.tab;
@@ -65,7 +78,8 @@ AgentId Agents::add(std::unique_ptr<AgentTab> tab, AgentId parent) {
         at = std::ranges::find(all_, parent, &Entry::id);
         while (at != all_.end() && below(at->id, parent)) ++at;
     }
-    all_.insert(at, {.id = ++last_, .parent = parent, .tab = std::move(tab), .next = {}});
+    all_.insert(at,
+                {.id = ++last_, .parent = parent, .number = ++numbers_, .tab = std::move(tab), .next = {}});
     if (!shown_) shown_ = last_;
     return last_;
 }

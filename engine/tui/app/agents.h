@@ -20,6 +20,7 @@ class Agents {
 public:
     struct Entry {
         AgentId id{}, parent{};
+        unsigned number{};  // of the place, for people
         std::unique_ptr<AgentTab> tab;
         std::unique_ptr<AgentTab> next;  // another session on its way into this place
     };
@@ -37,6 +38,8 @@ public:
     // parents.
     std::vector<AgentId> listed() const;
     bool below(AgentId id, AgentId parent) const;  // or the same
+    AgentId parent_of(AgentId id) const;
+    std::string name_of(AgentId id) const;  // "main", or "zelk 2" where there are more of the person's own
 
     AgentId add(std::unique_ptr<AgentTab> tab, AgentId parent = 0);  // the first one shows
     void show(AgentId id);
@@ -58,6 +61,7 @@ private:
 
     std::vector<Entry> all_;
     AgentId shown_{}, last_{};
+    unsigned numbers_{};
     std::vector<std::pair<std::string, std::shared_future<void>>> ending_;
 };
 

@@ -218,7 +218,9 @@ void Cards::update() {
         open_.push_back({agent, question == 0, card->state()});
         face_.layers.open(std::move(card), Layers::Over::all_but_cards);
     };
-    for (const auto& [agent, parent, tab, next] : face_.agents.all()) {
+    for (const Agents::Entry& entry : face_.agents.all()) {
+        const AgentId agent = entry.id;
+        AgentTab* tab = entry.tab.get();
         for (const AgentTab::Question& question : tab->take_new_questions()) {
             if (auto* request = std::get_if<policy::ApprovalRequest>(question.asked.get()))
                 open(agent, question.number, ApprovalCard(*request));

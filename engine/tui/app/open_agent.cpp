@@ -131,26 +131,27 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     agent::PreparedSession& prepared = ready->session;
     tab.set_opening(false);
     std::string unsent;
+    if (const AgentTab& shows = face.agents.shown(); fresh && shows.is_open()) {  // as it was chosen there
+        prepared.session.route.model = shows.model();
+        prepared.session.route.provider = shows.provider();
+    }
     if (replaces) {
-        if (fresh) {  // as it was chosen for the one before
-            prepared.session.route.model = before.model();
-            prepared.session.route.provider = before.provider();
-        }
         prepared.session.access->set_mode(before.access()->now()->mode);
         unsent = unsent_prompts_text(before.leave());
         tab.prompt().take_draft(before.prompt());
         end_agents(face, face.agents.take_next(opening.id));
     }
-    if (replaces || !opening.wanted.replaces) face.screen.start_below();
-    if (!opening.wanted.replaces) face.agents.show(opening.id);
+    if (replaces) face.screen.start_below();
     face.layers.close_menus();
+    if (!opening.wanted.replaces) show_agent(face, opening.id);
 
     const std::vector<UserContent> undelivered = std::move(prepared.loaded.open_inputs);
     tab.open(std::move(prepared), ready->shown.turns, ready->shown.begin);
     if (!unsent.empty()) say(tab, Tone::info, "session", unsent);
     if (replaces && fresh) say(tab, Tone::info, "session", "a new one begins");
-    if (!replaces && face.launch.resume)
-        for (Notice& notice : start_notices(*face.settings->now(), face.workspace, true))
+    const bool first = !replaces && opening.wanted.replaces;
+    if (!replaces && (!first || face.launch.resume))
+        for (Notice& notice : start_notices(*face.settings->now(), face.workspace, first))
             tab.transcript().add_notice(std::move(notice));
     if (!fresh && tab.was_used())
         say(tab, Tone::info, tab.title().empty() ? "" : "session resumed",
@@ -244,11 +245,18 @@ void open_agent(Face& face, AgentToOpen wanted) {
     if (!started) not_opened(face, opening, started.error());
 }
 
-bool close_agent(Face& face, AgentId id) {
-    auto gone = face.agents.remove(id);
-    if (!gone) return false;
+void show_agent(Face& face, AgentId id) {
+    if (id == face.agents.shown_id() || !face.agents.find(id)) return;
+    face.agents.show(id);
     face.layers.close_menus();
     face.screen.start_below();
+}
+
+bool close_agent(Face& face, AgentId id) {
+    const AgentId shown = face.agents.shown_id();
+    auto gone = face.agents.remove(id);
+    if (!gone) return false;
+    if (face.agents.shown_id() != shown) face.screen.start_below();
     end_agents(face, std::move(*gone));
     return true;
 }

@@ -25,6 +25,8 @@ sessions::SessionSelector saved_session(std::string id);
 // Asks before which prompt. The fork takes the agent's place, with that prompt to be written anew.
 void fork_agent(Face& face, AgentId id);
 
+void show_agent(Face& face, AgentId id);
+
 // It leaves the list at once, and ends beside the loop. False: it is the last one.
 bool close_agent(Face& face, AgentId id);
 

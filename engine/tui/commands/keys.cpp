@@ -7,6 +7,7 @@
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/paster.h"
+#include "engine/tui/commands/agent_commands.h"
 #include "engine/tui/commands/model_commands.h"
 #include "engine/tui/commands/permission_commands.h"
 #include "engine/tui/commands/shortcuts.h"
@@ -23,6 +24,7 @@ constexpr KeyEntry kKeys[] = {
     {ctrl('o'), open_whole_conversation, true},
     {ctrl('v'), [](Face& face) { face.paster.paste(Paster::Wanted::whatever_is_there); }, true},
     {ctrl('p'), open_model_menu},
+    {ctrl('x'), open_agents_menu},
     {ctrl('t'), next_effort},
     {kShiftTab, next_mode},
     {ctrl('z'), [](Face& face) { face.screen.suspend(); }},

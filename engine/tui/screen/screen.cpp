@@ -425,7 +425,10 @@ void Screen::State::note_above(const Line& row) {
 // Which of the conversation's rows is the first that isn't in the scrollback.
 void Screen::State::find_first(const Rows& wanted, bool anew) {
     if (starts_below) {
-        first = skips_to_end ? wanted.size() : 0;
+        first = skips_to_end ? wanted.size()
+                : wanted.left
+                    ? std::min(wanted.block_start(wanted.left->block) + wanted.left->offset, wanted.size())
+                    : 0;
         cut = 0;
         last_words.clear();
     } else {
@@ -585,6 +588,7 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     for (size_t row = first - next.offset + (further ? anchor.offset : 0); row < first; ++row)
         text_above += text_in(wanted.row(row));
     anchor = next;
+    wanted.left = {anchor.block, anchor.offset};
     conversation = &wanted;
     generation = wanted.generation();
     // The rest is pushed when the size rests.

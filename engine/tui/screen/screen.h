@@ -35,6 +35,12 @@ public:
     // made anew for another width: that is how the screen finds the place where the scrollback ends.
     virtual size_t block_of(size_t row) const { return row; }
     virtual size_t block_start(size_t block) const { return block < size() ? block : size(); }
+
+    // Where the scrollback ends in it, kept by the screen while it shows another conversation.
+    struct Left {
+        size_t block{}, offset{};
+    };
+    mutable std::optional<Left> left;
 };
 
 // What the terminal should show: the end of the conversation, and under it what belongs to the person.

@@ -387,6 +387,7 @@ void Transcript::clear() {
     fresh.generation = state_->generation + 1;
     fresh.flows = state_->flows;
     *state_ = std::move(fresh);
+    left.reset();
 }
 
 uint64_t Transcript::begin_in_log() const { return state_->begin_in_log; }
