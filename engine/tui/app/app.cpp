@@ -21,11 +21,11 @@
 #include "base/text/display.h"
 #include "engine/config/active_settings.h"
 #include "engine/conversation/attach_image.h"
-#include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/cards.h"
 #include "engine/tui/app/face.h"
+#include "engine/tui/app/features.h"
 #include "engine/tui/app/jobs.h"
 #include "engine/tui/app/loop.h"
 #include "engine/tui/app/open_agent.h"
@@ -93,7 +93,7 @@ public:
             open_agent(face_,
                        {.saved = selector_of(launch_, face_.workspace), .replaces = agents_.shown_id()});
         look_up_branch();
-        Accounts(face_, 0).retry_sign_outs();
+        features_ = start_features(face_);
         lay_out();
         while (!face_.exit) {
             if (screen_->wants_paint()) lay_out();
@@ -214,7 +214,7 @@ private:
         const int64_t now = monotonic_ms();
         if (layers_.menu_open()) return layers_.close_menus();
         AgentTab& tab = agents_.shown();
-        if (Accounts(face_, agents_.shown_id()).stop_preparing()) return;
+        if (stop_errand(face_)) return;
         // What is being written goes first; the turn takes a key of its own.
         const bool writes = !prompt().composer().empty();
         if (tab.running() && writes) return prompt().set_text("");
@@ -532,6 +532,7 @@ private:
     Face face_{loop_,   jobs_,    *screen_, agents_, layers_, changes_, paster_, settings_->workspace(),
                launch_, settings_};
 
+    std::vector<std::unique_ptr<Feature>> features_;
     KeyDecoder keys_;
     const std::vector<Shortcut> shortcuts_ = read_shortcuts(settings_->now()->settings.shortcuts);
     TerminalReports reports_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
@@ -31,7 +32,15 @@ constexpr KeyEntry kKeys[] = {
     {ctrl('l'), [](Face& face) { face.screen.repaint_all(); }},
 };
 
+constexpr bool (*kErrands[])(Face&) = {
+    [](Face& face) { return Accounts(face, face.agents.shown_id()).stop_preparing(); },
+};
+
 }  // namespace
+
+bool stop_errand(Face& face) {
+    return std::ranges::any_of(kErrands, [&](auto stop) { return stop(face); });
+}
 
 const KeyEntry* find_key(const Key& key) {
     const auto chord = chord_of(key);

@@ -14,4 +14,7 @@ struct KeyEntry {
 };
 const KeyEntry* find_key(const Key& key);  // null: it is none of them
 
+// What ctrl+c stops before it comes to the turn: an errand of the person's. False: there is none.
+bool stop_errand(Face& face);
+
 }  // namespace zelk::tui

@@ -1,0 +1,25 @@
+#include "engine/tui/app/features.h"
+
+#include "engine/tui/accounts/accounts.h"
+
+namespace zelk::tui {
+namespace {
+
+// A feature that comes adds its row.
+constexpr std::unique_ptr<Feature> (*kFeatures[])(Face&) = {
+    [](Face& face) {
+        Accounts(face, 0).retry_sign_outs();
+        return std::unique_ptr<Feature>();
+    },
+};
+
+}  // namespace
+
+std::vector<std::unique_ptr<Feature>> start_features(Face& face) {
+    std::vector<std::unique_ptr<Feature>> features;
+    for (auto start : kFeatures)
+        if (auto feature = start(face)) features.push_back(std::move(feature));
+    return features;
+}
+
+}  // namespace zelk::tui

@@ -1,0 +1,19 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+namespace zelk::tui {
+
+struct Face;
+
+// What a feature keeps for as long as the program runs: a file under watch, a wait for something. It brings
+// its Wakers and Jobs along; nobody else knows of it.
+class Feature {
+public:
+    virtual ~Feature() = default;
+};
+
+// All of them, as the program starts. One that only does something then keeps nothing.
+std::vector<std::unique_ptr<Feature>> start_features(Face& face);
+
+}  // namespace zelk::tui
