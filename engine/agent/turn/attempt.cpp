@@ -221,7 +221,7 @@ private:
         if (providers::is_awaited(turn_.model.credential)) {
             turn_.draft.request.messages.resize(own);
             turn_.draft.request.body.clear();
-            return std::unexpected(providers::missing_login());
+            return std::unexpected(providers::missing_login(std::move(login_trouble_)));
         }
         auto& messages = turn_.draft.request.messages;
         auto take = [this](const providers::StreamEvent& event) {
@@ -374,6 +374,7 @@ private:
     void take_renewed_credential() {
         auto next = renewed(providers::RefreshPolicy::if_needed);
         if (next && *next) turn_.model.credential = std::move(**next);
+        login_trouble_ = next ? Error() : std::move(next).error();
     }
 
     // With another account or team too: the next try then tells of it.
@@ -518,6 +519,7 @@ private:
     std::optional<uint64_t> compacted_;  // the tokens that it had before
     bool prefill_recovered_{};
     bool credential_renewed_{};  // since the last wait: a second refusal is one for the person
+    Error login_trouble_;        // why there is no newer token
     unsigned unreadable_calls_{};
 };
 

@@ -91,13 +91,17 @@ Result<void> choose_model(RunningTurn& turn) {
                               : providers::select_provider(session.route.model.provider, session.settings);
     if (!turn.model.provider) return fail("ProviderNotConfigured");
     const auto now = session.settings->now();
-    auto credential = TRY(providers::resolve_provider_credential(
+    auto found = providers::resolve_provider_credential(
         session.route.model.provider, now->settings, session.route.credential,
-        providers::RefreshPolicy::if_needed, nullptr, turn.cancel));
-    // The person can sign in while the turn waits for it.
-    if (!credential && turn.host.person_can_help())
+        providers::RefreshPolicy::if_needed, nullptr, turn.cancel);
+    const bool for_now = !found && found.error() == "CredentialTemporarilyUnavailable";
+    if (!found && !for_now) return std::unexpected(std::move(found).error());
+    auto credential = found ? std::move(*found) : std::nullopt;
+    // The turn can wait: for the issuer, or for the person to sign in.
+    if (!credential && (for_now || turn.host.person_can_help()))
         credential =
             providers::awaited_login(session.route.model.provider, now->settings, session.route.credential);
+    if (!credential && for_now) return std::unexpected(std::move(found).error());
     if (!credential)
         return fail("MissingCredentials",
                     providers::missing_credential_text(session.route.model.provider, now->settings,

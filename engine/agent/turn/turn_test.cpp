@@ -167,10 +167,12 @@ TEST_F(TurnTest, GoesOnWithANewTokenOfTheSameLoginOnly) {
     test::TempEnvironment home("ZELK_HOME", state.path().c_str()), mode("ZELK_AUTH_MODE", nullptr),
         oidc("BRANTEL_OIDC_TOKEN", nullptr), key("SORVANE_API_KEY", nullptr);
     session.route.model.provider = {};
-    auto sign_in = [&](const std::string& token, const std::string& team = "t1") {
+    auto sign_in = [&](const std::string& token, const std::string& team = "t1",
+                       const std::string& expires = "99999999999999") {
         state.write("auth.json",
                     R"({"version":1,"issuer":"http://127.0.0.1:9","client_id":"c","access_token":")" + token +
-                        R"(","refresh_token":"r","expires_at_ms":99999999999999,"scope":"s",)"
+                        R"(","refresh_token":"r","expires_at_ms":)" + expires +
+                        R"(,"scope":"s",)"
                         R"("token_type":"Bearer","team_id":")" +
                         team + "\"}\n");
     };
@@ -207,6 +209,15 @@ TEST_F(TurnTest, GoesOnWithANewTokenOfTheSameLoginOnly) {
     ASSERT_TRUE(end.error);
     EXPECT_EQ(end.error->name, "CredentialAuthorityChanged");
     EXPECT_EQ(model->tokens, (Texts{"newer", "newer"})) << "the other team doesn't pay";
+
+    // An issuer that is away is waited for like a provider: it's no reason to sign in anew.
+    host.person = false;
+    session.setup.retry_budget_ms = 10;
+    sign_in("expired", "t1", "1000");
+    end = run({});
+    ASSERT_TRUE(end.model_failure);
+    EXPECT_EQ(end.model_failure->error.name, "CredentialTemporarilyUnavailable");
+    EXPECT_EQ(host.heard.back(), providers::credential_error_text("CredentialTemporarilyUnavailable"));
 }
 
 TEST_F(TurnTest, GoesOnWithAnotherModel) {

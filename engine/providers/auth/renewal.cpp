@@ -60,7 +60,13 @@ bool is_awaited(const ResolvedCredential& credential) {
     return credential.token.empty() && account_of(credential.source);
 }
 
-ModelFailure missing_login() {
+ModelFailure missing_login(Error trouble) {
+    if (trouble == "CredentialTemporarilyUnavailable") {
+        std::string text = trouble.text;
+        return {.error = std::move(trouble),
+                .error_class = ProviderErrorClass::unavailable,
+                .details = std::move(text)};
+    }
     return {.error = {"MissingCredentials", {}}, .error_class = ProviderErrorClass::unauthorized};
 }
 

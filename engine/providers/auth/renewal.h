@@ -18,6 +18,7 @@ std::optional<ResolvedCredential> awaited_login(const ProviderRef& provider, con
                                                 std::optional<CredentialSource> pinned);
 
 bool is_awaited(const ResolvedCredential& credential);
-ModelFailure missing_login();  // instead of a request's
+// What a request without that login comes to. `trouble`: why it couldn't be renewed, if it was there.
+ModelFailure missing_login(Error trouble);
 
 }  // namespace zelk::providers
