@@ -19,6 +19,8 @@ public:
     }
     // Whether someone sees what the turn waits for (credits, a sign-in) and can help. Else it fails.
     virtual bool person_can_help() const { return false; }
+    // Somebody signs in here for the turn that waits for it: the inbox hears what came of it.
+    virtual bool signing_in() const { return false; }
     // One answer for each question; none when the person closed them.
     virtual Result<Texts> ask(const std::vector<tools::UserQuestion>&, const Cancel&) {
         return fail("NobodyToAsk");

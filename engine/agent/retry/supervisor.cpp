@@ -187,6 +187,8 @@ RetrySupervisor::Next RetrySupervisor::follow(RetryStep step) {
         SteeringDecision decision = session_.inbox->next(boundary_, until, cancel_);
         step = {};
         if (answer(std::move(decision), next, step) || step.try_now || step.line) continue;
+        // Whoever signs in will do, which the file can't tell.
+        if (waits_for_user && host_.signing_in()) continue;
         if (waits_for_user && machine_.need() == NeedUser::sign_in && signed_in_ && signed_in_()) {
             step = machine_.user_continue(now_ms());
             continue;

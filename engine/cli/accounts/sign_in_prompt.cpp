@@ -130,6 +130,9 @@ std::string failure_text(Account account, std::string_view error) {
     };
     if (error == "ClientIdMissing" && account == Account::brantel)
         return "missing ZELK_OAUTH_CLIENT_ID; configure the zelk Brantel App client id first";
+    if (error == "ClientIdMissing")
+        return fmt::format("this build of zelk has no client id for {}, so it cannot sign in there",
+                           providers::kAccountNames[account]);
     for (const Text& row : kTexts)
         if (row.error == error) return std::string(row.text);
     std::string text = providers::credential_error_text(error);

@@ -1,5 +1,7 @@
 #include "engine/tui/accounts/account_lists.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -126,6 +128,10 @@ ListView credential_list(const AccountFacts& facts) {
                                   static_cast<uint64_t>(source) + 1));
     items.push_back(entry("Automatic", "use the first available source", kAutomatic));
     return list_of(std::move(items));
+}
+
+std::string team_name(const providers::Team& team) {
+    return printable(fmt::format("{} ({})", team.name, team.slug));
 }
 
 ListView team_list(std::span<const providers::Team> teams, std::optional<size_t> current) {

@@ -44,6 +44,7 @@ ProviderRef chosen_provider(const ListView::Item& item);
 constexpr uint64_t kAutomatic = 99;
 ListView credential_list(const AccountFacts& facts);
 
+std::string team_name(const providers::Team& team);  // "Research (research)"
 ListView team_list(std::span<const providers::Team> teams, std::optional<size_t> current);
 
 }  // namespace zelk::tui

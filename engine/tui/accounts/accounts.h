@@ -37,6 +37,8 @@ private:
     void say(Tone tone, std::string_view about, std::string_view text, std::string_view extra = {}) const;
     void later(const char* name, std::function<Jobs::Done(const Cancel&)> work) const;
 
+    bool go(providers::Account account, std::string_view way, const std::function<void()>& plainly) const;
+
     // Lists
     void open_list(const char* name, std::function<void(const AccountFacts&)> open) const;
     void open_setup() const;
@@ -65,6 +67,7 @@ private:
     void take_provider(const ProviderRef& target, std::optional<CredentialSource> signed_in,
                        const Prepared& prepared) const;
     void choose_team(const providers::Team& team, bool current, const Secret& token) const;
+    void take_credential(CredentialSource source) const;
     void use_credential(std::optional<CredentialSource> source) const;  // nothing: the first that there is
     bool busy() const;                                                  // with what depends on the choice
 

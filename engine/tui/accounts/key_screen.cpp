@@ -24,9 +24,9 @@ bool KeyScreen::key(const Key& key) {
             return true;
         }
         closed = true;
-        Secret entered(text);
+        const Secret entered(text);
         wipe(typed_);
-        entered_(std::move(entered));
+        entered_(entered);
     } else if (edit_secret(key, typed_)) {
         refusal_.clear();
     }

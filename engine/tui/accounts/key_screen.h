@@ -10,7 +10,7 @@ namespace zelk::tui {
 // A field for a key, which nobody can read there.
 class KeyScreen : public Layer {
 public:
-    using Entered = std::function<void(Secret)>;
+    using Entered = std::function<void(const Secret&)>;
     KeyScreen(config::PastedKey kind, Entered entered) : kind_(kind), entered_(std::move(entered)) {}
     ~KeyScreen() override { wipe(typed_); }
 

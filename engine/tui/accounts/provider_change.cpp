@@ -50,6 +50,7 @@ struct Accounts::Prepared {
 void Accounts::activate(const ProviderRef& target, std::optional<Source> signed_in) const {
     if (tab().choosing().running())
         return say(Tone::info, "provider", "Provider preparation is still in progress. ctrl+c cancels.");
+    if (signed_in && same_provider(tab().model().provider, target)) return tab().models().ask();
     if (busy())
         return say(
             signed_in ? Tone::warning : Tone::info, "provider",

@@ -152,10 +152,11 @@ Layer::View SignInScreen::view(const Room& room, const Theme& theme) {
     append(head, "  " + std::string(kStages[state_.stage]), theme.dim);
 
     std::vector<Line> links = page(room.columns, theme), pasting = field(room.columns, theme);
-    // Where room is short, the address's own rows go first: the link stands above them.
+    // Where room is short, the address goes: the link stands above it, and a part would be of no use.
     const int least = 4 + static_cast<int>(pasting.size());
-    const size_t most = static_cast<size_t>(std::max(room.rows - least, 1 + !state_.code.empty()));
-    while (links.size() > most && links.size() > 1) links.erase(links.begin() + 1);
+    const size_t kept = 1 + !state_.code.empty();
+    if (static_cast<int>(links.size()) > std::max(room.rows - least, 1) && links.size() > kept)
+        links.erase(links.begin() + 1, links.end() - static_cast<int>(kept - 1));
 
     View view{.secret = pasting_};
     view.rows = {rule_row(room.columns, theme), std::move(head)};

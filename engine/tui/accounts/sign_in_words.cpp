@@ -46,8 +46,9 @@ std::string failed(Account account, const Error& error) {
                        "GoogleAuthorizationFailed"}))
         return name + " sign-in was denied." + std::string(kUnchanged);
     if (error == "ClientIdMissing")
-        return account == Account::brantel ? "zelk login is not configured yet." + std::string(kUnchanged)
-                                           : "This build of zelk can't sign in to " + name + " yet.";
+        return account == Account::brantel
+                   ? "zelk login is not configured yet." + std::string(kUnchanged)
+                   : "This build of zelk has no client id for " + name + ", so it cannot sign in there.";
     if (error == "TeamRequestFailed")
         return "Your Brantel teams could not be loaded." + std::string(kUnchanged);
     if (error == "GoogleOAuthStateMismatch")

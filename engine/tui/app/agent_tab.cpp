@@ -202,6 +202,10 @@ void AgentTab::retry() {
     if (work_) session_->inbox->help({.kind = sessions::SteeringDecision::Kind::retry});
 }
 
+void AgentTab::close_sign_in() {
+    if (work_) session_->inbox->help({.kind = sessions::SteeringDecision::Kind::sign_in_closed});
+}
+
 std::vector<std::string> AgentTab::waiting_prompts() const {
     std::vector<std::string> texts;
     if (work_)

@@ -80,6 +80,9 @@ public:
     }
     bool needs_person() const;  // there is trouble with the model that only they can end
     void retry();
+    // For the turn that waits for it, as long as the answer lives; then whether it came to nothing.
+    std::shared_ptr<void> begin_sign_in() { return work_ ? work_->begin_sign_in() : nullptr; }
+    void close_sign_in();
     std::vector<std::string> waiting_prompts() const;
 
     // From the next turn on, or the next try of one that waits because of its model.

@@ -36,6 +36,18 @@ std::vector<agent::SessionEvent> AgentWork::take_events() {
     return std::exchange(events_, {});
 }
 
+std::shared_ptr<void> AgentWork::begin_sign_in() {
+    auto here = std::make_shared<bool>();
+    std::lock_guard lock(mutex_);
+    signing_in_ = here;
+    return here;
+}
+
+bool AgentWork::signing_in() const {
+    std::lock_guard lock(mutex_);
+    return !signing_in_.expired();
+}
+
 void AgentWork::report(const agent::SessionEvent& event) {
     {
         std::lock_guard lock(mutex_);

@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -22,18 +23,21 @@ public:
 
     agent::Worker& worker() { return worker_; }
     agent::Questions& questions() { return questions_; }
+    std::shared_ptr<void> begin_sign_in();  // for the turn that waits for it, as long as the answer lives
 
     void report(const agent::SessionEvent& event) override;
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override;
     Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) override;
     bool person_can_help() const override { return true; }
+    bool signing_in() const override;
 
 private:
     void wake() const;
 
     Fd wake_;
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
+    std::weak_ptr<void> signing_in_;
     std::vector<agent::SessionEvent> events_;
     agent::Questions questions_;
     agent::Worker worker_;  // it reports to all of the above

@@ -1,0 +1,125 @@
+#include <fmt/format.h>
+
+#include <memory>
+
+#include "base/trace/trace.h"
+#include "engine/config/active_settings.h"
+#include "engine/config/words.h"
+#include "engine/config/write_settings.h"
+#include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/auth/probe.h"
+#include "engine/tui/accounts/accounts.h"
+#include "engine/tui/accounts/key_screen.h"
+#include "engine/tui/app/face.h"
+
+namespace zelk::tui {
+
+using Source = CredentialSource;
+
+namespace {
+
+ProviderRef provider_of(Source source) {
+    const bool google = source == Source::gemini_api_key || source == Source::google_subscription;
+    return {.kind = google ? ProviderKind::google : ProviderKind::gateway};
+}
+
+enum class KeyCheck { accepted, refused, unknown };
+
+// Whether Sorvane takes the key; one on this machine is never asked.
+KeyCheck check_key(const Secret& key, const std::shared_ptr<config::ActiveSettings>& settings,
+                   const Cancel& cancel) {
+    if (settings->now()->settings.gateway_endpoint) return KeyCheck::accepted;
+    const auto gateway = providers::select_provider({}, settings);
+    const auto models = gateway->load_models({.source = Source::stored_key, .token = key}, cancel);
+    if (models) return KeyCheck::accepted;
+    trace("auth", "the key: {} {}", models.error().name, models.error().text);
+    const bool refused = models.error().text == "401" || models.error().text == "403";
+    return refused ? KeyCheck::refused : KeyCheck::unknown;
+}
+
+// Where another credential was chosen, or would come first, this one is chosen now.
+void prefer(Source source, const std::shared_ptr<config::ActiveSettings>& settings, const Cancel& cancel) {
+    const auto now = settings->now();
+    const auto& chosen = now->settings.credential_source;
+    if (providers::credential_state(provider_of(source), now->settings, chosen, cancel).source == source)
+        return;
+    config::UserChange change;
+    change.set("credential_source", config::credential_source_word(source));
+    if (!config::write_settings(change) || !settings->reload({"credential_source"}))
+        trace("auth", "{} isn't the choice", config::credential_source_word(source));
+}
+
+}  // namespace
+
+// It is there and known to work: the session goes on with it.
+void Accounts::take_credential(Source source) const {
+    later("credential", [*this, source, settings = face_.settings](const Cancel& cancel) -> Jobs::Done {
+        prefer(source, settings, cancel);
+        return [*this, source] {
+            const ProviderRef provider = provider_of(source);
+            if (turn_waits_for(provider.kind)) return continue_turn();
+            activate(provider, source);
+        };
+    });
+}
+
+void Accounts::enter_key(config::PastedKey kind) const {
+    const bool gemini = kind == config::PastedKey::gemini;
+    auto entered = [*this, kind, gemini](const Secret& key) {
+        later("save key",
+              [*this, kind, gemini, key, settings = face_.settings](const Cancel& cancel) -> Jobs::Done {
+                  const KeyCheck check = gemini ? KeyCheck::accepted : check_key(key, settings, cancel);
+                  const bool saved = check == KeyCheck::accepted && config::save_pasted_key(kind, key);
+                  return [*this, check, saved, gemini] {
+                      if (check == KeyCheck::refused)
+                          return say(Tone::error, "auth",
+                                     "The Sorvane refused that API key. Nothing was stored.");
+                      if (check == KeyCheck::unknown)
+                          return say(Tone::error, "auth",
+                                     "Could not verify that API key with Sorvane. Nothing was stored.");
+                      const std::string_view name = gemini ? "Gemini API key" : "API key";
+                      if (!saved)
+                          return say(Tone::error, "auth",
+                                     fmt::format("Could not save the {} to profile file. Nothing was stored.",
+                                                 name));
+                      say(Tone::success, "auth",
+                          gemini ? "Gemini API key saved."
+                                 : "Saved the API key to profile file and made it active.");
+                      take_credential(gemini ? Source::gemini_api_key : Source::stored_key);
+                  };
+              });
+    };
+    face_.layers.open(std::make_unique<KeyScreen>(kind, entered));
+}
+
+void Accounts::use_credential(std::optional<Source> source) const {
+    if (busy())
+        return say(Tone::info, "auth",
+                   "Credential switching is unavailable until active and queued work finishes.");
+    later("credential", [*this, source, settings = face_.settings](const Cancel&) -> Jobs::Done {
+        const bool there = !source || providers::probe_credential(*source) == providers::Presence::stored;
+        config::UserChange change;
+        if (source)
+            change.set("credential_source", config::credential_source_word(*source));
+        else
+            change.reset.emplace_back("credential_source");
+        const bool saved = there && config::write_settings(change) && settings->reload({"credential_source"});
+        return [*this, source, there, saved] {
+            if (!there)
+                return say(Tone::warning, "auth",
+                           "That credential is no longer available. The current source is unchanged.");
+            if (!saved)
+                return say(Tone::error, "auth",
+                           "The choice could not be saved. The current source is unchanged.");
+            const auto now = face_.settings->now();
+            say(Tone::info, "auth",
+                source ? fmt::format("Switched credential to {}.",
+                                     providers::credential_label(*source, now->settings))
+                       : "Using automatic credential precedence again.");
+            tab().models().ask();
+            if (turn_waits_for(ProviderKind::gateway)) continue_turn();
+        };
+    });
+}
+
+}  // namespace zelk::tui
