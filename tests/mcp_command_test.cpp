@@ -1,9 +1,15 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
 #include "base/json/json.h"
 #include "base/process/environment.h"
+#include "tests/mcp_server/mcp_server.h"
 #include "tests/program.h"
+#include "tests/sign_in_server/sign_in_server.h"
 
 namespace zelk::test {
 namespace {
@@ -90,6 +96,36 @@ TEST_F(McpCommand, MistakesAreAnsweredWithWhatWasMeant) {
     EXPECT_EQ(run({"list", "x", "--json"}),
               "{\"kind\":\"mcp_list\",\"error\":\"zelk mcp list takes no server "
               "name.\",\"code\":\"InvalidLocalSurfaceArgs\"}\n");
+}
+
+TEST_F(McpCommand, ALoginGoesWithItsServer) {
+    ModelServer model([](const ModelRequest&) { return ModelAnswer{}; });
+    SignInServer people(model);
+    auto http = McpHttpServer::start({.issuer = model.url() + "/mcp-people"});
+    http->server.options_.lets_in = [&](std::string_view token) { return people.accepts(token); };
+    const std::string desktop = program_.home / "desktop", address = program_.home / "address";
+    ::mkdir(desktop.c_str(), 0700);
+    program_.home.write("desktop/xdg-open", "#!/bin/sh\nprintf %s \"$1\" > " + address + ".new\nmv " +
+                                                address + ".new " + address + "\n");
+    ::chmod((desktop + "/xdg-open").c_str(), 0700);
+    std::jthread person([&](const std::stop_token& gone) {
+        while (!gone.stop_requested() && !std::filesystem::exists(address))
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        std::ifstream file(address);
+        std::string text;
+        std::getline(file, text);
+        if (!text.empty()) browse(text);
+    });
+    const std::string path = "PATH=" + desktop + ":/usr/bin:/bin";
+    const std::string out = run({"add", "docs", http->url()}, {"DISPLAY=:28", path});
+    EXPECT_TRUE(
+        out.starts_with("Added docs to ~/.zelk/mcp.json.\ndocs needs a login.\nApprove in your browser."))
+        << out;
+    EXPECT_TRUE(out.ends_with("Signed in to docs.\n")) << out << error_;
+    EXPECT_NE(run({"show", "docs"}).find("ready"), std::string::npos);
+    EXPECT_EQ(run({"logout", "docs"}), "Signed out of docs.\n");
+    EXPECT_EQ(run({"logout", "docs"}), "docs wasn't signed in.\n");
+    EXPECT_NE(run({"show", "docs"}).find("next       zelk mcp login docs"), std::string::npos);
 }
 
 }  // namespace

@@ -1,11 +1,15 @@
 #include "base/net/oauth_endpoint.h"
 
 #include <arpa/inet.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <string>
 
 #include "base/contains.h"
+#include "base/net/proxy.h"
 #include "base/net/url.h"
 
 namespace zelk::oauth {
@@ -51,6 +55,15 @@ bool is_internal(const std::string& host) {
     return is_loopback_host(host) || contains(kMetadataHosts, host);
 }
 
+bool is_internal(const sockaddr& address) {
+    char text[INET6_ADDRSTRLEN] = {};
+    if (address.sa_family == AF_INET)
+        return is_internal(ntohl(reinterpret_cast<const sockaddr_in&>(address).sin_addr.s_addr));
+    if (address.sa_family != AF_INET6) return true;
+    inet_ntop(AF_INET6, &reinterpret_cast<const sockaddr_in6&>(address).sin6_addr, text, sizeof text);
+    return is_internal(std::string(text));
+}
+
 Result<Url> parse(std::string_view address) {
     Url url = TRY(Url::parse(address));
     if (!url.user_info.empty()) return fail("InvalidUrl");
@@ -67,6 +80,20 @@ Result<void> check_endpoint(std::string_view endpoint, std::string_view server) 
     auto home = parse(server);
     if (home && is_loopback_host(home->host) && is_loopback_host(url->host)) return {};
     return fail("InternalEndpoint");
+}
+
+std::function<bool(const sockaddr&)> address_rule(const Url& endpoint, std::string_view server) {
+    if (ProxySettings::of_process().route(endpoint.secure(), endpoint.host)) return {};
+    auto home = parse(server);
+    if (!home) return {};
+    addrinfo hints{.ai_socktype = SOCK_STREAM};
+    addrinfo* found = nullptr;
+    if (::getaddrinfo(home->host.c_str(), nullptr, &hints, &found) != 0) return {};
+    bool internal = false;
+    for (const addrinfo* each = found; each; each = each->ai_next) internal |= is_internal(*each->ai_addr);
+    ::freeaddrinfo(found);
+    if (internal) return {};
+    return [](const sockaddr& address) { return !is_internal(address); };
 }
 
 }  // namespace zelk::oauth

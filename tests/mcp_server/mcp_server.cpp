@@ -224,9 +224,27 @@ void McpHttpServer::serve(const http::ServerRequest& request, http::Responder& r
     const http::Headers json{{"Content-Type", "application/json"}},
         stream{{"Content-Type", "text/event-stream"}};
     const McpServer::Options& options = server.options_;
-    if (!options.token.empty() && request.header("Authorization") != "Bearer " + options.token) {
-        const std::string challenge = fmt::format("Bearer resource_metadata=\"{}\"", options.issuer);
-        responder.reply(401, {{"WWW-Authenticate", challenge}}, "");
+    const std::string_view credentials = request.header("Authorization");
+    const bool known = options.lets_in
+                           ? credentials.starts_with("Bearer ") && options.lets_in(credentials.substr(7))
+                           : options.token.empty() || credentials == "Bearer " + options.token;
+    if (request.target.starts_with("/.well-known/oauth-protected-resource/mcp")) {
+        std::string text;
+        json::Writer(text)
+            .begin_object()
+            .member("resource", url())
+            .key("authorization_servers")
+            .begin_array()
+            .value(options.issuer)
+            .end_array()
+            .end_object();
+        responder.reply(200, json, text);
+        return;
+    }
+    if (!known) {
+        const bool had_one = !credentials.empty();
+        responder.reply(401, {{"WWW-Authenticate", had_one ? R"(Bearer error="invalid_token")" : "Bearer"}},
+                        "");
         return;
     }
     auto message = json::Document::parse(request.body.empty() ? "{}" : request.body);

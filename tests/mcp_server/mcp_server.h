@@ -21,7 +21,8 @@ public:
         bool newer = false;  // speaks only 2026-07-28, else only "initialize"
         bool quiet = false;  // never answers a question that it doesn't know
         std::string token;   // by HTTP: whoever has none is sent to `issuer`
-        std::string issuer;
+        std::string issuer;  // signs people in
+        std::function<bool(std::string_view token)> lets_in;  // in place of `token`
         std::string instructions = "Be kind.";
     };
     using Send = std::function<void(const std::string& message)>;

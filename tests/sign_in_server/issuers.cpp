@@ -49,6 +49,14 @@ constexpr Issuer kIssuers[] = {
      .proofs = true,
      .id_tokens = true,
      .environment = kGoogle},
+    {.name = "mcp",  // for whoever registers
+     .root = "/mcp-people",
+     .page = "/authorize",
+     .token = "/token",
+     .revocation = "/revoke",
+     .registration = "/register",
+     .discovery = true},
+
 };
 
 }  // namespace

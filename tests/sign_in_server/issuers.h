@@ -7,7 +7,7 @@ namespace zelk::test {
 // One that issues tokens: its paths (empty: it has none of that kind) and its ways.
 struct Issuer {
     std::string_view name, root;  // the root stands before each path
-    std::string_view page, device, token, user_info, revocation, teams;
+    std::string_view page, device, token, user_info, revocation, teams, registration;
     bool discovery = false;  // its endpoints can be looked up
     bool proofs = false;     // wants to see that the same key is behind each request
     bool id_tokens = false;

@@ -36,7 +36,8 @@ constexpr auto kEndpoints = enum_words<Endpoint>({{Endpoint::discovery, "discove
                                                   {Endpoint::token, "token"},
                                                   {Endpoint::user_info, "user_info"},
                                                   {Endpoint::revocation, "revocation"},
-                                                  {Endpoint::teams, "teams"}});
+                                                  {Endpoint::teams, "teams"},
+                                                  {Endpoint::registration, "registration"}});
 constexpr std::string_view kHotel =
     "<!doctype html><title>Hotel Lindenhof</title><h1>Welcome!</h1><p>Accept our terms to go online.</p>";
 constexpr std::string_view kJsonHead = "application/json", kHtmlHead = "text/html; charset=utf-8";
@@ -341,7 +342,10 @@ struct SignInServer::State {
         else
             out.member("device_authorization_endpoint", host + std::string(issuer.device));
         out.member("token_endpoint", host + std::string(issuer.token));
-        out.member("revocation_endpoint", host + std::string(issuer.revocation)).end_object();
+        out.member("revocation_endpoint", host + std::string(issuer.revocation));
+        if (!issuer.registration.empty())
+            out.member("registration_endpoint", host + std::string(issuer.registration));
+        out.key("code_challenge_methods_supported").begin_array().value("S256").end_array().end_object();
         return answer;
     }
 
@@ -476,6 +480,14 @@ struct SignInServer::State {
             case Endpoint::user_info: return answer_user_info(request);
             case Endpoint::revocation: return answer_revocation(issuer, fields);
             case Endpoint::teams: return answer_teams(request, fields);
+            case Endpoint::registration: {
+                Answer answer{.status = 201};
+                json::Writer(answer.body)
+                    .begin_object()
+                    .member("client_id", new_secret("client"))
+                    .end_object();
+                return answer;
+            }
         }
         return refuse("invalid_request");
     }
@@ -543,7 +555,8 @@ SignInServer::SignInServer(ModelServer& server) : state_(std::make_shared<State>
              {Place{Endpoint::discovery, issuer.discovery ? "/.well-known/openid-configuration" : ""},
               Place{Endpoint::page, issuer.page}, Place{Endpoint::device, issuer.device},
               Place{Endpoint::token, issuer.token}, Place{Endpoint::user_info, issuer.user_info},
-              Place{Endpoint::revocation, issuer.revocation}, Place{Endpoint::teams, issuer.teams}}) {
+              Place{Endpoint::revocation, issuer.revocation}, Place{Endpoint::teams, issuer.teams},
+              Place{Endpoint::registration, issuer.registration}}) {
             if (place.path.empty()) continue;
             server.serve(std::string(issuer.root).append(place.path),
                          [state = state_, &issuer, endpoint = place.endpoint](

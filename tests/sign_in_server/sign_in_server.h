@@ -13,7 +13,7 @@
 namespace zelk::test {
 
 // What issuers have; a stand-in for one more is a row of the table in issuers.cpp.
-enum class Endpoint { discovery, page, device, token, user_info, revocation, teams };
+enum class Endpoint { discovery, page, device, token, user_info, revocation, teams, registration };
 
 struct Team {
     std::string id, slug, name;

@@ -25,6 +25,11 @@ Result<Context> Context::load(const std::string& workspace, bool in_session) {
     return Context{workspace, in_session, resolve_servers(set.servers, workspace), std::move(set.problems)};
 }
 
+const ServerEntry* Context::find(std::string_view name) const {
+    auto found = std::ranges::find(entries, name, &ServerEntry::name);
+    return found == entries.end() ? nullptr : &*found;
+}
+
 Servers::Options Context::options() const { return {.forms = false, .links = false}; }
 
 namespace {
@@ -40,8 +45,8 @@ Result<int> run(const Words& words, bool in_session) {
         case Words::Verb::remove: return run_remove(context, words);
         case Words::Verb::approve:
         case Words::Verb::reject: return run_approval(context, words);
-        case Words::Verb::login: return not_in_this_build("zelk mcp login");
-        case Words::Verb::logout: return not_in_this_build("zelk mcp logout");
+        case Words::Verb::login: return run_login(context, words.name, words.open_browser);
+        case Words::Verb::logout: return run_logout(context, words.name);
         case Words::Verb::call: break;
     }
     return not_in_this_build("zelk mcp call");

@@ -16,6 +16,7 @@ struct Context {
     std::vector<extensions::mcp::ConfigProblem> problems;
 
     static Result<Context> load(const std::string& workspace, bool in_session);
+    const extensions::mcp::ServerEntry* find(std::string_view name) const;
     std::string_view prefix() const { return in_session ? "/mcp" : "zelk mcp"; }
     extensions::mcp::Servers::Options options() const;
 };
@@ -25,5 +26,10 @@ Result<int> run_show(const Context& context, const std::string& name, bool json)
 Result<int> run_approval(const Context& context, const Words& words);
 Result<int> run_add(const Context& context, const Words& words);
 Result<int> run_remove(const Context& context, const Words& words);
+Result<int> run_login(const Context& context, const std::string& name, bool open_browser);
+Result<int> run_logout(const Context& context, const std::string& name);
+
+// Whether a page that zelk opens would show where the person is.
+bool may_open_browser();
 
 }  // namespace zelk::cli::mcp

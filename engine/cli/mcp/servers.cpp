@@ -13,6 +13,7 @@
 #include "engine/cli/mcp/command.h"
 #include "engine/cli/mcp/context.h"
 #include "engine/config/write_settings.h"
+#include "engine/extensions/mcp/auth/credentials.h"
 #include "engine/extensions/mcp/catalog/tool_entry.h"
 #include "engine/extensions/mcp/config/config_words.h"
 #include "engine/extensions/mcp/runtime/failure_words.h"
@@ -82,11 +83,6 @@ Result<void> write_notes(const Context& context) {
     return {};
 }
 
-const ServerEntry* find_entry(const Context& context, std::string_view name) {
-    auto found = std::ranges::find(context.entries, name, &ServerEntry::name);
-    return found == context.entries.end() ? nullptr : &*found;
-}
-
 // The first line of what a server says of its tool.
 std::string summary_line(std::string_view description) {
     const std::string_view line = trim(description).substr(0, trim(description).find('\n'));
@@ -135,7 +131,7 @@ Result<int> run_list(const Context& context, bool json) {
 
 Result<int> run_show(const Context& context, const std::string& name, bool json) {
     TRY(write_notes(context));
-    const ServerEntry* entry = find_entry(context, name);
+    const ServerEntry* entry = context.find(name);
     if (!entry) {
         TRY(write_err(
             fmt::format("No MCP server named {}. {} list shows them.\n", shown(name), context.prefix())));
@@ -255,13 +251,20 @@ Result<int> run_add(const Context& context, const Words& words) {
     if (!words.sign_in || words.project || words.server.url.empty()) return 0;
 
     const Context now = TRY(Context::load(context.workspace, context.in_session));
-    const ServerEntry* entry = find_entry(now, words.name);
+    const ServerEntry* entry = now.find(words.name);
     if (!entry || entry->held != Held::no) return 0;
     auto servers = TRY(Servers::start({*entry}, now.options()));
     auto tools = servers->tools(words.name, Deadline::in_ms(kListMs), Cancel::never());
     if (!tools || !tools->needs_sign_in) return 0;
-    TRY(write_out(
-        fmt::format("{} needs a login. Sign in with: {} login {}\n", words.name, now.prefix(), words.name)));
+    if (!may_open_browser()) {
+        TRY(write_out(fmt::format("{} needs a login. Sign in with: {} login {}\n", words.name, now.prefix(),
+                                  words.name)));
+        return 0;
+    }
+    TRY(write_out(fmt::format("{} needs a login.\n", words.name)));
+    if (TRY(run_login(now, words.name, true)) != 0)
+        TRY(write_err(fmt::format("{} is added. Sign in later with: {} login {}\n", words.name, now.prefix(),
+                                  words.name)));
     return 0;
 }
 
@@ -294,7 +297,22 @@ Result<int> run_remove(const Context& context, const Words& words) {
         TRY(write_err(fmt::format("Couldn't remove {} from {}: {}.\n", name, label, why)));
         return 1;
     }
-    TRY(write_out(fmt::format("Removed {} from {}.\n", name, label)));
+    std::string_view login;
+    if (!removed->url.empty()) {
+        auto deleted = remove_sign_in({.name = words.name,
+                                       .url = removed->url,
+                                       .workspace = in_project ? context.workspace : "",
+                                       .mod = {}});
+        if (!deleted) {
+            TRY(write_err(fmt::format(
+                "Removed {} from {}, but couldn't delete its saved login: {}. Once that's "
+                "fixed, add it back and run {} logout {} to delete it.\n",
+                name, label, words_for_store_error(deleted.error().name), context.prefix(), name)));
+            return 1;
+        }
+        if (*deleted) login = ", and deleted its login";
+    }
+    TRY(write_out(fmt::format("Removed {} from {}{}.\n", name, label, login)));
     return 0;
 }
 

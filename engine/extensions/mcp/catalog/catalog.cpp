@@ -187,7 +187,8 @@ std::string server_unavailable(const ServerState& server, bool interactive) {
         const SignInHint hint = entry.source == Source::client ? SignInHint::editor
                                 : interactive                  ? SignInHint::slash_command
                                                                : SignInHint::command;
-        return login_needed(entry.name, hint, server.status.sign_in);
+        const std::string& reason = server.status.sign_in;
+        return login_needed(entry.name, hint, reason.empty() ? reason : reason + ".");
     }
     const bool down =
         server.status.phase == ServerPhase::retrying || server.status.phase == ServerPhase::failed;

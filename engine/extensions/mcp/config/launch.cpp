@@ -180,7 +180,7 @@ Digest launch_key(const Launch& launch) {
     KeyBytes key;
     for (std::string_view text :
          {std::string_view(launch.name), std::string_view(launch.mod), std::string_view(launch.folder),
-          std::string_view(launch.url), std::string_view(launch.client_id),
+          std::string_view(launch.url), std::string_view(launch.project), std::string_view(launch.client_id),
           std::string_view(launch.client_metadata_url), std::string_view(launch.resource),
           launch.client_secret.reveal()})
         key.text(text);
@@ -240,6 +240,7 @@ std::vector<ServerEntry> resolve_servers(const std::vector<ServerConfig>& server
                       .idle_ms = server.operation_timeout_ms,
                       .hard_ms = std::max(server.operation_timeout_ms, kHardMs)};
         if (server.transport != Transport::stdio) {
+            if (server.source == Source::project) launch.project = workspace;
             if (!fill_in_remote(server, variables, entry, launch)) continue;
         } else {
             entry.shared = server.shared && server.source != Source::client;

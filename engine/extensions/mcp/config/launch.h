@@ -33,6 +33,7 @@ struct Launch {
     std::map<std::string, std::string> environment;
     // or an address:
     std::string url;
+    std::string project;  // whose .mcp.json names it: its login counts there alone
     std::vector<NameValue> headers;
     std::string client_id, client_metadata_url, resource;
     Secret client_secret;

@@ -290,7 +290,7 @@ private:
             if (action.kind == Kind::send) {
                 run(action.request);
             } else if (action.kind == Kind::refresh) {
-                sign_in_.refresh();
+                sign_in_.refresh(token_.access);
             } else {
                 const bool person = action.kind == Kind::fail;
                 if (person) sign_in_.needed(challenge_);
@@ -432,7 +432,7 @@ private:
         if (found == exchanges_.end()) return;
         using Kind = ExchangeEnd::Kind;
         if (end.kind == Kind::sign_in && !for_sign_in && !has_own_authorization_) {
-            challenge_ = {end.status, end.challenge};
+            challenge_ = {end.status, end.challenge, !token_.access.empty()};
             return act(gate_.rejected(tag));  // it may go again
         }
         const Exchange exchange = std::move(found->second);

@@ -12,10 +12,11 @@ namespace zelk::extensions::mcp {
 struct Challenge {  // what a server says to a request that it doesn't let in
     int status{};
     std::string header;  // WWW-Authenticate, several joined by ", "
+    bool had_token{};    // so it refuses that one
 };
 
 struct SignInHooks {
-    std::function<void()> refresh;  // the token is too old: refresh_ended() follows
+    std::function<void(const Secret& old)> refresh;  // that token is too old: refresh_ended() follows
     std::function<void(const Challenge&)> needed;
 };
 

@@ -5,6 +5,7 @@
 
 #include "base/sync/deadline.h"
 #include "base/trace/trace.h"
+#include "engine/extensions/mcp/auth/challenge.h"
 
 namespace zelk::extensions::mcp {
 namespace {
@@ -86,12 +87,14 @@ size_t Registry::running() const {
 void Registry::want_tools(const std::string& key) {
     Server* server = find(key);
     if (!server) return tell_(ToolsKnown{key, nullptr});
+    if (server->status.needs_sign_in) take_saved_login(*server);
     act(*server, server->supervisor.want_tools(monotonic_ms()));
 }
 
 void Registry::call(uint32_t number, const std::string& key, std::string tool, std::string arguments) {
     Server* server = find(key);
     if (!server) return tell_(CallEnded{number, {.why = CallOutcome::Why::unknown_server}});
+    if (server->status.needs_sign_in) take_saved_login(*server);
     server->calls[number] = {std::move(tool), std::move(arguments)};
     act(*server, server->supervisor.want_call(number, monotonic_ms()));
 }
@@ -111,32 +114,11 @@ void Registry::answer(uint64_t question, std::string_view action, std::string_vi
             return pump(*server);
 }
 
-void Registry::signed_in(const std::string& key, HttpLink::Token token) {
-    Server* server = find(key);
-    if (!server) return;
-    server->needs_sign_in = false;
-    server->status.needs_sign_in = false;
-    server->status.last_failure.clear();
-    server->status.sign_in.clear();
-    if (server->http) {
-        server->http->signed_in(std::move(token));
-        pump(*server);
-    }
-    tell_status(*server);
-}
-
-void Registry::signed_out(const std::string& key) {
-    Server* server = find(key);
-    if (!server) return;
-    if (server->http) server->http->signed_out();
-    act(*server, server->supervisor.drop(false, monotonic_ms()));
-    server->status.tools = nullptr;
-    tell_status(*server);
-}
-
-void Registry::refresh_ended(const std::string& key, TokenGate::Refresh how, HttpLink::Token token) {
+void Registry::refresh_ended(const std::string& key, TokenGate::Refresh how, HttpLink::Token token,
+                             std::string why) {
     Server* server = find(key);
     if (!server || !server->http) return;
+    server->status.sign_in = std::move(why);
     server->http->refresh_ended(how, std::move(token));
     pump(*server);
 }
@@ -192,6 +174,13 @@ void Registry::act(Server& server, const Supervisor::Actions& actions) {
     tell_status(server);
 }
 
+void Registry::take_saved_login(Server& server) {
+    if (!server.http || !options_.sign_ins.saved) return;
+    HttpLink::Token saved = options_.sign_ins.saved(server.launch);
+    server.status.signed_in = !saved.access.empty();
+    if (server.status.signed_in) server.http->signed_in(std::move(saved));
+}
+
 void Registry::start(Server& server) {
     const uint64_t id = server.link_id = ++link_ids_;
     // What is in flight when its server goes speaks of a link that is no more.
@@ -235,6 +224,7 @@ void Registry::start(Server& server) {
                 down(*found, end.label);
             },
     };
+    server.needs_sign_in = false;
     server.status.exit_code.reset();
     server.status.exit_signal.reset();
     server.status.stray_line.clear();
@@ -249,24 +239,28 @@ void Registry::start(Server& server) {
     Result<void> started;
     if (server.launch.remote()) {
         SignInHooks sign_in{.refresh =
-                                [this, launch = server.launch] {
-                                    if (options_.sign_ins.refresh) return options_.sign_ins.refresh(launch);
+                                [this, launch = server.launch](const Secret& old) {
+                                    if (options_.sign_ins.refresh)
+                                        return options_.sign_ins.refresh(launch, old);
                                     post_([this, key = key_text(launch)] {
-                                        refresh_ended(key, TokenGate::Refresh::refused, {});
+                                        refresh_ended(key, TokenGate::Refresh::refused, {}, {});
                                     });
                                 },
                             .needed =
-                                [this, key = server.key, launch = server.launch](const Challenge& challenge) {
-                                    if (Server* to = find(key)) to->needs_sign_in = true;
-                                    if (options_.sign_ins.needed) options_.sign_ins.needed(launch, challenge);
+                                [this, key = server.key](const Challenge& challenge) {
+                                    Server* to = find(key);
+                                    if (!to) return;
+                                    to->needs_sign_in = true;
+                                    to->status.signed_in = false;
+                                    if (challenge.had_token)
+                                        to->status.sign_in = describe_refused_login(
+                                            to->launch.name, read_challenge(challenge.header));
                                 }};
         auto link = HttpLink::start(server.launch, post_, std::move(hooks), std::move(sign_in));
         if (link) {
             server.http = link->get();
             server.link = *std::move(link);
-            HttpLink::Token saved =
-                options_.sign_ins.saved ? options_.sign_ins.saved(server.launch) : HttpLink::Token{};
-            if (!saved.access.empty()) server.http->signed_in(std::move(saved));
+            take_saved_login(server);
         } else {
             started = std::unexpected(std::move(link).error());
         }
@@ -333,6 +327,8 @@ void Registry::handle(Server& server, SessionStep step) {
     } else if (auto* settled = std::get_if<Settled>(&step)) {
         server.status.version = settled->version;
         server.status.last_failure.clear();
+        server.status.needs_sign_in = false;
+        server.status.sign_in.clear();
         server.status.has_been_ready = true;
         act(server, server.supervisor.up(now));
     } else if (auto* unusable = std::get_if<Unusable>(&step)) {

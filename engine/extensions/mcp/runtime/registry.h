@@ -38,8 +38,7 @@ class Registry {
 public:
     struct SignIns {  // for servers by HTTP that want one; without them nobody is signed in
         std::function<HttpLink::Token(const Launch&)> saved;
-        std::function<void(const Launch&)> refresh;  // refresh_ended() follows
-        std::function<void(const Launch&, const Challenge&)> needed;
+        std::function<void(const Launch&, const Secret& old)> refresh;  // refresh_ended() follows
     };
     struct Options {
         int64_t idle_ms = 600'000;
@@ -59,9 +58,9 @@ public:
     void cancel(uint32_t number);
     void answer(uint64_t question, std::string_view action, std::string_view content);
 
-    void signed_in(const std::string& server, HttpLink::Token token);
-    void signed_out(const std::string& server);
-    void refresh_ended(const std::string& server, TokenGate::Refresh how, HttpLink::Token token);
+    // `why`: in what words a refused one is told.
+    void refresh_ended(const std::string& server, TokenGate::Refresh how, HttpLink::Token token,
+                       std::string why);
 
     void tick();
     int64_t due() const;  // milliseconds of the steady clock
@@ -71,6 +70,7 @@ private:
     struct Server;
     Server* find(const std::string& key);
     void act(Server& server, const Supervisor::Actions& actions);
+    void take_saved_login(Server& server);
     void start(Server& server);
     void stop(Server& server);
     void pump(Server& server);

@@ -12,6 +12,7 @@
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "engine/extensions/mcp/auth/renewals.h"
 #include "engine/extensions/mcp/questions/question.h"
 #include "engine/extensions/mcp/runtime/failure_words.h"
 #include "engine/extensions/mcp/runtime/inbox.h"
@@ -44,6 +45,9 @@ std::string_view word(ServerAnswer::Action action) {
 struct Servers::State {
     Options options;
     Inbox inbox;
+    Renewals renewals{[this](std::function<void(Registry&)> work) {
+        inbox.post([this, work = std::move(work)] { work(*registry); });
+    }};
     std::unique_ptr<Registry> registry;  // the thread's
 
     std::mutex mutex;  // for all below
@@ -193,8 +197,7 @@ Result<std::shared_ptr<Servers>> Servers::start(std::vector<ServerEntry> entries
     State* raw = state.get();  // the thread ends before it does
     state->options = options;
     state->registry = std::make_unique<Registry>(
-        Registry::Options{
-            .forms = options.forms, .links = options.links, .sign_ins = std::move(options.sign_ins)},
+        Registry::Options{.forms = options.forms, .links = options.links, .sign_ins = raw->renewals.hooks()},
         [raw](Inbox::Task task) { raw->inbox.post(std::move(task)); },
         [raw](RegistryEvent event) { raw->hear(std::move(event)); });
     state->set(std::move(entries));
@@ -219,10 +222,6 @@ void Servers::replace(std::vector<ServerEntry> entries) { state_->set(std::move(
 uint64_t Servers::generation() const {
     std::lock_guard lock(state_->mutex);
     return state_->generation;
-}
-
-void Servers::with_registry(std::function<void(Registry&)> work) {
-    state_->inbox.post([state = state_.get(), work = std::move(work)] { work(*state->registry); });
 }
 
 void Servers::wake(const std::string& server) {

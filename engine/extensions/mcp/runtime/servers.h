@@ -37,7 +37,6 @@ class Servers {
 public:
     struct Options {
         bool forms = true, links = true;  // which questions the faces of this process can ask
-        Registry::SignIns sign_ins;
     };
     static Result<std::shared_ptr<Servers>> start(std::vector<ServerEntry> entries, Options options);
     ~Servers();  // ends what runs here, in good order
@@ -61,9 +60,6 @@ public:
 
     CallOutcome call(const std::string& server, const std::string& tool, const std::string& arguments,
                      const CallHost& host, const Cancel& cancel);
-
-    // For sign-ins: on the thread that owns the servers.
-    void with_registry(std::function<void(Registry&)> work);
 
 private:
     struct State;

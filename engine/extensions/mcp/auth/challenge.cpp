@@ -1,0 +1,85 @@
+#include "engine/extensions/mcp/auth/challenge.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "base/text/ascii.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+
+namespace zelk::extensions::mcp {
+namespace {
+
+constexpr size_t kMostCodeBytes = 64, kMostNameShown = 160, kMostDescriptionBytes = 240;
+
+// Nothing where it isn't one: it goes to the model and into lists.
+std::string_view error_code(std::string_view text) {
+    const bool plain = text.size() <= kMostCodeBytes && std::ranges::all_of(text, [](char c) {
+                           return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_';
+                       });
+    return plain ? text : std::string_view();
+}
+
+}  // namespace
+
+BearerChallenge read_challenge(std::string_view header) {
+    BearerChallenge challenge;
+    bool bearer = false, seen = false;
+    size_t at = 0;
+    auto skip = [&](std::string_view any) {
+        at = std::min(header.find_first_not_of(any, at), header.size());
+    };
+    for (skip(", \t\r\n"); at < header.size(); skip(", \t\r\n")) {
+        const size_t end = std::min(header.find_first_of("=, \t\r\n", at), header.size());
+        const std::string name = lower_ascii(header.substr(at, end - at));
+        at = end;
+        if (at >= header.size() || header[at] != '=') {  // a scheme; only the first Bearer counts
+            if (seen) break;
+            bearer = seen = name == "bearer";
+            continue;
+        }
+        std::string value;
+        if (++at < header.size() && header[at] == '"') {
+            for (++at; at < header.size() && header[at] != '"'; ++at) {
+                if (header[at] == '\\' && at + 1 < header.size()) ++at;
+                value += header[at];
+            }
+            ++at;
+        } else {
+            const size_t stop = std::min(header.find_first_of(", \t\r\n", at), header.size());
+            value = header.substr(at, stop - at);
+            at = stop;
+        }
+        if (!bearer) continue;
+        if (name == "resource_metadata") challenge.metadata_url = value;
+        if (name == "scope") challenge.scope = value;
+        if (name == "error") challenge.error = value;
+        if (name == "error_description") challenge.description = value;
+    }
+    return challenge;
+}
+
+std::string describe_refused_login(std::string_view server, const BearerChallenge& challenge) {
+    std::string quoted;
+    for (char c : challenge.description) {
+        if (c == '"' || c == '\\') quoted += '\\';
+        quoted += c;
+    }
+    std::string why(error_code(challenge.error));
+    if (!quoted.empty()) {
+        if (!why.empty()) why += ": ";
+        why += '"' + cut_printable(collapse_white_space(quoted), kMostDescriptionBytes) + '"';
+    }
+    return fmt::format("{} refused the saved login{}",
+                       cut_printable(collapse_white_space(server), kMostNameShown),
+                       why.empty() ? "" : " (" + why + ")");
+}
+
+std::string describe_refused_renewal(std::string_view code) {
+    code = error_code(code);
+    return "The sign-in server refused to renew the saved login" +
+           (code.empty() ? std::string() : fmt::format(" ({})", code));
+}
+
+}  // namespace zelk::extensions::mcp

@@ -1,0 +1,236 @@
+#include "engine/extensions/mcp/auth/credentials.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "base/crypto/hash.h"
+#include "base/files/file.h"
+#include "base/files/home.h"
+#include "base/files/stamped_lock.h"
+#include "base/json/edit.h"
+#include "base/json/writer.h"
+#include "base/net/oauth_endpoint.h"
+#include "base/sync/deadline.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "engine/extensions/mcp/auth/endpoint.h"
+
+namespace zelk::extensions::mcp {
+namespace {
+
+constexpr std::string_view kStoreFolder = "mcp-credentials";
+constexpr std::string_view kStoreFile = "credentials-v3.json", kStoreLock = "credentials-v3.lock";
+constexpr size_t kMostStoreBytes = 1 << 20;
+constexpr int64_t kStoreLockMs = 2000, kRenewalLockMs = 32'000;
+
+Result<Folder> open_store() {
+    StateFolder home = TRY(open_state_folder(StateUse::write));
+    if (!home.folder) return fail("HomeNotSet");
+    return home.folder.folder(kStoreFolder, Folder::Mode::require_private, true);
+}
+
+Result<json::Editor> read_entries(const Folder& folder) {
+    auto text = read_file(folder, kStoreFile, kMostStoreBytes, true);
+    if (!text && text.error() != "FileNotFound")
+        return fail("CredentialStoreUnreadable", std::string(text.error().name));
+    auto entries = json::Editor::open(text ? *text : R"({"version":2,"servers":[]})", {.secret = true});
+    if (text) wipe(*text);
+    if (!entries) return fail("CredentialStoreUnreadable");
+    const json::Value root = entries->root();
+    const auto version = root["version"].integer();
+    bool sound = (version == 1 || version == 2) && root["servers"].is(json::Kind::array);
+    for (json::Value server : root["servers"].items())
+        sound = sound && server["name"].string() && server["url"].string() && server["credential"].string();
+    if (!sound) return fail("CredentialStoreUnreadable");
+    return entries;
+}
+
+std::optional<size_t> find(const json::Editor& entries, const SignInKey& key) {
+    size_t at = 0;
+    for (json::Value server : entries.root()["servers"].items()) {
+        if (server["name"].text() == key.name && server["url"].text() == key.url &&
+            server["workspace"].text() == key.workspace && server["mod_name"].text() == key.mod)
+            return at;
+        ++at;
+    }
+    return std::nullopt;
+}
+
+json::Value credential(const json::Editor& entries, size_t at) {
+    return entries.root()["servers"][at]["credential"];
+}
+
+struct Store {  // for changes: nobody else makes one meanwhile
+    Folder folder;
+    FileLock lock;
+    json::Editor entries;
+
+    static Result<Store> open() {
+        Folder folder = TRY(open_store());
+        FileLock lock = TRY(FileLock::take(folder, kStoreLock, Deadline::in_ms(kStoreLockMs)));
+        json::Editor entries = TRY(read_entries(folder));
+        return Store{std::move(folder), std::move(lock), std::move(entries)};
+    }
+    Result<void> write() const { return replace_file(folder, kStoreFile, entries.text()); }
+};
+
+void write_optional(json::Writer& out, std::string_view name, std::string_view text) {
+    if (text.empty())
+        out.key(name).null();
+    else
+        out.member(name, text);
+}
+
+Secret record_text(const SavedSignIn& saved) {
+    std::string text;
+    json::Writer out(text);
+    out.begin_object().member("access", saved.access.reveal());
+    write_optional(out, "refresh", saved.refresh.reveal());
+    if (saved.expires_at_ms)
+        out.member("expires_at_ms", *saved.expires_at_ms);
+    else
+        out.key("expires_at_ms").null();
+    out.member("skew_ms", saved.early_ms).member("token_endpoint", saved.token_endpoint);
+    write_optional(out, "revocation_endpoint", saved.revocation_endpoint);
+    out.member("resource", saved.resource).member("client_id", saved.client.id);
+    write_optional(out, "client_secret", saved.client.secret.reveal());
+    out.member("method", kClientMethods[saved.client.method]).key("scope").begin_array();
+    for (const std::string& scope : saved.scopes) out.value(scope);
+    out.end_array().key("step_up").begin_array().end_array().end_object();
+    return Secret::take(std::move(text));
+}
+
+// Nothing where it can't be used: what was stored is no more trusted than what a server says now.
+std::optional<SavedSignIn> read_record(json::Value credential, const SignInKey& key) {
+    auto record = json::Document::parse(std::string(credential.text()), {.secret = true});
+    if (!record) return std::nullopt;
+    const json::Value root = record->root();
+    const auto method = kClientMethods.find(root["method"].text());
+    const std::string revocation(root["revocation_endpoint"].text());
+    if (root["access"].text().empty() || !method || !root["resource"].string() ||
+        !root["client_id"].string() || !oauth::check_endpoint(root["token_endpoint"].text(), key.url) ||
+        (!revocation.empty() && !oauth::check_endpoint(revocation, key.url)))
+        return std::nullopt;
+    SavedSignIn saved{.access = Secret(root["access"].text()),
+                      .refresh = Secret(root["refresh"].text()),
+                      .expires_at_ms = root["expires_at_ms"].integer(),
+                      .early_ms = root["skew_ms"].integer().value_or(30'000),
+                      .token_endpoint = std::string(root["token_endpoint"].text()),
+                      .revocation_endpoint = revocation,
+                      .resource = std::string(root["resource"].text())};
+    saved.client = {std::string(root["client_id"].text()), Secret(root["client_secret"].text()), *method};
+    for (json::Value scope : root["scope"].items()) saved.scopes.emplace_back(scope.text());
+    return saved;
+}
+
+}  // namespace
+
+SignInKey sign_in_key(const Launch& launch) { return {launch.name, launch.url, launch.project, launch.mod}; }
+
+void SavedSignIn::take(const oauth::Tokens& tokens, int64_t now_ms) {
+    access = tokens.access;
+    if (!tokens.refresh.empty()) refresh = tokens.refresh;
+    expires_at_ms.reset();
+    early_ms = 30'000;
+    if (!tokens.expires_in_s) return;
+    const int64_t life_s = std::min<int64_t>(*tokens.expires_in_s, INT32_MAX);
+    expires_at_ms = now_ms + life_s * 1000;
+    early_ms = std::min<int64_t>(life_s * 500, 30'000);
+}
+
+Result<std::optional<SavedSignIn>> load_sign_in(const SignInKey& key) {
+    // Nobody makes folders only to find that nothing is in them.
+    StateFolder home = TRY(open_state_folder(StateUse::read));
+    if (!home.folder) return std::nullopt;
+    auto folder = home.folder.folder(kStoreFolder, Folder::Mode::require_private, false);
+    if (!folder && folder.error() == "FileNotFound") return std::nullopt;
+    if (!folder) return std::unexpected(std::move(folder).error());
+    const json::Editor entries = TRY(read_entries(*folder));
+    const auto at = find(entries, key);
+    return at ? read_record(credential(entries, *at), key) : std::nullopt;
+}
+
+Result<void> save_sign_in(const SignInKey& key, const SavedSignIn& saved) {
+    Store store = TRY(Store::open());
+    std::string entry;
+    json::Writer out(entry);
+    out.begin_object().member("name", key.name).member("url", key.url);
+    if (!key.workspace.empty()) out.member("workspace", key.workspace);
+    if (!key.mod.empty()) out.member("mod_name", key.mod);
+    out.member("credential", record_text(saved).reveal()).end_object();
+    const size_t at = find(store.entries, key).value_or(store.entries.root()["servers"].size());
+    auto set = store.entries.set({"servers", at}, entry);
+    wipe(entry);
+    TRY(std::move(set));
+    return store.write();
+}
+
+Result<bool> remove_sign_in(const SignInKey& key, const Secret* access) {
+    Store store = TRY(Store::open());
+    const auto at = find(store.entries, key);
+    if (!at) return false;
+    if (access) {
+        const auto saved = read_record(credential(store.entries, *at), key);
+        if (saved && !(saved->access == *access)) return false;
+    }
+    store.entries.remove({"servers", *at});
+    TRY(store.write());
+    return true;
+}
+
+Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access, const Cancel& cancel) {
+    Folder folder = TRY(open_store());
+    const std::string identity = key.name + '\0' + key.url + '\0' + key.workspace + '\0' +
+                                 (key.mod.empty() ? std::string() : key.mod + '\0');
+    const std::string name = "refresh-v3-" + sha256_hex(identity).substr(0, 16) + ".lock";
+    StampedLock lock = TRY(StampedLock::take(folder, name, kRenewalLockMs, "mcp", "MCP refresh", cancel));
+    std::optional<SavedSignIn> saved = TRY(load_sign_in(key));
+    if (!saved) return fail("NotSignedIn");
+    if (!(saved->access == old_access)) return *std::move(saved);  // another process was first
+    if (saved->refresh.empty()) return fail("CredentialRefreshRejected");
+
+    const oauth::Field fields[] = {{"grant_type", "refresh_token"},
+                                   {"refresh_token", saved->refresh.reveal()},
+                                   {"resource", saved->resource}};
+    const Secret form = oauth::form(fields, saved->client);
+    const http::Request request =
+        oauth::form_request(TRY(Url::parse(saved->token_endpoint)), form, saved->client);
+    lock.stamp();
+    http::Response response = TRY(ask_endpoint(key.url, request, cancel));
+    lock.stamp();
+    auto answer = oauth::read_answer(response);
+    wipe(response.body);
+    if (!answer) {
+        const Error& error = answer.error();
+        const bool ended = error == "InvalidGrant" || error == "InvalidClient" ||
+                           is_one_of(error.text, {"unauthorized_client", "invalid_refresh_token"});
+        if (!ended) return std::unexpected(error);
+        TRY(remove_sign_in(key, &old_access));
+        return fail("CredentialRefreshRejected", error.text);
+    }
+    saved->take(TRY(oauth::read_tokens(*answer)), wall_ms());
+    TRY(save_sign_in(key, *saved));
+    return *std::move(saved);
+}
+
+std::string words_for_store_error(std::string_view error) {
+    static constexpr std::pair<std::string_view, std::string_view> kReasons[] = {
+        {"DiskQuota", "the disk is full"},
+        {"NoSpaceLeft", "the disk is full"},
+        {"AccessDenied", "zelk isn't allowed to write it"},
+        {"ReadOnlyFileSystem", "its disk is read-only"},
+        {"DurablePathUnsafe", "it isn't a plain file"},
+        {"PrivateStatePermissionsUnsupported",
+         "its permissions let others read it, or zelk can't make them private"},
+        {"LockBusy", "another zelk kept it busy"},
+        {"StreamTooLong", "a newer zelk saved it, or it's damaged"},
+        {"CredentialStoreUnreadable", "a newer zelk saved it, or it's damaged"},
+    };
+    std::string_view reason = error;
+    for (auto [name, words] : kReasons)
+        if (name == error) reason = words;
+    return fmt::format("~/.zelk/mcp-credentials/credentials-v3.json couldn't be written: {}", reason);
+}
+
+}  // namespace zelk::extensions::mcp

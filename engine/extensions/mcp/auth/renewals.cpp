@@ -1,0 +1,57 @@
+#include "engine/extensions/mcp/auth/renewals.h"
+
+#include "base/trace/trace.h"
+#include "engine/extensions/mcp/auth/challenge.h"
+#include "engine/extensions/mcp/auth/credentials.h"
+
+namespace zelk::extensions::mcp {
+namespace {
+
+HttpLink::Token token_of(const SavedSignIn& login) {
+    HttpLink::Token token{.access = login.access, .old_at_ms = {}, .can_refresh = !login.refresh.empty()};
+    if (login.expires_at_ms) token.old_at_ms = *login.expires_at_ms - login.early_ms;
+    return token;
+}
+
+}  // namespace
+
+Registry::SignIns Renewals::hooks() {
+    return {.saved =
+                [](const Launch& launch) {
+                    auto login = load_sign_in(sign_in_key(launch));
+                    if (!login) trace("mcp", "no saved login for {}: {}", launch.name, login.error().name);
+                    return login && *login ? token_of(**login) : HttpLink::Token{};
+                },
+            .refresh = [this](const Launch& launch, const Secret& old) { renew(launch, old); }};
+}
+
+void Renewals::renew(const Launch& launch, const Secret& old) {
+    const std::string key = key_text(launch);
+    auto work = [this, key, launch, old] {
+        auto login = renew_sign_in(sign_in_key(launch), old, cancel_);
+        auto how = TokenGate::Refresh::ok;
+        HttpLink::Token token;
+        std::string why;
+        if (login) {
+            token = token_of(*login);
+        } else {
+            trace("mcp", "the login for {} wasn't renewed: {}", launch.name, login.error().name);
+            how = TokenGate::Refresh::failed;
+            if (login.error() == "CredentialRefreshRejected")
+                why = describe_refused_renewal(login.error().text);
+            if (!why.empty() || login.error() == "NotSignedIn") how = TokenGate::Refresh::refused;
+        }
+        with_registry_(
+            [key, how, token, why](Registry& registry) { registry.refresh_ended(key, how, token, why); });
+    };
+    // The one before has told its end: nobody asks for two at once.
+    auto thread = Thread::start("mcp-renewal", std::move(work));
+    if (thread) {
+        running_[key] = *std::move(thread);
+        return;
+    }
+    with_registry_(
+        [key](Registry& registry) { registry.refresh_ended(key, TokenGate::Refresh::failed, {}, {}); });
+}
+
+}  // namespace zelk::extensions::mcp
