@@ -25,6 +25,12 @@ public:
     virtual Result<Texts> ask(const std::vector<tools::UserQuestion>&, const Cancel&) {
         return fail("NobodyToAsk");
     }
+    // What an MCP server wants to know; `withdrawn` once it no longer does. McpInputRequired: there is no
+    // other way than ask().
+    virtual Result<extensions::ServerAnswer> ask_for_server(const extensions::ServerQuestion&,
+                                                            const Cancel& /*withdrawn*/) {
+        return fail("McpInputRequired");
+    }
     virtual Result<std::optional<ToolResult>> run_host_tool(const ToolCall&, const Cancel&) { return {}; }
 };
 TurnEnd run_prompt(AgentSession&, const PromptBegun&, TurnHost&, const Cancel&);

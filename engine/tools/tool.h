@@ -6,6 +6,7 @@
 #include <variant>
 #include <vector>
 
+#include "engine/extensions/mcp/server_question.h"
 #include "engine/policy/action.h"
 #include "engine/policy/readable_files.h"
 #include "engine/sessions/open_session.h"
@@ -36,6 +37,9 @@ struct ToolContext {  // one per call
     std::function<void(std::string_view)> progress;
     std::function<void(bool to_stderr, std::string_view)> output;
     std::function<Result<Texts>(const std::vector<UserQuestion>&)> ask;
+    std::function<Result<extensions::ServerAnswer>(const extensions::ServerQuestion&,
+                                                   const Cancel& withdrawn)>
+        ask_for_server;
     std::function<Result<ToolOutput>(const ToolCall&)> subagent, vision, host_tool;
 };
 class ToolRun {  // what is judged is what runs

@@ -2,19 +2,27 @@
 
 #include <algorithm>
 
+#include "base/text/display.h"
+#include "engine/config/active_settings.h"
 #include "engine/policy/rules.h"
 #include "engine/policy/target.h"
 #include "engine/tools/ask_user.h"
 #include "engine/tools/files/edit_tools.h"
 #include "engine/tools/files/read_file.h"
+#include "engine/tools/mcp/folder_servers.h"
+#include "engine/tools/mcp/mcp_tool.h"
 #include "engine/tools/results/read_result.h"
 #include "engine/tools/search/search_tools.h"
 #include "engine/tools/shell/jobs.h"
 #include "engine/tools/shell/login_shell.h"
 #include "engine/tools/shell/shell_tool.h"
+#include "engine/tools/toolbox/toolbox.h"
+#include "engine/tools/toolbox_calls.h"
 
 namespace zelk::tools {
 namespace {
+
+constexpr int64_t kServersMs = 60'000;
 
 // With full access rules don't count.
 bool is_offered(const Tool& tool, const policy::Permissions& permissions) {
@@ -34,8 +42,14 @@ ToolRef find_tool(const ToolSet& set, std::string_view name) {
 }
 
 Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, const Workshop& beside) {
+    std::shared_ptr<FolderServers> servers;
+    if (settings && settings == beside.settings)
+        servers = beside.servers;
+    else if (settings && !settings->workspace().empty())
+        servers = std::make_shared<FolderServers>(settings->workspace());
     return {.login = beside.login ? beside.login : std::make_shared<shell::LoginShell>(),
             .settings = std::move(settings),
+            .servers = std::move(servers),
             .jobs = std::make_shared<shell::Jobs>()};
 }
 
@@ -53,19 +67,42 @@ ToolSet built_in_tools(const Workshop& workshop) {
     return tools;
 }
 
-ToolSet tools_of_step(const ToolSet& own, const Workshop& /*workshop*/,
-                      const policy::Permissions& permissions, const ToolSet& last) {
+ToolSet tools_of_step(const ToolSet& own, const Workshop& workshop, const policy::Permissions& permissions,
+                      const ToolSet& last) {
+    if (!own) return own;
     auto offered = [&](const Tool& tool) { return is_offered(tool, permissions); };
-    if (!own || permissions.rules.empty() || std::ranges::all_of(*own, offered)) return own;
+    const std::optional<Tool> toolbox = toolbox_tool(workshop);
+    if (!toolbox && (permissions.rules.empty() || std::ranges::all_of(*own, offered))) return own;
     auto some = std::make_shared<std::vector<Tool>>();
     std::ranges::copy_if(*own, std::back_inserter(*some), offered);
+    if (toolbox && offered(*toolbox)) some->push_back(*toolbox);
     const bool same = last && std::ranges::equal(*some, *last, {}, &Tool::definition, &Tool::definition);
     return same ? last : some;
 }
 
-Result<ToolRef> look_up_tool(const ToolSet& own, const Workshop& /*workshop*/, std::string_view name,
-                             const Cancel& /*cancel*/) {
-    return find_tool(own, name);
+Result<ToolRef> look_up_tool(const ToolSet& own, const Workshop& workshop, std::string_view name,
+                             const Cancel& cancel) {
+    if (ToolRef tool = find_tool(own, name)) return tool;
+    const auto catalog = workshop.servers ? workshop.servers->catalog() : nullptr;
+    if (!catalog || !name.starts_with("mcp_")) return nullptr;
+    if (auto found = TRY(catalog->look_up(name, Deadline::in_ms(kServersMs), cancel)))
+        return std::make_shared<const Tool>(mcp_tool(std::move(found), workshop));
+    std::string why = catalog->why_unavailable(name, false);
+    if (why.empty()) return nullptr;
+    // It may well be there once the person has helped.
+    Tool missing{.definition = {.name = std::string(name), .description = {}, .parameters = "{}"},
+                 .verb_now = "Using",
+                 .verb_done = "Used",
+                 .noun = "an MCP tool",
+                 .prepare = [why = escape_markup(why)](
+                                const ToolCall&, const ToolContext&) -> Result<Prepared> { return why; }};
+    return std::make_shared<const Tool>(std::move(missing));
+}
+
+void wake_tool(const Workshop& workshop, const ToolCall& call) {
+    const std::string name = mcp_tool_of(call);
+    const auto catalog = workshop.servers && !name.empty() ? workshop.servers->catalog() : nullptr;
+    if (catalog) catalog->wake(name);
 }
 
 }  // namespace zelk::tools

@@ -12,13 +12,15 @@ namespace shell {
 class Jobs;
 class LoginShell;
 }  // namespace shell
+class FolderServers;
 
 // What an agent's calls find again, and front ends look into: running commands, the shell's environment. Each
 // member guards itself, and a tool keeps those that it uses. What a feature shares between calls or agents is
 // one more member here, made by make_workshop.
 struct Workshop {
     std::shared_ptr<shell::LoginShell> login;                // the process's
-    std::shared_ptr<const config::ActiveSettings> settings;  // the folder's
+    std::shared_ptr<const config::ActiveSettings> settings;  // the folder's, as the next
+    std::shared_ptr<FolderServers> servers;                  // MCP's; null: none are looked for
     std::shared_ptr<shell::Jobs> jobs;                       // the agent's own: they end with the last copy
 };
 // Shares what is the process's with `beside`, and what is the folder's if the settings are the same.
@@ -36,5 +38,7 @@ ToolSet tools_of_step(const ToolSet& own, const Workshop& workshop, const policy
 // may have to wait until the tool is there. Null: nobody has it.
 Result<ToolRef> look_up_tool(const ToolSet& own, const Workshop& workshop, std::string_view name,
                              const Cancel& cancel);
+// Lets start what that call will need; returns at once.
+void wake_tool(const Workshop& workshop, const ToolCall& call);
 
 }  // namespace zelk::tools

@@ -104,6 +104,7 @@ void Batch::plan(PendingCall& pending) {
     // Whether anybody has one that wasn't offered is asked when the call's turn has come.
     pending.tool = tools::find_tool(turn_.tools, call.name);
     if (pending.tool) repair(pending);
+    tools::wake_tool(turn_.session.workshop, call);
 }
 
 void Batch::repair(PendingCall& pending) {

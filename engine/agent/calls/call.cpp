@@ -3,11 +3,13 @@
 #include <new>
 
 #include "base/files/resolve_path.h"
+#include "base/process/opener.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/agent/calls/failure.h"
 #include "engine/policy/approval.h"
 #include "engine/policy/outcomes.h"
+#include "engine/tools/mcp/interview.h"
 #include "engine/tools/wording/titles.h"
 
 namespace zelk::agent {
@@ -41,6 +43,15 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
     };
     context.ask = [&host, &cancel](const std::vector<tools::UserQuestion>& questions) {
         return host.ask(questions, cancel);
+    };
+    context.ask_for_server = [&host](const extensions::ServerQuestion& question, const Cancel& withdrawn) {
+        auto answer = host.ask_for_server(question, withdrawn);
+        if (answer || answer.error() != "McpInputRequired") return answer;
+        const auto ask = [&](const std::vector<tools::UserQuestion>& questions) {
+            return host.ask(questions, withdrawn);
+        };
+        answer = tools::interview(question, {.ask = ask, .open = open_with_system});
+        return !answer && answer.error() == "NobodyToAsk" ? fail("McpInputRequired") : answer;
     };
     context.host_tool = [&host, &cancel](const ToolCall& call) -> Result<tools::ToolOutput> {
         auto result = TRY(host.run_host_tool(call, cancel));

@@ -13,6 +13,7 @@
 #include "engine/conversation/image.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/renewal.h"
+#include "engine/tools/mcp/folder_servers.h"
 
 namespace zelk::agent {
 namespace {
@@ -127,6 +128,9 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
     }
     TRY(check_images(turn.order.prompt, resumes));
     TRY(choose_model(turn));
+    if (const auto& servers = session.workshop.servers; servers && !turn.order.small_talk)
+        if (std::string notice = servers->refresh(); !notice.empty())
+            turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), {}, {}});
 
     if (resumes) {
         // The replayed history ends with what it had done; its record goes on here.

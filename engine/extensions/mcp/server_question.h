@@ -9,6 +9,7 @@ namespace zelk::extensions {
 struct ServerQuestion {
     std::string server, message, meta_json;  // server: none, zelk itself asks
     std::string schema_json, url, link_id;   // a form's, or a link's
+    std::string version;                     // of the protocol whose forms these are
     Deadline until;
 };
 struct ServerAnswer {

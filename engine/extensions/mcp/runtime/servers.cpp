@@ -273,6 +273,7 @@ ServerAnswer Servers::State::ask(const std::string& server, const Question& ques
         to_person.schema_json = text->schema;
         to_person.url = text->link;
         to_person.link_id = text->link_id;
+        to_person.version = question.version;
         answer = host.ask(to_person, withdrawn);
         if (answer && answer->action == ServerAnswer::Action::accept && text->link.empty()) {
             // Whoever answered, it goes back only if it fits the form.

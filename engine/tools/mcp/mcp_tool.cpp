@@ -1,0 +1,152 @@
+#include "engine/tools/mcp/mcp_tool.h"
+
+#include <fmt/format.h>
+
+#include "base/json/writer.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/utf8.h"
+#include "engine/config/active_settings.h"
+#include "engine/extensions/mcp/calls/call_result.h"
+#include "engine/policy/target.h"
+#include "engine/tools/answer.h"
+#include "engine/tools/mcp/folder_servers.h"
+
+namespace zelk::tools {
+namespace {
+
+using namespace extensions::mcp;
+using config::ContextLimitName;
+
+constexpr uint64_t kMostBytes = 64 << 20;
+constexpr size_t kMostImages = 8;
+
+// Cut after a whole line where that is possible.
+std::string_view fitting(std::string_view text, uint64_t bytes) {
+    const std::string_view some = utf8_prefix(text, bytes);
+    const size_t line = some.rfind('\n');
+    return some.size() == text.size() || line == some.npos ? some : some.substr(0, line + 1);
+}
+
+std::string limit_tag(ContextLimitName name, const config::ContextLimit& limit, size_t observed) {
+    return fmt::format(
+        "<context_limit name=\"{}\" action=\"truncated\" observed_bytes=\"{}\" effective_bytes=\"{}\" "
+        "source=\"{}\" "
+        "override=\"{}\" />",
+        config::context_limit_word(name), observed, limit.most(kMostBytes), limit.source(),
+        config::context_limit_override(name));
+}
+
+ToolOutput changed_since(const std::string& name) {
+    return failure(
+        failure_json({.tool = name,
+                      .message = "MCP configuration or authority changed before execution",
+                      .details = {},
+                      .suggestion = "Retry the tool on the next model step so zelk can validate it against "
+                                    "the current MCP runtime."}));
+}
+
+ToolOutput output_of(CallText text) {
+    ToolOutput output =
+        text.kind == CallText::Kind::ok ? answer(std::move(text.text)) : failure(std::move(text.text));
+    output.side_effects = true;
+    for (CallText::Image& image : text.images) {
+        if (output.result.images.size() == kMostImages) break;
+        output.result.images.push_back(
+            {.media_type = std::move(image.type),
+             .blob = {},
+             .source_ref = {},
+             .base64 = std::make_shared<const std::string>(std::move(image.data))});
+    }
+    return output;
+}
+
+struct McpCall {
+    CatalogToolRef tool;
+    std::shared_ptr<Catalog> catalog;
+    const void* agent;
+    std::string arguments;
+
+    Result<ToolOutput> run(const ToolContext& context) const {
+        auto now = TRY(catalog->look_up(tool->name, {}, *context.cancel));
+        if (!now || now->fingerprint != tool->fingerprint) return changed_since(tool->name);
+        CallHost host{.agent = agent};
+        host.ask = context.ask_for_server;
+        if (context.progress)
+            host.progress = [&](const CallProgress& progress) {
+                if (!progress.message.empty()) context.progress(progress.message);
+            };
+        Texts notices;
+        host.notice = [&](const std::string& line) { notices.push_back(line); };
+        const CallOutcome outcome =
+            catalog->servers().call(tool->server, tool->entry.name, arguments, host, *context.cancel);
+        ToolOutput output =
+            output_of(TRY(render_call(outcome, {.server = tool->server, .tool = tool->entry.name})));
+        output.notices = std::move(notices);
+        return output;
+    }
+};
+
+}  // namespace
+
+McpDefinition define_mcp_tool(const CatalogTool& tool, std::string_view instructions,
+                              const config::ContextLimits& limits) {
+    const auto told = config::context_limit(limits, ContextLimitName::mcp_server_instructions_bytes),
+               whole = config::context_limit(limits, ContextLimitName::mcp_selected_schema_bytes);
+    McpDefinition made;
+    std::string& text = made.definition.description;
+    text = escape_markup(instructions.empty() ? std::string_view(tool.entry.description)
+                                              : trim(tool.entry.description, " \t\r\n\v\f"));
+    if (!instructions.empty()) {
+        const std::string_view some = fitting(instructions, told.most(kMostBytes));
+        text += "\n\nServer instructions: " + escape_markup(some);
+        if (some.size() < instructions.size())
+            text +=
+                "\n" + limit_tag(ContextLimitName::mcp_server_instructions_bytes, told, instructions.size());
+    }
+    made.definition.name = tool.name;
+    made.definition.parameters = tool.entry.input_schema;
+    const size_t size = tool.name.size() + text.size() + tool.entry.input_schema.size();
+    if (size <= whole.most(kMostBytes)) return made;
+    constexpr auto kName = ContextLimitName::mcp_selected_schema_bytes;
+    made.notice = fmt::format("{} was left out: its schema is {} bytes, over {}", tool.name, size,
+                              config::context_limit_notice(kName, whole, whole.most(kMostBytes)));
+    json::Writer(made.refused)
+        .begin_object()
+        .key("context_limit_rejection")
+        .begin_object()
+        .member("name", config::context_limit_word(kName))
+        .member("tool", tool.name)
+        .member("action", "rejected")
+        .member("observed_bytes", size)
+        .member("effective_bytes", whole.most(kMostBytes))
+        .member("source", whole.source())
+        .member("override", config::context_limit_override(kName))
+        .end_object()
+        .end_object();
+    return made;
+}
+
+Tool mcp_tool(CatalogToolRef tool, const Workshop& workshop, std::string selected_by) {
+    const std::string title = clean_title(tool->entry.title);
+    auto catalog = workshop.servers->catalog();
+    const auto known = catalog->servers().known_tools(tool->server);
+    McpDefinition made = define_mcp_tool(*tool, known ? known->instructions : std::string(),
+                                         workshop.settings->now()->settings.context_limits);
+    auto prepare = [tool, catalog, agent = static_cast<const void*>(workshop.jobs.get()), selected_by,
+                    refused = made.refused](const ToolCall& call, const ToolContext&) -> Result<Prepared> {
+        if (!refused.empty()) return refused;
+        McpCall run{tool, catalog, agent, call.arguments_json};
+        return make_run(policy::describe_mcp(call, {tool->server, tool->entry.name, selected_by}),
+                        [run = std::move(run)](const ToolContext& context) { return run.run(context); });
+    };
+    return {
+        .definition = std::move(made.definition),
+        .verb_now = "Using",
+        .verb_done = "Used",
+        .subject = {},
+        .noun = printable(fmt::format("{} of {}", title.empty() ? tool->entry.name : title, tool->server)),
+        .prepare = std::move(prepare)};
+}
+
+}  // namespace zelk::tools

@@ -1,0 +1,133 @@
+#include "engine/tools/toolbox/answers.h"
+
+#include <fmt/format.h>
+
+#include "base/json/writer.h"
+#include "base/text/display.h"
+#include "base/text/utf8.h"
+
+namespace zelk::tools {
+namespace {
+
+using namespace extensions::mcp;
+using config::ContextLimitName;
+using Trouble = ToolsFound::Trouble;
+
+constexpr uint64_t kMostBytes = 64 << 20;
+
+void write_cut(json::Writer& out, ContextLimitName name, const config::ContextLimit& limit,
+               std::string_view action, size_t observed) {
+    out.key("context_limit")
+        .begin_object()
+        .member("name", config::context_limit_word(name))
+        .member("action", action)
+        .member("observed_bytes", observed)
+        .member("effective_bytes", limit.most(kMostBytes))
+        .member("source", limit.source())
+        .member("override", config::context_limit_override(name))
+        .end_object();
+}
+
+// No entity is cut in two.
+std::string_view escaped_prefix(std::string_view text, size_t bytes) {
+    std::string_view some = utf8_prefix(text, bytes);
+    const size_t entity = some.rfind('&');
+    if (some.size() < text.size() && entity != some.npos && some.find(';', entity) == some.npos)
+        some = some.substr(0, entity);
+    return some;
+}
+
+std::string tool_text(const CatalogTool& tool, const config::ContextLimits& limits, bool with_arguments) {
+    constexpr auto kName = ContextLimitName::mcp_description_bytes;
+    const auto limit = config::context_limit(limits, kName);
+    const std::string description = escape_markup(tool.entry.description);
+    const std::string_view some = escaped_prefix(description, limit.most(kMostBytes));
+    std::string text;
+    json::Writer out(text);
+    out.begin_object().member("name", tool.name).member("server", escape_markup(tool.server));
+    out.member("description", some).key("usage").begin_array();
+    for (const std::string& word : tool.keywords) out.value(escape_markup(word));
+    out.end_array();
+    if (some.size() < description.size()) write_cut(out, kName, limit, "truncated", description.size());
+    if (with_arguments)
+        out.key("arguments").raw(tool.entry.input_schema);
+    else
+        out.member("open_for_arguments", true);
+    out.end_object();
+    return text;
+}
+
+void write_trouble(json::Writer& out, const ToolsFound& found) {
+    const std::string why = escape_markup(found.why);
+    switch (found.trouble) {
+        case Trouble::none: break;
+        case Trouble::no_such_server: out.member("mcp_state", "server_not_found"); break;
+        case Trouble::failed: out.member("mcp_state", "server_failed").member("mcp_error", why); break;
+        case Trouble::needs_login:
+        case Trouble::needs_variable: {
+            const bool login = found.trouble == Trouble::needs_login;
+            out.key("authentication_required").begin_object().member("server", escape_markup(found.server));
+            out.member("interactive", login);
+            if (!login) out.member("environment", why);
+            out.member("message", login ? why : "Set this environment variable before starting zelk.")
+                .end_object();
+        }
+    }
+}
+
+}  // namespace
+
+ToolboxAnswer search_answer(const ToolsFound& found, bool one_server, const config::ContextLimits& limits) {
+    constexpr auto kName = ContextLimitName::mcp_search_result_bytes;
+    const auto whole = config::context_limit(limits, kName);
+    const uint64_t most = whole.most(kMostBytes),
+                   schema = config::context_limit(limits, ContextLimitName::mcp_selected_schema_bytes)
+                                .most(kMostBytes);
+    constexpr size_t kFrame = 512;  // what stands around them
+    std::vector<std::string> tools;
+    size_t size = kFrame;
+    for (const CatalogToolRef& tool : found.tools) {
+        tools.push_back(tool_text(*tool, limits, tool->entry.input_schema.size() <= schema));
+        size += tools.back().size() + 1;
+    }
+    for (size_t i = tools.size(); i-- > 0 && size > most;) {
+        size -= tools[i].size();
+        tools[i] = tool_text(*found.tools[i], limits, false);
+        size += tools[i].size();
+    }
+    const size_t observed = size, before = tools.size();
+    ToolboxAnswer answer;
+    while (!tools.empty() && size > most) {
+        size -= tools.back().size() + 1;
+        tools.pop_back();
+    }
+    json::Writer out(answer.text);
+    out.begin_object().key("skills").begin_array().end_array().key("mcp_tools").begin_array();
+    for (const std::string& tool : tools) out.raw(tool);
+    out.end_array();
+    out.key("counts").begin_object().member("skills", 0).member("mcp_tools", tools.size()).end_object();
+    out.key("total_matches")
+        .begin_object()
+        .member("skills", 0)
+        .member("mcp_tools", found.page.total)
+        .end_object();
+    if (tools.empty() && found.trouble == Trouble::none && before == 0) out.member("state", "no_match");
+    write_trouble(out, found);
+    if (tools.size() < before) {
+        write_cut(out, kName, whole, "omitted", observed);
+        answer.notice = fmt::format("MCP search left out {} tool{}: the results are {} bytes, over {}",
+                                    before - tools.size(), before - tools.size() == 1 ? "" : "s", observed,
+                                    config::context_limit_notice(kName, whole, most));
+    }
+    if (!found.unavailable.empty()) {
+        out.key("mcp_unavailable").begin_array();
+        for (const std::string& why : found.unavailable) out.value(escape_markup(why));
+        out.end_array();
+    }
+    if (const std::string next = found.page.cursor(tools.size()); one_server && !next.empty())
+        out.member("next_cursor", next);
+    out.end_object();
+    return answer;
+}
+
+}  // namespace zelk::tools

@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include "base/json/json.h"
+#include "tests/mcp_server/mcp_server.h"
+#include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
+#include "tests/program.h"
+
+namespace zelk::test {
+namespace {
+
+// A model that uses the tools of the MCP servers that its user has.
+struct McpTools : ::testing::Test {
+    McpTools() { use_model(program.home, model.url("/v1")); }
+
+    void configure(const std::string& servers) {
+        program.home.write(".zelk/mcp.json", "{\"mcpServers\":{" + servers + "}}");
+    }
+    static std::string stand_in(std::string_view more = "") {
+        const std::string& own = own_program();
+        return "{\"command\":\"" + own.substr(0, own.rfind('/')) + "/mcp_server\"" + std::string(more) + "}";
+    }
+    // What the model read after each of its answers.
+    std::vector<std::string> ask(std::vector<ModelCall> calls, std::vector<std::string> words = {}) {
+        const size_t before = model.requests().size();
+        for (ModelCall& call : calls) model.add({.calls = {std::move(call)}});
+        model.add({.text = "Done."});
+        words.insert(words.begin(), "ask");
+        words.push_back("do it");
+        last = program.run(std::move(words));
+        EXPECT_EQ(last.out, "Done.") << last.err;
+        std::vector<std::string> results;
+        const auto requests = model.requests();
+        for (size_t i = before + 1; i < requests.size(); ++i)
+            results.push_back(requests[i].results.empty() ? "" : requests[i].results.back());
+        return results;
+    }
+
+    Program program;
+    ModelServer model{std::vector<ModelAnswer>{}};
+    RunResult last;
+};
+
+TEST_F(McpTools, AreFoundReadAndCalled) {
+    configure("\"test\":" + stand_in());
+    const auto read = ask({{"toolbox", R"({"search":"say a text again"})"},
+                           {"toolbox", R"({"open":"mcp_test_echo"})"},
+                           {"toolbox", R"({"run":"mcp_test_echo","arguments":{"text":"one"}})"},
+                           {"mcp_test_echo", R"({"text":"two"})"},
+                           {"mcp_test_nothing", "{}"}},
+                          {"--permission-mode", "full-access"});
+    ASSERT_EQ(read.size(), 5u);
+    EXPECT_TRUE(read[0].contains("mcp_test_echo")) << read[0];
+    EXPECT_TRUE(read[0].contains("\"arguments\":{")) << read[0];
+    EXPECT_TRUE(read[1].contains("Server instructions: Be kind.")) << read[1];
+    EXPECT_TRUE(read[2].contains("one")) << read[2];
+    EXPECT_TRUE(read[3].contains("two")) << read[3];
+    EXPECT_FALSE(read[4].contains("two"));
+    const auto requests = model.requests();
+    EXPECT_EQ(requests.front().tools.back(), "toolbox");
+    EXPECT_EQ(requests.front().tools, requests.back().tools) << "the cached start of the request holds";
+}
+
+TEST_F(McpTools, WaitForAYesAsAllThatChangesThings) {
+    configure("\"test\":" + stand_in());
+    for (const ModelCall& call :
+         {ModelCall{"mcp_test_echo", R"({"text":"one"})"},
+          ModelCall{"toolbox", R"({"run":"mcp_test_echo","arguments":{"text":"one"}})"}}) {
+        model.add({.calls = {call}});
+        const RunResult run = program.run({"ask", "--permission-mode", "ask", "do it"});
+        EXPECT_TRUE(run.err.contains("blocked action: Using ")) << run.err;
+        EXPECT_TRUE(run.err.contains("echo")) << run.err;
+    }
+}
+
+TEST_F(McpTools, WithoutServersNothingIsOffered) {
+    model.add({.text = "Done."});
+    program.run({"ask", "do it"});
+    const auto tools = model.requests().front().tools;
+    EXPECT_EQ(std::ranges::find(tools, "toolbox"), tools.end());
+}
+
+}  // namespace
+}  // namespace zelk::test
