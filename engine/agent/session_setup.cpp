@@ -10,6 +10,7 @@
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/sessions/legacy/convert.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
 
@@ -118,9 +119,20 @@ std::function<bool(std::string_view)> changes_things(tools::ToolSet tools) {
 
 }  // namespace
 
+Result<std::shared_ptr<sessions::OpenSession>> open_saved(const sessions::SessionSelector& selector) {
+    constexpr int64_t kLockWait = 2000;
+    auto opened = sessions::OpenSession::create_or_open(selector);
+    if (!opened && opened.error() == "SessionNotFound") {
+        TRY(sessions::convert_previous_layout_session(*sessions::SessionStore::of_home(), selector.id,
+                                                      policy::are_stored_rules, Deadline::in_ms(kLockWait)));
+        opened = sessions::OpenSession::create_or_open(selector);
+    }
+    return opened;
+}
+
 Result<StoredSession> open_stored_session(const sessions::SessionSelector& selector) {
     StoredSession stored;
-    stored.store = TRY(sessions::OpenSession::create_or_open(selector));
+    stored.store = TRY(open_saved(selector));
     stored.loaded = TRY(stored.store->load());
     return stored;
 }

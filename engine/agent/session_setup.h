@@ -16,6 +16,8 @@ struct StoredSession {
     sessions::LoadedSession loaded;
 };
 Result<StoredSession> open_stored_session(const sessions::SessionSelector& selector);
+// The same without reading it. One of an earlier version becomes one of today first.
+Result<std::shared_ptr<sessions::OpenSession>> open_saved(const sessions::SessionSelector& selector);
 
 // What a front end wants of a session.
 struct SessionRequest {

@@ -264,11 +264,9 @@ constexpr FlagSpec kSessionsFlags[] = {
     {"--limit <1-100>", "Set the maximum sessions returned per page"},
     {"--cursor <cursor>", "Continue from a prior sessions result"},
     {"--json", "Emit machine-readable JSON instead of text"}};
-constexpr SubcommandSpec kSessions[] = {{"ls", "List saved sessions (default)", kSessionsFlags},
-                                        {.form = "convert",
-                                         .description = "Convert every session saved in the previous format",
-                                         .flags = kJson,
-                                         .missing = true}};
+constexpr SubcommandSpec kSessions[] = {
+    {"ls", "List saved sessions (default)", kSessionsFlags},
+    {.form = "convert", .description = "Convert every session saved in the previous format", .flags = kJson}};
 constexpr std::string_view kSessionsNotes[] = {
     "--live shows each session's state (working, idle, or unknown) and the model saved with it, with its "
     "subagents in a tree below it; zelk session <id>/<agent> reads one."};

@@ -294,4 +294,6 @@ std::optional<bool> RememberedDecisions::refused(const Action& action) const {
     return answer && by_call ? answer : std::nullopt;
 }
 
+bool are_stored_rules(std::string_view json) { return RememberedDecisions::parse(json).has_value(); }
+
 }  // namespace zelk::policy

@@ -45,4 +45,7 @@ private:
 // long to be remembered.
 std::string canonical_action(const Action& action);
 
+// Whether parse() takes them.
+bool are_stored_rules(std::string_view json);
+
 }  // namespace zelk::policy

@@ -364,7 +364,7 @@ Result<Shared> LoggedSession::read_blob(std::string_view digest) {
 }
 
 Result<std::string> LoggedSession::save_output(std::string_view, std::string_view text) {
-    return sessions::save_output(*session_, text);
+    return sessions::save_output([&](std::string_view bytes) { return session_->put_blob(bytes); }, text);
 }
 
 Result<void> LoggedSession::save_records(const std::vector<std::pair<std::string, std::string>>& records) {

@@ -7,8 +7,8 @@
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
-#include "engine/cli/dispatch.h"
 #include "engine/cli/help.h"
+#include "engine/cli/sessions/convert.h"
 #include "engine/cli/sessions/errors.h"
 #include "engine/cli/sessions/live_list.h"
 #include "engine/cli/usage_error.h"
@@ -156,7 +156,7 @@ std::string saved_list_text(const SavedList& list, const ListingTerminal& termin
 
 Result<int> run_sessions(const Invocation& invocation) {
     if (!invocation.words.empty() && invocation.words[0] == "convert")
-        return not_in_this_build("sessions convert");
+        return run_sessions_convert(invocation);
     auto options = read_options(invocation);
     if (!options) return report_usage_error(invocation, "InvalidLocalSurfaceArgs");
     if (options->live && !options->paging_flag.empty()) {

@@ -207,6 +207,17 @@ void TurnBuilder::model_call_retried(const OwnResendItem& resend) {
     last->next_try = resend.try_number;
 }
 
+Result<void> TurnBuilder::checkpoint() {
+    if (!idle_step()) return misplaced("context_checkpoint");
+    place_text();
+    return {};
+}
+
+size_t TurnBuilder::steps() const {
+    const bool text = has_text_ && idle_step() && (!step_.assistant.text.empty() || step_.assistant.replay);
+    return turn_.execution.tool_steps.size() + text;
+}
+
 void TurnBuilder::delivered(uint64_t input_id) {
     if (delivered_to_) *delivered_to_ = input_id;
     delivered_to_ = nullptr;

@@ -40,6 +40,11 @@ public:
     void running(AssistantMessage message) { running_ = std::move(message); }
     void running(ToolCall call) { running_.tool_calls.push_back(std::move(call)); }
 
+    // Earlier versions could note a compaction in the middle of a turn.
+    Result<void> checkpoint();
+    size_t steps() const;  // finished, with a text that may be the turn's end
+    size_t steering_messages() const { return turn_.execution.steering.size(); }
+
     void delivered(uint64_t input_id);  // the input that the last user or steering text came from
     void author(std::string_view by);
     bool file_review(FileReviewItem review);  // these four: whether the item had its place

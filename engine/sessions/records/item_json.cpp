@@ -53,6 +53,7 @@ void describe(F& f, In<F, ImageAttachment>& image) {
         f("inline_data", data, Absent::null);
         f("source_ref", image.source_ref, Absent::null);
         f("blob", blob, Absent::null);
+        f.take("blob_path"), f.take("fitted");  // earlier versions had a copy that was made to fit
         if (!blob.empty()) {
             if (!data.empty() || !image.snapshot_path.empty() || !image.snapshot_sha256.empty())
                 return f.wrong("InvalidSessionFormat");
@@ -385,7 +386,12 @@ Result<std::string> write_item(const Body& body) {
 template <typename Body>
 Result<Body> read_item(std::string_view json, json::Document& document) {
     TRY(document.read(json, {.max_depth = 256}));
-    FieldReader fields(document.root(), kStrict<Body>);
+    return read_item<Body>(document.root());
+}
+
+template <typename Body>
+Result<Body> read_item(json::Value stored) {
+    FieldReader fields(stored, kStrict<Body>);
     Body body;
     describe(fields, body);
     if (std::string_view wrong = fields.finish(); !wrong.empty()) return fail(wrong);
@@ -393,9 +399,10 @@ Result<Body> read_item(std::string_view json, json::Document& document) {
     return body;
 }
 
-#define ZELK_ITEM(Body)                                   \
-    template Result<std::string> write_item(const Body&); \
-    template Result<Body> read_item(std::string_view, json::Document&)
+#define ZELK_ITEM(Body)                                                 \
+    template Result<std::string> write_item(const Body&);               \
+    template Result<Body> read_item(std::string_view, json::Document&); \
+    template Result<Body> read_item(json::Value)
 ZELK_ITEM(UserContent);
 ZELK_ITEM(AssistantMessage);
 ZELK_ITEM(ToolCall);

@@ -86,6 +86,8 @@ template <typename Body>
 Result<std::string> write_item(const Body& body);
 template <typename Body>
 Result<Body> read_item(std::string_view json, json::Document& memory);  // which the next one may use again
+template <typename Body>
+Result<Body> read_item(json::Value stored);
 
 // Images with bytes and a digest are written as a reference to the blob of that name, which the caller has
 // put there; when read, their bytes are there and empty until the caller fetches them. Nothing: not so.

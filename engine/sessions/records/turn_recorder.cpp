@@ -27,9 +27,9 @@ UserContent with_kept_images(DurableSession& session, const UserContent& prompt)
 }  // namespace
 
 TurnRecorder::TurnRecorder(DurableSession& session)
-    : session_(session),
-      writer_(session),
-      save_([&](ToolResult& result) { return save_result(session, result); }) {}
+    : session_(session), writer_(session), save_([&](ToolResult& result) {
+          return save_result([&](std::string_view bytes) { return session.put_blob(bytes); }, result);
+      }) {}
 
 Result<void> TurnRecorder::open(const TurnWriter::Opening& opening, const UserContent& prompt) {
     open_ = false;

@@ -29,6 +29,7 @@ struct ReopenRequest {
 
 // Fetches a blob of one session, open or not: what reads a conversation takes this.
 using ReadBlob = std::function<Result<std::string>(std::string_view digest)>;
+using PutBlob = std::function<Result<std::string>(std::string_view bytes)>;  // its digest
 
 // A session that this process writes: it holds the session's lock, appends records to the log and knows what
 // they add up to. Any thread may call.

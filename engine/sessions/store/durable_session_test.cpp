@@ -252,7 +252,8 @@ TEST_F(DurableSessionTest, KeepsLongContentBesideTheLog) {
 
     ToolResult result;
     result.output = std::string(4095, 'o') + "é";
-    ASSERT_TRUE(save_result(*session, result));
+    const PutBlob put_blob = [&](std::string_view bytes) { return session->put_blob(bytes); };
+    ASSERT_TRUE(save_result(put_blob, result));
     EXPECT_EQ(result.preview.size(), 4095u);
     EXPECT_EQ(turns.begin({}, {Item{"user", "1"}}).value(), 2u);  // the first is superseded
     ASSERT_TRUE(turns.commit({}));

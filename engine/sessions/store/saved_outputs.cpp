@@ -42,8 +42,8 @@ std::string preview_element(std::string_view handle, uint64_t stored_bytes, std:
         handle, stored_bytes, preview);
 }
 
-Result<std::string> save_output(DurableSession& session, std::string_view text) {
-    std::string digest = TRY(session.put_blob(text));
+Result<std::string> save_output(const PutBlob& put_blob, std::string_view text) {
+    std::string digest = TRY(put_blob(text));
     return "result-" + digest + ".txt";
 }
 
@@ -66,19 +66,25 @@ Result<std::string> read_output(const ReadBlob& read_blob, std::string_view hand
     return output;
 }
 
-Result<void> save_result(DurableSession& session, ToolResult& result) {
+Result<void> save_result(const PutBlob& put_blob, ToolResult& result) {
     if (!result.images.empty() && result.image_handle.empty()) {
         std::string list = TRY(image_list_json(result.images));
         if (list.size() > kMaxSavedOutput) return fail("ResultTooLarge");
-        std::string handle = TRY(save_output(session, list));
+        std::string handle = TRY(save_output(put_blob, list));
         result.image_handle = image_list_handle(handle);
     }
     if (result.output_handle.empty()) {
-        result.output_handle = TRY(save_output(session, result.output));
+        result.output_handle = TRY(save_output(put_blob, result.output));
         result.stored_bytes = result.output.size();
     }
     if (result.preview.empty()) result.preview = utf8_prefix(result.output, kMaxPreview);
     return {};
+}
+
+std::string lost_output_text(std::string_view preview) {
+    std::string text(kGone);
+    if (!preview.empty()) text.append(" It began:\n").append(preview);
+    return text;
 }
 
 void restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewed) {
@@ -95,7 +101,7 @@ void restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewe
     if (output)
         result.output = *std::move(output);
     else
-        result.output = std::string(kGone) + (result.preview.empty() ? "" : " It began:\n" + result.preview);
+        result.output = lost_output_text(result.preview);
 }
 
 Result<std::string> image_list_json(const std::vector<ToolImage>& images,

@@ -14,7 +14,7 @@ namespace zelk::sessions {
 // "result-<digest>.txt", and "image-result-<digest>.txt" for a list of images.
 inline constexpr size_t kMaxSavedOutput = 8 << 20;
 
-Result<std::string> save_output(DurableSession& session, std::string_view text);  // its handle
+Result<std::string> save_output(const PutBlob& put_blob, std::string_view text);  // its handle
 // A list of images is saved as an output is; this is its handle then.
 inline std::string image_list_handle(const std::string& output_handle) { return "image-" + output_handle; }
 
@@ -29,7 +29,10 @@ Result<std::string_view> output_digest(std::string_view handle);
 
 // Saves what the result has and the store hasn't: its images and its output; fills in the handles, the
 // stored size and the preview.
-Result<void> save_result(DurableSession& session, ToolResult& result);
+Result<void> save_result(const PutBlob& put_blob, ToolResult& result);
+
+// What the model reads in place of an output that is gone.
+std::string lost_output_text(std::string_view preview);
 
 // Puts a loaded result's output back: the whole text, the preview with its handle where the model got only
 // that, or a sentence that says it is gone, with the preview.

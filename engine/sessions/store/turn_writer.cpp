@@ -9,18 +9,6 @@ namespace {
 
 constexpr std::string_view kBlobReference = R"({"$blob":")";  // 64 digits and `"}` follow
 
-// Moves long JSON into blobs.
-Result<void> shorten(DurableSession& session, std::vector<Record>& records) {
-    for (Record& record : records) {
-        auto* item = std::get_if<Item>(&record);
-        if (!item || item->json.size() <= kInlineBytes) continue;
-        std::string digest = TRY(session.put_blob(item->json));
-        item->json = std::string(kBlobReference) + digest + "\"}";
-        item->blobs.push_back(std::move(digest));
-    }
-    return {};
-}
-
 bool any_long(const std::vector<Record>& records) {
     for (const Record& record : records)
         if (auto* item = std::get_if<Item>(&record); item && item->json.size() > kInlineBytes) return true;
@@ -38,6 +26,17 @@ std::string continued_json(const TurnWriter::Opening& opening) {
 }
 
 }  // namespace
+
+Result<void> shorten_items(const PutBlob& put_blob, std::vector<Record>& records) {
+    for (Record& record : records) {
+        auto* item = std::get_if<Item>(&record);
+        if (!item || item->json.size() <= kInlineBytes) continue;
+        std::string digest = TRY(put_blob(item->json));
+        item->json = std::string(kBlobReference) + digest + "\"}";
+        item->blobs.push_back(std::move(digest));
+    }
+    return {};
+}
 
 Result<uint64_t> TurnWriter::begin(const Opening& opening, std::vector<Record> records) {
     if (session_.state().open_turn) TRY(supersede("other_turn"));
@@ -60,7 +59,7 @@ Result<uint64_t> TurnWriter::begin(const Opening& opening, std::vector<Record> r
 
 Result<void> TurnWriter::add(std::vector<Record> records) {
     if (records.empty()) return {};
-    TRY(shorten(session_, records));
+    TRY(shorten_items([&](std::string_view bytes) { return session_.put_blob(bytes); }, records));
     TRY(session_.append(std::move(records)));
     return {};
 }

@@ -37,6 +37,9 @@ private:
     DurableSession& session_;
 };
 
+// Moves the items' long JSON into blobs.
+Result<void> shorten_items(const PutBlob& put_blob, std::vector<Record>& records);
+
 // Puts an item's JSON in the place of a reference to its blob.
 Result<void> fetch_item_json(const ReadBlob& read_blob, Item& item);
 

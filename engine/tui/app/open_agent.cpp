@@ -173,8 +173,7 @@ Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(
     std::optional<agent::StoredSession> stored;
     if (order.given_back.valid()) order.given_back.wait();
     if (order.saved) {
-        std::shared_ptr<sessions::OpenSession> store =
-            TRY(sessions::OpenSession::create_or_open(*order.saved));
+        std::shared_ptr<sessions::OpenSession> store = TRY(agent::open_saved(*order.saved));
         show(read_last_turns(*store, kLongLog, cancel));
         auto loaded = TRY(store->load());
         stored = {std::move(store), std::move(loaded)};

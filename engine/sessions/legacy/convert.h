@@ -1,0 +1,42 @@
+#pragma once
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/sync/deadline.h"
+#include "engine/sessions/store/store.h"
+
+namespace zelk::sessions {
+
+// What stays behind in the old folder, which is kept then.
+struct LeftOutFile {
+    enum class Cause { too_large, not_regular, unreadable, too_deep, unavailable } cause{};
+    std::string file;  // its path in the folder
+    uint64_t bytes{};
+    std::string member;  // whose folder: the session, or a subagent of its
+};
+std::string left_out_reason(const LeftOutFile& file);  // "it can't be read"
+
+struct ConvertedSession {
+    bool already_there{};
+    uint64_t turns{}, files{};
+    std::vector<LeftOutFile> left_out;
+};
+
+// Whether a session's permission rules can be used.
+using CheckRules = std::function<bool(std::string_view json)>;
+
+// Makes a session of an earlier version one of today, with its subagents' sessions. Old folders go when all
+// of them has arrived. Until the new session is whole and on disk nobody sees it, and the old one is
+// untouched.
+//
+// SessionNotFound; SessionBusy: an earlier version works on it; InvalidSessionFormat, with a sentence for
+// people; what the store fails with.
+Result<ConvertedSession> convert_previous_layout_session(SessionStore& store, const std::string& id,
+                                                         const CheckRules& check_rules, Deadline lock_wait);
+
+// The sessions of earlier versions that the store doesn't have yet: their ids. Subagents' are not among them.
+Result<std::vector<std::string>> list_previous_layout_sessions(SessionStore& store);
+
+}  // namespace zelk::sessions

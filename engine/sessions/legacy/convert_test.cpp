@@ -1,0 +1,230 @@
+#include "engine/sessions/legacy/convert.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "base/files/file.h"
+#include "engine/sessions/list/pages.h"
+#include "engine/sessions/open_session.h"
+#include "engine/sessions/records/turn_json.h"
+#include "tests/old_sessions.h"
+
+namespace zelk::sessions {
+namespace {
+
+namespace fs = std::filesystem;
+using test::OldLayout;
+
+ToolStep step(const std::string& id, const std::string& output) {
+    ToolResult result{.call_id = id, .tool_name = "shell", .output = output, .output_bytes = output.size()};
+    return {{.text = "Running.", .tool_calls = {{.id = id, .name = "shell"}}}, {std::move(result)}};
+}
+
+std::vector<Turn> conversation(bool with_picture) {
+    Turn first{.user = {.text = "look"}, .assistant = {.text = "Seen."}};
+    if (with_picture)
+        first.user.images = {{.id = 1,
+                              .path = "/p.gif",
+                              .media_type = "image/gif",
+                              .bytes = std::make_shared<const std::string>("GIF89a picture")}};
+    first.execution.tool_steps = {step("a", "short"), step("b", std::string(9000, 'x'))};
+    first.execution.steering = {{.text = "faster", .after_tool_step_count = 1}};
+    first.execution.files = {{.path = "a.c", .tool_call_id = "a", .tool_name = "shell"}};
+    Turn second{.user = {.text = "go on"}, .assistant = {.text = "I was"}, .interruption = Interruption()};
+    return {first, second, Turn{.user = {.text = "thanks"}, .assistant = {.text = "Welcome."}}};
+}
+
+// What every layout can hold.
+std::string text_of(History history) {
+    std::string text;
+    for (const auto& entry : history) {
+        HistoryEntry plain = *entry;
+        if (auto* turn = std::get_if<Turn>(&plain)) {
+            turn->execution.turn_summary.reset();
+            for (ToolStep& one : turn->execution.tool_steps)
+                for (ToolResult& result : one.tool_results) {
+                    result.output_handle = result.preview = "";
+                    result.completeness = {};
+                    result.stored_bytes = result.output_bytes = 0;
+                }
+        }
+        text += history_entry_json(plain).value_or("broken") + "\n";
+    }
+    return text;
+}
+std::string text_of(const std::vector<Turn>& turns) {
+    History history;
+    for (Turn turn : turns) {
+        for (ImageAttachment& image : turn.user.images) image.snapshot_sha256 = sha256_hex(*image.bytes);
+        history.push_back(std::make_shared<const HistoryEntry>(std::move(turn)));
+    }
+    return text_of(history);
+}
+
+class OldSessions : public testing::Test {
+protected:
+    Result<ConvertedSession> convert(const std::string& id) {
+        return convert_previous_layout_session(
+            store, id, [](std::string_view rules) { return rules != "bad"; }, Deadline::in_ms(0));
+    }
+    Result<LoadedSession> load(const std::string& id) {
+        auto session = OpenSession::create_or_open({.kind = SessionSelector::Kind::by_id, .id = id});
+        return session ? (*session)->load() : std::unexpected(session.error());
+    }
+
+    test::TempFolder home;
+    test::TempEnvironment zelk_home{"ZELK_HOME", home.path().c_str()};
+    SessionStore store{home.path()};
+};
+
+TEST_F(OldSessions, GoOnAsSessionsOfToday) {
+    for (const bool events : {true, false}) {
+        const std::string id = events ? "events" : "single";
+        const auto turns = conversation(events);
+        write_old_session(home, id, events ? OldLayout::events : OldLayout::single_file, turns);
+        EXPECT_EQ(list_previous_layout_sessions(store).value(), std::vector{id});
+
+        const auto converted = convert(id);
+        ASSERT_TRUE(converted) << converted.error().name << " " << converted.error().text;
+        EXPECT_EQ(converted->turns, 3u);
+        for (const LeftOutFile& file : converted->left_out) ADD_FAILURE() << file.file;
+        EXPECT_FALSE(fs::exists(home / ("sessions/" + id)));
+
+        const auto loaded = load(id);
+        ASSERT_TRUE(loaded) << loaded.error().name << " " << loaded.error().text;
+        EXPECT_EQ(text_of(loaded->history), text_of(turns)) << id;
+        EXPECT_EQ(loaded->workspace, "/work");
+        EXPECT_EQ(loaded->language, "en");
+        EXPECT_EQ(loaded->title, events ? "Old days" : "look");
+        EXPECT_EQ(loaded->model_choice.value_or(ModelChoice()).effort, events ? "high" : "auto");
+        const auto page = list_sessions_page(store, {}, {}, 10);
+        ASSERT_TRUE(page);
+        EXPECT_EQ(page->entries.back().updated_at_ms / 1000, 1'600'000'000) << "it keeps its place in lists";
+    }
+}
+
+// Byte for byte as it was written once: our own writer could be wrong in the same way as the reader.
+TEST_F(OldSessions, AreReadAsTheyWereWritten) {
+    write_old_session(home, "s", OldLayout::events, {});
+    std::string log;
+    int seq = 0;
+    for (const char* event :
+         {R"("user":{"text":"one"})", R"("assistant":{"text":"1"})", R"("turn_completed":{})",
+          R"("user":{"text":"two","images":[],"work_id":null})",
+          R"("tool_call":{"call_id":"c","tool_name":"shell","arguments_json":"{}"})",
+          R"("tool_result":{"call_id":"c","tool_name":"shell","status":"success","artifact_ref":"gone.txt",)"
+          R"("stored_bytes":9,"completeness":"complete","preview":"began so"})",
+          R"("context_checkpoint":{"covers_through_seq":6,"summary":"one and two"})",
+          R"("assistant":{"text":"so far"})"})
+        log += "{\"seq\":" + std::to_string(++seq) + ",\"timestamp_ms\":5,\"event\":{" + event + "}}\n";
+    log += R"({"seq":9,"time)";
+    home.write("sessions/s/events.jsonl", log);
+    home.write(
+        "sessions/s/recovery.json",
+        R"({"conversation_seq":8,"checkpoint":{"version":2,"turn_id":2,"user":{"text":"two","images":[]},)"
+        R"("assistant_source":"so far, and","execution":{"schema_version":4,"tool_steps":[{"assistant":null,)"
+        R"("tool_calls":[],"tool_results":[]},{"assistant":"more","tool_calls":[],"tool_results":[]}],)"
+        R"("files":[]}}})");
+    const auto converted = convert("s");
+    ASSERT_TRUE(converted) << converted.error().text;
+    const auto loaded = load("s");
+    ASSERT_TRUE(loaded) << loaded.error().name << loaded.error().text;
+    ASSERT_EQ(loaded->history.size(), 2u);
+    EXPECT_EQ(std::get<CompactedSummary>(*loaded->history[0]).summary, "one and two");
+    const Turn& last = std::get<Turn>(*loaded->history[1]);
+    ASSERT_EQ(last.execution.tool_steps.size(), 1u) << "the compaction took the first";
+    EXPECT_EQ(last.execution.tool_steps[0].assistant.text, "more");
+    EXPECT_EQ(last.assistant.text, "so far, and");
+    EXPECT_TRUE(loaded->broken_off);
+}
+
+TEST_F(OldSessions, StayWhereSomethingOfThemWould) {
+    write_old_session(home, "s", OldLayout::events, conversation(true));
+    home.write("sessions/s/notes/mine.txt", "mine");
+    fs::remove(home / "sessions/s/tool-results/result-2.txt");
+    fs::create_symlink("/etc/passwd", home / "sessions/s/link");
+    const auto converted = convert("s");
+    ASSERT_TRUE(converted) << converted.error().text;
+    std::string left;
+    for (const LeftOutFile& file : converted->left_out)
+        left += file.file + ": " + left_out_reason(file) + "\n";
+    EXPECT_EQ(left,
+              "tool-results/result-2.txt: it is missing or not what its result records\n"
+              "link: it is not a file or folder\n");
+    EXPECT_EQ(home.read("sessions/s/notes/mine.txt"), "mine");
+    const auto loaded = load("s");
+    ASSERT_TRUE(loaded);
+    const Turn& first = std::get<Turn>(*loaded->history[0]);
+    EXPECT_NE(first.execution.tool_steps[1].tool_results[0].output.find("unavailable"), std::string::npos);
+    EXPECT_TRUE(convert("s")->already_there);
+    EXPECT_TRUE(list_previous_layout_sessions(store)->empty());
+
+    // What was deleted since doesn't come back from its old folder.
+    ASSERT_TRUE(delete_session(store, "s"));
+    EXPECT_EQ(convert("s").error(), "SessionNotFound");
+}
+
+TEST_F(OldSessions, BringTheirSubagents) {
+    write_old_session(home, "root", OldLayout::events, conversation(false));
+    write_old_session(home, "child", OldLayout::events, conversation(false));
+    home.write(
+        "sessions/root/subagent/children.json",
+        R"({"schema_version":1,"parent_id":"root","generation":1,"children":[{"id":"child","kind":"one_off",)"
+        R"("persistent":null,"phase":"finished","active":null,"work_generation":1,"last_work_id":"w",)"
+        R"("last_request_fingerprint":null,"last_outcome":"completed"},{"id":"gone","last_outcome":"lost"}]})");
+    const auto converted = convert("root");
+    ASSERT_TRUE(converted) << converted.error().name << converted.error().text;
+    EXPECT_EQ(converted->turns, 6u);
+    EXPECT_FALSE(fs::exists(home / "sessions/child"));
+    const auto loaded = load("root");
+    ASSERT_TRUE(loaded);
+    ASSERT_EQ(loaded->children.size(), 1u);
+    EXPECT_EQ(loaded->children[0].id, "child");
+    EXPECT_EQ(loaded->children[0].outcome, "ok");
+    EXPECT_EQ(list_sessions_page(store, {}, {}, 10)->entries.size(), 1u) << "subagents are never listed";
+}
+
+TEST_F(OldSessions, AreLeftAloneWhenTheyCannotBeRead) {
+    struct Case {
+        std::string file, bytes, sentence;
+    };
+    const std::string user = R"({"seq":1,"timestamp_ms":5,"event":{"user":{"text":"one"}}})";
+    for (const Case& c : {
+             Case{"session.json", "{", "session.json is not valid JSON"},
+             Case{"events.jsonl", "{\n", "events.jsonl line 1 is not valid JSON"},
+             Case{"events.jsonl", user + "\n" + user + "\n", "events.jsonl line 2 is out of order"},
+             Case{"events.jsonl",
+                  R"({"seq":1,"timestamp_ms":5,"event":{"steering":{"text":"x"}}})"
+                  "\n",
+                  "events.jsonl line 1 does not fit its turn (InvalidConversationFrame)"},
+             Case{"events.jsonl",
+                  R"({"seq":1,"timestamp_ms":-5,"event":{"steering":{"text":"x"}}})"
+                  "\n",
+                  "events.jsonl line 1 is not a valid event"},
+             Case{"permissions.json", "bad", "permissions.json can't be read (InvalidPermissionState)"},
+             Case{"recovery.json", R"({"conversation_seq":99,"checkpoint":{}})",
+                  "recovery.json can't be read (InvalidRecoveryCheckpoint)"},
+         }) {
+        write_old_session(home, "s", OldLayout::events, conversation(false));
+        home.write("sessions/s/" + c.file, c.bytes);
+        const auto converted = convert("s");
+        ASSERT_FALSE(converted) << c.sentence;
+        EXPECT_EQ(converted.error(), "InvalidSessionFormat");
+        EXPECT_EQ(converted.error().text, c.sentence);
+        EXPECT_EQ(home.read("sessions/s/" + c.file), c.bytes);
+        EXPECT_FALSE(fs::exists(home / "sessions/v2/s"));
+        const std::string building = home / "sessions/v2/.tmp";
+        EXPECT_TRUE(!fs::exists(building) || fs::is_empty(building));
+        fs::remove_all(home / "sessions/s");
+    }
+    write_old_session(home, "s", OldLayout::events, {});
+    home.write("sessions/s/session.lock", "");
+    const Folder folder = Folder::open(home / "sessions/s").value();
+    const auto held = FileLock::take(folder, "session.lock", Deadline::in_ms(0));
+    ASSERT_TRUE(held);
+    EXPECT_EQ(convert("s").error(), "SessionBusy");
+}
+
+}  // namespace
+}  // namespace zelk::sessions

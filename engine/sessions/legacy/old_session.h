@@ -1,0 +1,41 @@
+#pragma once
+#include <functional>
+#include <optional>
+#include <string>
+#include <variant>
+
+#include "base/files/folder.h"
+#include "engine/conversation/turn.h"
+
+namespace zelk::sessions {
+
+// A session of an earlier version, in its folder sessions/<id>. Nothing writes these any more.
+struct OldSession {
+    std::string id, origin_workspace, workspace, language = "und", title;
+    std::optional<ModelChoice> model;
+    int64_t created_ms{}, updated_ms{};
+    bool child{};  // a subagent's
+    enum class Layout { events, single_file } layout{};
+};
+
+struct OldCompaction {
+    CompactedSummary summary;
+    std::optional<size_t> keep_turn;  // among the session's turns; none: only what came after it
+    size_t keep_steps{}, keep_steering{};
+};
+struct OldEntry {
+    std::variant<Turn, OldCompaction> what;
+    int64_t at_ms{};
+    bool open{};  // its process ended first: it may be gone on with
+};
+
+// What stands in `session.json`. NotFound: the folder holds no session that this version knows.
+// InvalidSessionFormat comes with a sentence for people: "session.json names another session".
+Result<OldSession> read_old_session(const Folder& folder, const std::string& id);
+
+// Its conversation in order; a compaction comes behind the turn in which it was made. Results have their
+// preview as output, and the handle of the file that has all of it.
+Result<void> read_old_turns(const Folder& folder, const OldSession& session,
+                            const std::function<Result<void>(OldEntry)>& receive);
+
+}  // namespace zelk::sessions

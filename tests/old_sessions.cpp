@@ -1,0 +1,110 @@
+#include "tests/old_sessions.h"
+
+#include <fmt/format.h>
+
+#include <stdexcept>
+
+#include "base/crypto/hash.h"
+#include "base/json/writer.h"
+#include "engine/sessions/records/turn_items.h"
+#include "engine/sessions/records/turn_json.h"
+
+namespace zelk::test {
+namespace {
+
+constexpr int64_t kBegan = 1'600'000'000'000;
+
+template <typename T>
+T value_of(Result<T> result) {
+    if (!result) throw std::runtime_error(std::string(result.error().name) + " " + result.error().text);
+    return *std::move(result);
+}
+
+std::string event_name(const std::string& type) {
+    return type == "turn_end" ? "turn_completed" : type == "interruption" ? "interrupted" : type;
+}
+
+class EventsWriter {
+public:
+    EventsWriter(const TempFolder& home, std::string folder) : home_(home), folder_(std::move(folder)) {}
+
+    void add(Turn turn) {
+        for (ImageAttachment& image : turn.user.images) {
+            if (!image.bytes) continue;
+            image.snapshot_sha256 = sha256_hex(*image.bytes);
+            image.snapshot_path =
+                fmt::format("images/image-{}-{}.bin", image.id, image.snapshot_sha256.substr(0, 16));
+            home_.write(folder_ + image.snapshot_path, *image.bytes);
+            image.bytes.reset();
+        }
+        add(value_of(sessions::prompt_records(turn.user)));
+        sessions::WrittenTurn written;
+        auto save = [&](ToolResult& result) -> Result<void> {
+            result.output_handle = fmt::format("result-{}.txt", ++results_);
+            result.stored_bytes = result.output.size();
+            result.preview = result.output.substr(0, 100);
+            home_.write(folder_ + "tool-results/" + result.output_handle, result.output);
+            return {};
+        };
+        add(value_of(sessions::ending_records(turn, written, save)));
+    }
+    const std::string& text() const { return text_; }
+
+private:
+    void add(const std::vector<sessions::Record>& records) {
+        for (const sessions::Record& record : records) {
+            const auto* item = std::get_if<sessions::Item>(&record);
+            if (!item) continue;
+            ++seq_;
+            text_ += fmt::format(R"({{"schema_version":3,"seq":{},"timestamp_ms":{},"event":{{"{}":{}}}}})",
+                                 seq_, kBegan + seq_, event_name(item->type), item->json) +
+                     "\n";
+        }
+    }
+
+    const TempFolder& home_;
+    const std::string folder_;
+    std::string text_;
+    int64_t seq_ = 0;
+    int results_ = 0;
+};
+
+std::string single_file_entry(const Turn& turn) {
+    std::string text;
+    json::Writer out(text);
+    out.begin_object().member("kind", turn.interruption ? "interrupted" : "assistant");
+    out.key("user").begin_object().member("text", turn.user.text).end_object();
+    out.member("assistant", turn.assistant.text);
+    if (turn.interruption) out.member("terminal_reason", turn.interruption->failed ? "failed" : "cancelled");
+    out.key("execution").raw(value_of(sessions::first_schema_turn_json(turn.execution))).end_object();
+    return text;
+}
+
+}  // namespace
+
+void write_old_session(const TempFolder& home, const std::string& id, OldLayout layout,
+                       const std::vector<Turn>& turns) {
+    const std::string folder = "sessions/" + id + "/";
+    if (layout == OldLayout::events) {
+        EventsWriter events(home, folder);
+        for (const Turn& turn : turns) events.add(turn);
+        home.write(folder + "events.jsonl", events.text());
+        home.write(
+            folder + "session.json",
+            fmt::format(R"({{"schema_version":4,"id":"{}","origin_workspace_root":"/old",)"
+                        R"("workspace_root":"/work","created_at_ms":{},"updated_at_ms":{},)"
+                        R"("conversation_language":" en","provider":"grok","model":"m","effort":"high",)"
+                        R"("fast_mode":true,"title":"Old days"}})",
+                        id, kBegan, kBegan + 500));
+        return;
+    }
+    std::string history;
+    for (const Turn& turn : turns) history += (history.empty() ? "" : ",") + single_file_entry(turn);
+    home.write(
+        folder + "session.json",
+        fmt::format(R"({{"schema_version":2,"id":"{}","workspace_root":"/work","created_at_ms":{},)"
+                    R"("updated_at_ms":{},"conversation_language":"en","history_len":{},"history":[{}]}})",
+                    id, kBegan, kBegan + 500, turns.size(), history));
+}
+
+}  // namespace zelk::test
