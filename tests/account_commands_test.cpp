@@ -140,6 +140,17 @@ TEST_F(AccountCommands, WhoLeavesAtAnyMomentLeavesNothingBehind) {
     EXPECT_TRUE(people.count("zelk", Endpoint::revocation) >= 2 || is_saved("auth-revocations.json"));
 }
 
+TEST_F(AccountCommands, ALoginThatTheDiskDoesntTakeIsRevoked) {
+    Command command = zelk.command({"login", "grok"}, environment);
+    command.argv = {"/bin/sh", "-c", "ulimit -f 0; exec \"$0\" login grok", command.argv[0]};
+    Terminal login(command, {.columns = 500});
+    EXPECT_TRUE(browse(address(login)).page.contains("Authorization failed"));
+    EXPECT_TRUE(login.shows("Credential could not be saved.")) << login.screen();
+    EXPECT_EQ(login.wait_for_end(), 1);
+    EXPECT_FALSE(is_saved("grok-auth.json"));
+    EXPECT_EQ(people.count("grok", Endpoint::revocation), 1);
+}
+
 TEST_F(AccountCommands, SayWhatToDoWhereNobodyIsSignedIn) {
     struct Case {
         std::vector<std::string> words;

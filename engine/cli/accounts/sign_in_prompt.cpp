@@ -135,6 +135,7 @@ std::string failure_text(Account account, std::string_view error) {
                            providers::kAccountNames[account]);
     for (const Text& row : kTexts)
         if (row.error == error) return std::string(row.text);
+    if (error == "CredentialPersistenceFailed") error = "CredentialRefreshPersistenceUncertain";
     std::string text = providers::credential_error_text(error);
     return text.empty() ? "failed to sign in" : text;
 }

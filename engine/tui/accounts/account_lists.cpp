@@ -29,8 +29,8 @@ Item step(std::string name, std::string_view state, Step value) {
 
 std::string_view connected_word(bool yes) { return yes ? "connected" : "not connected"; }
 
-ListView list_of(std::vector<Item> items, std::string none = {}, std::string not_found = {}) {
-    return {std::move(items), {.none = std::move(none), .not_found = std::move(not_found), .note = {}}, {}};
+ListView list_of(std::vector<Item> items, ListView::Words words = {}) {
+    return {std::move(items), std::move(words), {}};
 }
 
 }  // namespace
@@ -85,7 +85,11 @@ ListView connection_list(const AccountFacts& facts) {
               facts.has(Source::stored_key)        ? "stored"
               : facts.has(Source::sorvane_api_key) ? "environment"
                                                    : "not configured",
-              ConnectStep::sorvane_key)});
+              ConnectStep::sorvane_key)},
+        {.note =
+             google
+                 ? "Google: /logout google signs out on this device, /logout google --disconnect everywhere"
+                 : ""});
 }
 
 ListView provider_list(const AccountFacts& facts) {
@@ -110,7 +114,7 @@ ListView provider_list(const AccountFacts& facts) {
         add({.kind = row.kind}, row.description, std::to_underlying(row.kind) + uint64_t(1));
     for (const std::string& id : facts.connections)
         add({.kind = ProviderKind::connection, .connection = id}, "settings", id);
-    return list_of(std::move(items), "No providers available");
+    return list_of(std::move(items), {.none = "No providers available"});
 }
 
 ProviderRef chosen_provider(const Item& item) {
@@ -143,7 +147,8 @@ ListView team_list(std::span<const providers::Team> teams, std::optional<size_t>
         item.aliases.push_back(teams[i].slug);
         items.push_back(std::move(item));
     }
-    return list_of(std::move(items), "No Brantel teams available", "No matching Brantel teams");
+    return list_of(std::move(items),
+                   {.none = "No Brantel teams available", .not_found = "No matching Brantel teams"});
 }
 
 }  // namespace zelk::tui

@@ -64,7 +64,11 @@ void Accounts::activate(const ProviderRef& target, std::optional<Source> signed_
             const auto now = settings->now();
             const auto credential = providers::resolve_provider_credential(
                 target, now->settings, signed_in, providers::RefreshPolicy::if_needed, nullptr, cancel);
-            prepared->wanted = config::default_model(now->settings, target).value_or("");
+            // What the environment asks for holds for a choice, not for what follows from a sign-in.
+            const std::string& asked = now->settings.environment_model;
+            prepared->wanted = !signed_in && !asked.empty()
+                                   ? asked
+                                   : config::default_model(now->settings, target).value_or("");
             if (!credential) {
                 prepared->error = credential.error();
             } else if (*credential) {
