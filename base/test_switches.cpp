@@ -10,11 +10,27 @@ constexpr auto kNames =
     enum_words<TestSwitch>({{TestSwitch::gateway_chat_url, "ZELK_TEST_GATEWAY_CHAT_URL"},
                             {TestSwitch::gateway_models_url, "ZELK_TEST_GATEWAY_MODELS_URL"},
                             {TestSwitch::retry_budget_ms, "ZELK_TEST_RECOVERY_RETRY_BUDGET_MS"},
+                            {TestSwitch::sign_in_issuer, "ZELK_TEST_OAUTH_ISSUER_URL"},
+                            {TestSwitch::chatgpt_issuer, "ZELK_TEST_CHATGPT_ISSUER_URL"},
+                            {TestSwitch::chatgpt_token_url, "ZELK_TEST_CHATGPT_TOKEN_URL"},
+                            {TestSwitch::chatgpt_revoke_url, "ZELK_TEST_CHATGPT_REVOKE_URL"},
+                            {TestSwitch::grok_issuer, "ZELK_TEST_GROK_ISSUER_URL"},
+                            {TestSwitch::grok_token_url, "ZELK_TEST_GROK_TOKEN_URL"},
+                            {TestSwitch::grok_userinfo_url, "ZELK_TEST_GROK_USERINFO_URL"},
+                            {TestSwitch::grok_revoke_url, "ZELK_TEST_GROK_REVOKE_URL"},
+                            {TestSwitch::google_auth_url, "ZELK_TEST_GOOGLE_AUTH_URL"},
+                            {TestSwitch::google_token_url, "ZELK_TEST_GOOGLE_TOKEN_URL"},
+                            {TestSwitch::google_revoke_url, "ZELK_TEST_GOOGLE_REVOKE_URL"},
+                            {TestSwitch::google_client_id, "ZELK_TEST_GOOGLE_CLIENT_ID"},
+                            {TestSwitch::google_client_secret, "ZELK_TEST_GOOGLE_CLIENT_SECRET"},
+                            {TestSwitch::slack_origin, "ZELK_TEST_SLACK_ORIGIN"},
                             {TestSwitch::end_at_durable_change, "ZELK_TEST_FAIL_ON_DURABLE_MUTATION"},
                             {TestSwitch::show_lock_wait, "ZELK_TEST_AUTH_LOCK_CONTENTION"},
                             {TestSwitch::grep_release, "ZELK_TEST_GREP_RELEASE"}});
 
 }  // namespace
+
+const char* test_switch_name(TestSwitch which) { return kNames[which].data(); }
 
 std::string_view test_switch(TestSwitch which) {
 #ifndef ZELK_CHECKED

@@ -9,6 +9,21 @@ enum class TestSwitch {
     gateway_chat_url,
     gateway_models_url,
     retry_budget_ms,  // how long a run without a person waits for its model
+    // Where accounts are in place of the build's issuers
+    sign_in_issuer,
+    chatgpt_issuer,
+    chatgpt_token_url,
+    chatgpt_revoke_url,
+    grok_issuer,
+    grok_token_url,
+    grok_userinfo_url,
+    grok_revoke_url,
+    google_auth_url,
+    google_token_url,
+    google_revoke_url,
+    google_client_id,
+    google_client_secret,
+    slack_origin,
 
     // With checks only
     end_at_durable_change,  // 1: with status 86, before the first one
@@ -16,5 +31,6 @@ enum class TestSwitch {
     grep_release            // grep_files ends when the file of this name is there
 };
 std::string_view test_switch(TestSwitch which);  // empty: not set
+const char* test_switch_name(TestSwitch which);  // for who has to know whether it is set at all
 
 }  // namespace zelk

@@ -5,6 +5,7 @@
 
 #include "base/net/loopback_url.h"
 #include "base/net/url.h"
+#include "base/test_switches.h"
 #include "base/text/cut.h"
 #include "engine/config/environment.h"
 #include "engine/config/service.h"
@@ -13,8 +14,8 @@ namespace zelk::providers {
 namespace {
 
 // An address that a test puts in place of the build's. Set but empty is as wrong as any other.
-Result<std::optional<std::string>> test_address(const char* variable, std::string_view error) {
-    const char* value = std::getenv(variable);
+Result<std::optional<std::string>> test_address(TestSwitch which, std::string_view error) {
+    const char* value = std::getenv(test_switch_name(which));
     if (!value) return std::nullopt;
     if (!check_loopback_url(value)) return fail(error);
     return value;
@@ -31,31 +32,31 @@ std::string or_else(std::string_view text, std::string_view otherwise) {
 
 struct Subscription {
     std::string_view issuer, client_id, error;
-    const char *issuer_variable, *token_variable, *user_info_variable, *revoke_variable;
+    TestSwitch issuer_switch, token_switch, user_info_switch, revoke_switch;
     std::string_view authorize_path, token_path, user_info_path, revoke_path, scope;
 };
 // clang-format off
 constexpr Subscription kCodex{
     config::kCodexIssuer, config::kCodexClientId, "InvalidE2EChatGptEndpoint",
-    "ZELK_TEST_CHATGPT_ISSUER_URL", "ZELK_TEST_CHATGPT_TOKEN_URL", nullptr, "ZELK_TEST_CHATGPT_REVOKE_URL",
+    TestSwitch::chatgpt_issuer, TestSwitch::chatgpt_token_url, {}, TestSwitch::chatgpt_revoke_url,
     "/oauth/authorize", "/oauth/token", "", "/oauth/revoke",
     "openid profile email offline_access api.connectors.read api.connectors.invoke"};
 constexpr Subscription kGrok{
     config::kGrokIssuer, config::kGrokClientId, "InvalidE2EGrokEndpoint",
-    "ZELK_TEST_GROK_ISSUER_URL", "ZELK_TEST_GROK_TOKEN_URL", "ZELK_TEST_GROK_USERINFO_URL", "ZELK_TEST_GROK_REVOKE_URL",
+    TestSwitch::grok_issuer, TestSwitch::grok_token_url, TestSwitch::grok_userinfo_url, TestSwitch::grok_revoke_url,
     "/oauth2/authorize", "/oauth2/token", "/oauth2/userinfo", "/oauth2/revoke",
     "openid profile email offline_access grok-cli:access api:access"};
 // clang-format on
 
 Result<Issuer> subscription(const Subscription& row) {
-    auto test = TRY(test_address(row.issuer_variable, row.error));
+    auto test = TRY(test_address(row.issuer_switch, row.error));
     Issuer issuer{.issuer = without_slashes(test ? *test : std::string(row.issuer)),
                   .client_id = or_else(row.client_id, "zelk-test"),
                   .scope = std::string(row.scope),
                   .test = test.has_value()};
-    auto place = [&](std::string& address, const char* variable, std::string_view path) -> Result<void> {
+    auto place = [&](std::string& address, TestSwitch which, std::string_view path) -> Result<void> {
         if (path.empty()) return {};
-        auto set = TRY(test_address(variable, row.error));
+        auto set = TRY(test_address(which, row.error));
         if (set) issuer.test = true;
         if (set)
             address = *set;
@@ -63,9 +64,9 @@ Result<Issuer> subscription(const Subscription& row) {
             address = issuer.issuer + std::string(path);
         return {};
     };
-    TRY(place(issuer.token, row.token_variable, row.token_path));
-    TRY(place(issuer.user_info, row.user_info_variable, row.user_info_path));
-    TRY(place(issuer.revoke, row.revoke_variable, row.revoke_path));
+    TRY(place(issuer.token, row.token_switch, row.token_path));
+    TRY(place(issuer.user_info, row.user_info_switch, row.user_info_path));
+    TRY(place(issuer.revoke, row.revoke_switch, row.revoke_path));
     if (!issuer.issuer.empty()) issuer.authorize = issuer.issuer + std::string(row.authorize_path);
     if (!issuer.test && (row.issuer.empty() || row.client_id.empty())) return fail("ClientIdMissing");
     return issuer;
@@ -73,9 +74,9 @@ Result<Issuer> subscription(const Subscription& row) {
 
 Result<Issuer> google() {
     constexpr std::string_view kError = "InvalidE2EGoogleEndpoint";
-    auto authorize = TRY(test_address("ZELK_TEST_GOOGLE_AUTH_URL", kError));
-    auto token = TRY(test_address("ZELK_TEST_GOOGLE_TOKEN_URL", kError));
-    auto revoke = TRY(test_address("ZELK_TEST_GOOGLE_REVOKE_URL", kError));
+    auto authorize = TRY(test_address(TestSwitch::google_auth_url, kError));
+    auto token = TRY(test_address(TestSwitch::google_token_url, kError));
+    auto revoke = TRY(test_address(TestSwitch::google_revoke_url, kError));
     Issuer issuer{.issuer = std::string(config::kGoogleIssuer),
                   .authorize = std::string(config::kGoogleIssuer) + "/o/oauth2/v2/auth",
                   .token = std::string(config::kGoogleTokenOrigin) + "/token",
@@ -90,9 +91,10 @@ Result<Issuer> google() {
         issuer.token = *token;
         if (issuer.issuer.empty())
             if (auto url = Url::parse(*token)) issuer.issuer = "http://" + url->authority();
-        if (auto id = config::environment_text("ZELK_TEST_GOOGLE_CLIENT_ID")) issuer.client_id = *id;
+        if (auto id = config::environment_text(test_switch_name(TestSwitch::google_client_id)))
+            issuer.client_id = *id;
         issuer.client_secret =
-            Secret(config::environment_text("ZELK_TEST_GOOGLE_CLIENT_SECRET").value_or(""));
+            Secret(config::environment_text(test_switch_name(TestSwitch::google_client_secret)).value_or(""));
     }
     if (issuer.client_id.empty() || issuer.client_secret.empty() || issuer.issuer.empty())
         return fail("GoogleClientNotConfigured");
@@ -100,7 +102,7 @@ Result<Issuer> google() {
 }
 
 Result<Issuer> brantel() {
-    const char* test = std::getenv("ZELK_TEST_OAUTH_ISSUER_URL");
+    const char* test = std::getenv(test_switch_name(TestSwitch::sign_in_issuer));
     Issuer issuer{.issuer = test ? without_slashes(test) : std::string(config::kSignInIssuer),
                   .client_id = or_else(config::kSignInClientId, test ? "zelk-test" : ""),
                   .scope = "openid offline_access",

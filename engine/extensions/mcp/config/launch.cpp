@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files/home.h"
+#include "base/test_switches.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 
@@ -66,7 +67,7 @@ bool is_at(std::string_view url, std::string_view origin) {
 
 // Only a port of this machine that needs no rights.
 std::string slack_test_origin(const Variables& variables) {
-    const char* origin = variables("ZELK_TEST_SLACK_ORIGIN");
+    const char* origin = variables(test_switch_name(TestSwitch::slack_origin));
     constexpr std::string_view start = "http://127.0.0.1:";
     if (!origin || !std::string_view(origin).starts_with(start)) return {};
     const std::string port = std::string(origin).substr(start.size());
