@@ -491,6 +491,12 @@ TEST_F(Interactive, AgentsWorkSideBySide) {
     ASSERT_TRUE(zelk->shows("Agents 2")) << zelk->screen();
     zelk->type("\x1b[B\r");
     EXPECT_TRUE(zelk->shows("┃ half a dr")) << zelk->screen();
+
+    model.add({.text = "Done here."});
+    zelk->type("\x15go on\r\x18\x1b[B\r");  // away at once
+    EXPECT_TRUE(zelk->shows("zelk 2 finished")) << zelk->screen();
+    zelk->type("\x18\x1b[A\r");
+    EXPECT_TRUE(zelk->shows("Done here.")) << zelk->screen();
     zelk->type("\x15/close\r");
     ASSERT_TRUE(zelk->shows("Cancelled sleep 60")) << zelk->screen();
     zelk->type("/close\r");  // the last one ends the program

@@ -72,7 +72,7 @@ TEST(Program, RefusesWhatItCantDo) {
               "zelk: --add-dir and --no-additional-dirs are only supported for interactive, resume, "
               "ask, ACP, PR, and issue launches"},
              {{"--profile", "careful"}, {}, 1, "zelk: --profile isn't part of this build yet"},
-             {{"--resume", "--instances=2"}, {}, 1, "zelk: --instances isn't part of this build yet"},
+             {{"--resume", "--profile=mine"}, {}, 1, "zelk: --profile isn't part of this build yet"},
              {{"--control-dir", "d", "--control-key-fd", "3"},
               {},
               1,

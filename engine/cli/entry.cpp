@@ -175,7 +175,6 @@ int print_provider_key(std::string_view id) {
 // A flag that a session would take and do nothing about.
 std::string_view missing_flag(const config::LaunchFlags& flags) {
     if (!flags.profile.empty()) return "--profile";
-    if (flags.instances) return "--instances";
     return flags.control_dir.empty() ? "" : "--control-dir";
 }
 

@@ -7,6 +7,7 @@
 
 #include "base/error_words.h"
 #include "base/sync/deadline.h"
+#include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
 #include "engine/conversation/image.h"
@@ -84,7 +85,8 @@ void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* state = std::get_if<agent::TurnState>(&event))
         status_.trouble = state->message.empty() ? std::nullopt : std::optional(*state);
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) status_.phase = *phase;
-    if (std::holds_alternative<agent::PromptBegun>(event)) {
+    if (const auto* begun = std::get_if<agent::PromptBegun>(&event)) {
+        if (preview_.empty()) preview_ = one_line(begun->prompt.text, 60);
         status_ = {.started_ms = monotonic_ms(), .trouble = {}};
         running_ = used_ = true;
         broken_off_ = false;

@@ -50,6 +50,7 @@ public:
     // Those that wait come back when the session is opened again, but for those that couldn't be saved.
     struct Unsent {
         size_t kept{}, lost{};
+        void operator+=(Unsent other) { kept += other.kept, lost += other.lost; }
     };
     Unsent leave();  // the turn is cancelled, and no other one begins
     void stay();     // after all
@@ -95,6 +96,7 @@ public:
     // Only once it is open:
     const std::shared_ptr<policy::Access>& access() const { return session_->access; }
     const tools::ToolSet& tools() const { return session_->setup.tools; }
+    const tools::Workshop& workshop() const { return session_->workshop; }
     const std::shared_ptr<config::ActiveSettings>& settings() const { return session_->settings; }
 
     const TurnStatus& status() const { return status_; }
@@ -102,8 +104,9 @@ public:
         uint64_t tokens{}, window{};  // 0: not known
     };
     ContextUse context_use() const { return context_use_; }
-    const std::string& title() const { return title_; }  // of the session; empty: it has none
-    size_t turns() const { return turns_; }              // since it began
+    const std::string& title() const { return title_; }      // of the session; empty: it has none
+    const std::string& preview() const { return preview_; }  // the start of its first prompt here
+    size_t turns() const { return turns_; }                  // since it began
 
 private:
     void start(agent::PromptBegun begun);
@@ -114,7 +117,7 @@ private:
     Transcript transcript_;
     std::unique_ptr<AgentWork> work_;
     std::shared_ptr<const agent::AgentSession> session_;  // as it was opened
-    std::string session_id_, title_;
+    std::string session_id_, title_, preview_;
     std::shared_ptr<providers::Provider> provider_;
     std::shared_ptr<sessions::OpenSession> store_;
     std::deque<UserContent> waiting_;  // for the session to open

@@ -8,6 +8,11 @@
 #include "engine/tui/app/agent_tab.h"
 
 namespace zelk::tui {
+namespace {
+
+bool waits_for_person(const AgentTab& tab) { return tab.needs_person() || !tab.questions().empty(); }
+
+}  // namespace
 
 Agents::Agents() = default;
 Agents::~Agents() = default;
@@ -48,10 +53,31 @@ std::string Agents::name_of(AgentId id) const {
     return "zelk " + std::to_string(entry->number);
 }
 
+void Agents::note_finished() {
+    for (Entry& entry : all_) {
+        const bool ran = std::exchange(entry.ran, entry.tab->running());
+        entry.finished = entry.id != shown_ && (entry.finished || (ran && !entry.ran));
+    }
+}
+
+std::string Agents::news() const {
+    size_t waiting = 0, finished = 0;
+    AgentId first = 0;
+    for (const Entry& entry : all_) {
+        // Those of its children come up with the one that shows.
+        waiting += waits_for_person(*entry.tab) && !below(entry.id, shown_);
+        if (entry.finished && !finished++) first = entry.id;
+    }
+    if (waiting == 1) return "1 agent requires attention";
+    if (waiting) return std::to_string(waiting) + " agents require attention";
+    if (!finished) return {};
+    return name_of(first) + " finished" +
+           (finished > 1 ? " and " + std::to_string(finished - 1) + " more finished" : "");
+}
+
 std::vector<AgentId> Agents::listed() const {
     auto rank = [](const Entry& entry) {
-        const AgentTab& tab = *entry.tab;
-        return tab.needs_person() || !tab.questions().empty() ? 0 : tab.running() ? 1 : 2;
+        return waits_for_person(*entry.tab) ? 0 : entry.tab->running() ? 1 : 2;
     };
     std::vector<const Entry*> order;
     for (const Entry& entry : all_) order.push_back(&entry);

@@ -20,7 +20,8 @@ class Agents {
 public:
     struct Entry {
         AgentId id{}, parent{};
-        unsigned number{};  // of the place, for people
+        unsigned number{};       // of the place, for people
+        bool ran{}, finished{};  // finished: since it last showed
         std::unique_ptr<AgentTab> tab;
         std::unique_ptr<AgentTab> next;  // another session on its way into this place
     };
@@ -37,6 +38,9 @@ public:
     // Those who need the person, those who work, then the last that was active; children behind their
     // parents.
     std::vector<AgentId> listed() const;
+    void note_finished();  // after everything that may have ended a turn
+    // Of those that don't show: "2 agents require attention", or "zelk 2 finished"; mostly empty.
+    std::string news() const;
     bool below(AgentId id, AgentId parent) const;  // or the same
     AgentId parent_of(AgentId id) const;
     std::string name_of(AgentId id) const;  // "main", or "zelk 2" where there are more of the person's own

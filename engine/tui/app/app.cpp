@@ -92,6 +92,8 @@ public:
         else
             open_agent(face_,
                        {.saved = selector_of(launch_, face_.workspace), .replaces = agents_.shown_id()});
+        for (uint64_t others = launch_.flags.instances.value_or(1); others > 1; --others)
+            open_agent(face_, {.behind = true});
         look_up_branch();
         features_ = start_features(face_);
         lay_out();
@@ -139,6 +141,7 @@ private:
         if (std::exchange(shown_, agents_.shown_id()) != shown_ || std::exchange(seen_, now) != now)
             lay_out();
         if (std::exchange(ran_, tab.running()) && !ran_) look_up_branch();
+        agents_.note_finished();
         cards_.update();
         tell_terminal();
         const bool flowing = tab.transcript().tick(monotonic_ms());
@@ -161,6 +164,8 @@ private:
         using Ended = agent::TurnEnd::Outcome;
         const AgentTab& tab = agents_.shown();
         AgentState state = cards_.state(agents_.shown_id());
+        for (const Agents::Entry& entry : agents_.all())  // one out of sight may need the person, too
+            if (state.kind == AgentState::Kind::finished) state = cards_.state(entry.id);
         if (state.kind == AgentState::Kind::finished && tab.running()) state.kind = AgentState::Kind::working;
         if (state.kind == AgentState::Kind::finished && tab.last_outcome())
             state.outcome = tab.last_outcome() == Ended::completed ? AgentState::Outcome::done
@@ -383,7 +388,8 @@ private:
              .context_window = tab.context_use().window,
              .folder = segments.workspace ? display_path(face_.workspace, home_folder()) : "",
              .branch = segments.workspace ? branch_ : "",
-             .session_title = segments.session ? tab.title() : ""},
+             .session_title = segments.session ? tab.title() : "",
+             .news = agents_.news()},
             columns, theme_);
     }
 
@@ -428,11 +434,7 @@ private:
     }
 
     void leave_all() {
-        for (const Agents::Entry& entry : agents_.all()) {
-            const AgentTab::Unsent unsent = entry.tab->leave();
-            unsent_.kept += unsent.kept;
-            unsent_.lost += unsent.lost;
-        }
+        for (const Agents::Entry& entry : agents_.all()) unsent_ += entry.tab->leave();
     }
 
     bool any_running() const {

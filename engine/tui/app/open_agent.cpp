@@ -143,7 +143,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     }
     if (replaces) face.screen.start_below();
     face.layers.close_menus();
-    if (!opening.wanted.replaces) show_agent(face, opening.id);
+    if (!opening.wanted.replaces && !opening.wanted.behind) show_agent(face, opening.id);
 
     const std::vector<UserContent> undelivered = std::move(prepared.loaded.open_inputs);
     tab.open(std::move(prepared), ready->shown.turns, ready->shown.begin);
@@ -165,6 +165,7 @@ struct Order {
     std::optional<sessions::SessionSelector> saved;
     std::shared_ptr<config::ActiveSettings> settings;
     config::RunOverrides overrides;
+    tools::Workshop beside;
     std::shared_future<void> given_back;  // the same session, by who had it before
 };
 
@@ -183,6 +184,7 @@ Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(
                                                     .surface = Surface::interactive,
                                                     .overrides = std::move(order.overrides),
                                                     .stored = std::move(stored),
+                                                    .beside = std::move(order.beside),
                                                     .base_prompt = {},
                                                     .system_texts = {}},
                                                    cancel));
@@ -219,7 +221,8 @@ void open_agent(Face& face, AgentToOpen wanted) {
     }
     opening.wanted = std::move(wanted);
     opening.tab->set_opening(true);
-    Order order{opening.wanted.saved, face.settings, overrides_now(face), {}};
+    Order order{opening.wanted.saved, face.settings, overrides_now(face), {}, {}};
+    if (const AgentTab& shows = face.agents.shown(); shows.is_open()) order.beside.login = shows.workshop().login;
     if (order.saved) order.given_back = face.agents.ending(order.saved->id);
     const bool shows_early = face.agents.find(opening.id) == opening.tab;
     auto started = opening.tab->jobs().start(
@@ -256,6 +259,10 @@ bool close_agent(Face& face, AgentId id) {
     auto gone = face.agents.remove(id);
     if (!gone) return false;
     if (face.agents.shown_id() != shown) face.screen.start_below();
+    AgentTab::Unsent unsent;
+    for (const std::unique_ptr<AgentTab>& tab : *gone) unsent += tab->leave();
+    if (const std::string text = unsent_prompts_text(unsent); !text.empty())
+        say(face.agents.shown(), Tone::info, "session", text);
     end_agents(face, std::move(*gone));
     return true;
 }

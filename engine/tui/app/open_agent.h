@@ -15,6 +15,7 @@ struct Face;
 struct AgentToOpen {
     std::optional<sessions::SessionSelector> saved{};  // none: a new one
     AgentId replaces{};                          // with its draft and mode; none: it stands beside the others
+    bool behind{};                               // of those that stand beside: another one goes on showing
     std::string prompt{};                        // the first one
     std::function<void(const Error&)> failed{};  // in place of a notice
 };

@@ -139,7 +139,9 @@ private:
             const std::string name = face_.agents.name_of(id);
             items.push_back(
                 {.name = name,
-                 .cells = {{.text = tab.title().empty() ? "new session" : one_line(tab.title(), 60),
+                 .cells = {{.text = !tab.title().empty()     ? one_line(tab.title(), 60)
+                                    : !tab.preview().empty() ? tab.preview()
+                                                             : "new session",
                             .look = &Theme::dim,
                             .searched = true},
                            {.text = short_model_name(model.model) + (model.fast_mode ? " fast" : ""),

@@ -29,7 +29,7 @@ constexpr CommandEntry kCommands[] = {
     {"/clear", "", "/clear", "start a fresh conversation while keeping managed processes", "General"},
     // Its other name goes once "/clear" has a command of its own.
     {"/new", "/clear", "/new", "start a fresh session", "Session", run_new},
-    {"/reset", "", "/reset", "reset the current session context", "Session"},
+    {"/reset", "", "/reset", "reset the current session context", "Session", run_new},
     {"/resume", "", "/resume", "resume a saved session", "Session", run_resume},
     {"/launch", "", "/launch [profile]", "start another zelk instance on this host", "Session", run_launch,
      Takes::may},

@@ -83,7 +83,8 @@ Line footer_row(const Footer& footer, int columns, const Theme& theme) {
     if (footer.armed == Armed::exit)
         return fit_line({{"  press ctrl+c again to exit", theme.statusline, {}}}, columns);
     const Line whole = status(footer, columns, theme);
-    std::string right = one_line(footer.session_title, columns / 3);
+    std::string right = footer.news.empty() ? one_line(footer.session_title, columns / 3)
+                                            : one_line(footer.news, columns / 2);
     if (footer.armed == Armed::clear) right = "esc again to clear";
     if (footer.armed == Armed::interrupt) {
         right.clear();
