@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/agent/host.h"
+#include "engine/agent/moments.h"
 
 namespace zelk::test {
 
@@ -67,6 +67,7 @@ private:
 class ScriptedHost : public agent::TurnHost {
 public:
     void report(const agent::SessionEvent& event) override;
+    void hear(const agent::Moment& moment) override { moments.push_back(moment.kind); }
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request, const Cancel&) override;
     bool person_can_help() const override { return person; }
 
@@ -75,6 +76,7 @@ public:
     std::string answer;
     std::vector<agent::ToolActivity> activities;
     int ends{};
+    std::vector<agent::Moment::Kind> moments;
 
     std::function<void()> in_trouble;  // each time that the turn says what it waits for
     policy::ApprovalAnswer approval;

@@ -5,6 +5,7 @@
 #include <variant>
 #include <vector>
 
+#include "engine/extensions/mcp/server_question.h"
 #include "engine/policy/action.h"
 #include "engine/sessions/inbox.h"
 
@@ -85,9 +86,9 @@ struct TurnEnd {
     std::vector<sessions::Mail> unread;      // that was for this turn alone
 };
 struct AtRest {};  // the agent's worker has nothing left to do
-using SessionEvent =
-    std::variant<PromptBegun, sessions::Mail /* as the turn reads it */, SessionText, ToolActivity,
-                 CommandOutput, TurnState, TokenUpdate, TurnPhase, SetupWanted, ContextCompaction,
-                 policy::Grant, ModelChoice, ModelCallRecord, CredentialSource, TurnEnd, AtRest>;
+using SessionEvent = std::variant<PromptBegun, sessions::Mail /* as the turn reads it */, SessionText,
+                                  ToolActivity, CommandOutput, TurnState, TokenUpdate, TurnPhase, SetupWanted,
+                                  ContextCompaction, policy::Grant, ModelChoice, ModelCallRecord,
+                                  CredentialSource, TurnEnd, AtRest, extensions::ServerNews>;
 
 }  // namespace zelk::agent

@@ -9,10 +9,15 @@
 
 namespace zelk::agent {
 
-class TurnHost {  // questions: from the turn's thread or a tool's
+struct Moment;
+
+// Who shows an agent, and is asked by it: one for each front end. A report can't fail a turn, only a question
+// can. Questions come from the turn's thread or a tool's.
+class TurnHost {
 public:
     virtual ~TurnHost() = default;
     virtual void report(const SessionEvent&) {}  // any thread
+    virtual void hear(const Moment&) {}          // all that the agent does (moments.h); any thread, and often
     // An error ends the turn, as when nobody is there to be asked: NonInteractivePermissionRequired.
     virtual Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest&, const Cancel&) {
         return {};

@@ -4,6 +4,7 @@
 
 #include "base/trace/trace.h"
 #include "engine/agent/compaction/compact.h"
+#include "engine/agent/moments.h"
 #include "engine/agent/turn/start.h"
 
 namespace zelk::agent {
@@ -149,6 +150,10 @@ std::optional<Worker::Order> Worker::next() {
 }
 
 void Worker::carry_out(const Order& order) {
+    if (!std::exchange(begun_, true))
+        tell(session_, host_,
+             {.kind = Moment::Kind::session_begins, .again = !session_.dialogue.history.empty()},
+             order.cancel);
     if (const auto* prompt = std::get_if<PromptBegun>(&order.what)) {
         run_prompt(session_, *prompt, host_, order.cancel);
         session_.dialogue.crashes = 0;  // this process outlived it

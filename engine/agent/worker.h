@@ -48,7 +48,8 @@ private:
     void listen();
 
     TurnHost& host_;
-    AgentSession session_;  // of the thread
+    AgentSession session_;  // this and the next: of the thread
+    bool begun_ = false;
 
     mutable std::mutex mutex_;
     mutable std::condition_variable changed_;

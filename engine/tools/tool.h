@@ -28,6 +28,7 @@ struct ToolOutput {
 };
 struct ToolContext {  // one per call
     std::string workspace_root, cwd, call_id;
+    uint64_t turn{};  // its number in the session
     PermissionMode mode{};
     sessions::OpenSession* session{};          // null: unsaved, so no terminals
     const Cancel *cancel{}, *steer{};          // steer: answer soon, more input waits

@@ -42,6 +42,7 @@ public:
         if (!ran) return std::unexpected(std::move(ran).error());
         return std::move(end_);
     }
+    std::span<const std::shared_ptr<const ToolResult>> results() const { return results_; }
 
 private:
     void plan();
@@ -53,6 +54,7 @@ private:
     Result<void> run_from(size_t& i);
     size_t group_size(size_t first) const;
     Result<void> run_group(size_t first, size_t size);
+    void start(PendingCall& pending);
     void finish(size_t i);
     void hand_over();
 
@@ -177,11 +179,16 @@ Result<void> Batch::run_from(size_t& i) {
     }
     if (!pending.ended()) TRY(admit(turn_, pending));
     if (!pending.ended()) {
-        turn_.cards.start(pending.call);
+        start(pending);
         agent::run(pending);
     }
     finish(first);
     return {};
+}
+
+void Batch::start(PendingCall& pending) {
+    turn_.cards.start(pending.call);
+    turn_.tell({.kind = Moment::Kind::call_started, .calls = {&pending.call, 1}});
 }
 
 Result<void> Batch::run_group(size_t first, size_t size) {
@@ -194,7 +201,7 @@ Result<void> Batch::run_group(size_t first, size_t size) {
         else
             admitted.push_back(i);
     }
-    for (size_t i : admitted) turn_.cards.start(calls_[i].call);
+    for (size_t i : admitted) start(calls_[i]);
     // Readers keep the processors busy; calls that others answer only wait.
     const size_t threads = calls_[first].tool->group == Group::read_only ? kReaders : kMaxHostGroup;
     side_by_side(
@@ -218,6 +225,8 @@ void Batch::finish(size_t i) {
     result->call_id = pending.call.id;
     result->tool_name = pending.call.name;
     result->created_at_ms = wall_ms();
+    results_[i] = result;
+    turn_.tell({.kind = Moment::Kind::call_ended, .calls = {&pending.call, 1}, .results = {&results_[i], 1}});
     fit_output(*result, most_output(turn_), turn_.session.files());
     if (pending.stage == Stage::failed && pending.call.argument_integrity == ToolCall::Arguments::valid) {
         if (unsigned times = turn_.memory.count_failure(pending.call); times > 1)
@@ -227,8 +236,9 @@ void Batch::finish(size_t i) {
                 times);
     }
     end_.changed_things |= !result->failed && result->file;
-    results_[i] = result;
     if (auto* store = turn_.session.saved_in(); store && calls_.size() > 1) store->record_result(*result);
+    turn_.tell(
+        {.kind = Moment::Kind::call_recorded, .calls = {&pending.call, 1}, .results = {&results_[i], 1}});
     turn_.cards.close(pending.call, pending.stage, std::move(pending.card), result);
     for (const std::string& notice : output.notices)
         turn_.host.report(SessionText{SessionText::Kind::notice, std::string(trim(notice, "\n")), {}, {}});
@@ -261,7 +271,10 @@ void Batch::hand_over() {
 }  // namespace
 
 Result<BatchEnd> run_tool_calls(RunningTurn& turn, const std::vector<ToolCall>& calls) {
-    return Batch(turn, calls).run();
+    Batch batch(turn, calls);
+    auto end = batch.run();
+    turn.tell({.kind = Moment::Kind::calls_ended, .calls = calls, .results = batch.results()});
+    return end;
 }
 
 }  // namespace zelk::agent

@@ -26,6 +26,7 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
     tools::ToolContext context;
     context.workspace_root = context.cwd = turn.session.setup.workspace_root;
     context.call_id = id;
+    context.turn = turn.order.number;
     context.mode = permissions.mode;
     context.command_limit_ms = turn.session.setup.command_limit_ms;
     if (context.mode != PermissionMode::full_access) context.readable = policy::ReadableFiles(permissions);
@@ -41,8 +42,16 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
         activity.call.provisional_id = pending.call.provisional_id;
         host.report(activity);
     };
-    context.ask = [&host, &cancel](const std::vector<tools::UserQuestion>& questions) {
-        return host.ask(questions, cancel);
+    context.ask = [&turn](const std::vector<tools::UserQuestion>& questions) {
+        const Questions::Asked asked = questions;
+        turn.tell({.kind = Moment::Kind::question, .asked = &asked});
+        auto answer = turn.host.ask(questions, turn.cancel);
+        const Questions::Answer answered = answer.value_or(Texts());
+        turn.tell({.kind = Moment::Kind::question_over,
+                   .asked = &asked,
+                   .answer = answer ? &answered : nullptr,
+                   .error = answer ? nullptr : &answer.error()});
+        return answer;
     };
     context.ask_for_server = [&host](const extensions::ServerQuestion& question, const Cancel& withdrawn) {
         auto answer = host.ask_for_server(question, withdrawn);
@@ -80,11 +89,13 @@ Result<Verdict> decide(RunningTurn& turn, PendingCall& pending, const policy::Ac
     const std::string& workspace = turn.session.setup.workspace_root;
     if (auto* run = std::get_if<policy::CommandAction>(&action.detail); run && run->cwd != workspace)
         request.notes.push_back("runs in " + printable(relative_to(workspace, run->cwd)));
+    turn.tell({.kind = Moment::Kind::leave_wanted, .calls = {&pending.call, 1}, .leave = &request});
     policy::ApprovalAnswer answer = TRY(turn.host.approve(request, turn.cancel));
     verdict = policy::settle(answer, verdict);
     if (answer.choice == policy::ApprovalAnswer::Choice::always)
         for (const policy::Grant& grant : turn.session.access->grant(policy::grants_for_session(action)))
             turn.host.report(grant);
+    turn.tell({.kind = Moment::Kind::leave_settled, .calls = {&pending.call, 1}, .verdict = &verdict});
     pending.feedback = std::move(answer.note);
     return verdict;
 }
@@ -125,6 +136,7 @@ Result<void> admit(RunningTurn& turn, PendingCall& pending) {
     // What it was prepared by is what it is judged by, whatever the person changes meanwhile.
     const auto permissions = turn.session.access->now();
     pending.context = context_of(turn, pending, *permissions);
+    turn.tell({.kind = Moment::Kind::call_read, .calls = {&pending.call, 1}});
     auto prepared = guarded([&] { return pending.tool->prepare(pending.call, pending.context); });
     if (!prepared) {
         end_with_error(pending, prepared.error());

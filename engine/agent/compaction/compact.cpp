@@ -412,8 +412,11 @@ struct Outcome {
 // The person reads in a line what happened; of trouble that will be waited for, who waits tells.
 Result<Outcome> run_and_tell(RunningTurn& turn, const CompactionOrder& order) {
     using State = ContextCompaction::State;
+    const std::string_view why = kWhy[order.why];
+    turn.tell({.kind = Moment::Kind::compacting, .purpose = why});
     Compaction compaction(turn, order);
     auto cut = compaction.run();
+    turn.tell({.kind = Moment::Kind::compacted, .purpose = why, .error = cut ? nullptr : &cut.error()});
     auto tell = [&](State state, std::string text) {
         turn.host.report(ContextCompaction{state, std::move(text)});
     };

@@ -28,6 +28,7 @@ struct CountedRequest {
 // What the context keeps of a session from turn to turn, so that nothing is read or told twice.
 struct ContextMemory {
     Instructions instructions;                // as last read
+    bool instructions_told{};                 // as rules_found
     std::vector<ContextSource> scoped_rules;  // found while tools worked, as they were then
     bool rules_recalled{};                    // those of earlier turns are among them
     Texts visited_folders;

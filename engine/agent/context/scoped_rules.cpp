@@ -73,6 +73,7 @@ std::vector<SystemMessage> scoped_rules(RunningTurn& turn) {
         for (const std::string& path : found.loaded_files)
             rules.sources.push_back({path, instruction_stamp(path)});
         memory.scoped_rules.insert(memory.scoped_rules.end(), rules.sources.begin(), rules.sources.end());
+        turn.tell({.kind = Moment::Kind::rules_found, .text = rules.text});
         notes.push_back(std::move(rules));
     }
     if (!found.reminder.empty()) notes.push_back({.text = std::move(found.reminder), .in_place = true});

@@ -12,6 +12,7 @@ const std::string& project_instructions(AgentSession& session, const config::Con
     if (memory.instructions.examined.empty() || !still_current(memory.instructions)) {
         memory.instructions =
             session_instructions({.workspace_root = session.setup.workspace_root, .limits = limits});
+        memory.instructions_told = false;
         for (const std::string& notice : memory.instructions.notices)
             if (memory.first_time(notice)) notices.push_back(notice);
     }

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "base/trace/trace.h"
+#include "engine/agent/context/context_memory.h"
 #include "engine/agent/context/request_images.h"
 #include "engine/agent/context/runtime_context.h"
 #include "engine/agent/context/scoped_rules.h"
@@ -109,6 +110,9 @@ void begin_request(RunningTurn& turn, bool goes_on) {
     turn.draft.request.system = system_texts(session, *turn.draft.told.at_start, notices);
     for (std::string& notice : notices)
         turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), "context", {}});
+    ContextMemory& memory = context_memory(session);
+    if (!std::exchange(memory.instructions_told, true) && !memory.instructions.text.empty())
+        turn.tell({.kind = Moment::Kind::rules_found, .text = memory.instructions.text});
 
     goes_on |= turn.order.prompt.text == kUnfinishedTurn;
     std::vector<ModelMessage>& messages = turn.draft.request.messages;

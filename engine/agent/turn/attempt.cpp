@@ -224,13 +224,27 @@ private:
             return std::unexpected(providers::missing_login(std::move(login_trouble_)));
         }
         auto& messages = turn_.draft.request.messages;
-        auto take = [this](const providers::StreamEvent& event) {
+        const uint64_t number = ++turn_.counts.requests;
+        using Part = providers::StreamEvent::Kind;
+        bool admitted = false, begun = false;
+        auto take = [&](const providers::StreamEvent& event) {
+            if (!std::exchange(admitted, true))
+                turn_.tell({.kind = Moment::Kind::request_admitted, .number = number});
+            if ((event.kind == Part::text_delta || event.kind == Part::tool_call_started) &&
+                !std::exchange(begun, true))
+                turn_.tell({.kind = Moment::Kind::answer_begins, .number = number});
             retry_.answer_began();
             output_.take(event);
             keep_text();
         };
-        auto result =
-            turn_.model.provider->send_chat(turn_.draft.request, turn_.model.credential, take, turn_.cancel);
+        const providers::ModelRequest& request = turn_.draft.request;
+        turn_.tell({.kind = Moment::Kind::request_sent, .number = number, .request = &request});
+        auto result = turn_.model.provider->send_chat(request, turn_.model.credential, take, turn_.cancel);
+        turn_.tell({.kind = Moment::Kind::request_ended,
+                    .number = number,
+                    .request = &request,
+                    .reply = result ? &*result : nullptr,
+                    .error = result ? nullptr : &result.error().error});
         messages.resize(own);
         turn_.draft.request.body.clear();
         return result;

@@ -81,6 +81,10 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
     }
     trace("agent", "prompt_finish {} after {} steps", end.finish_reason, end.steps);
     end.unread = turn.session.inbox->end_turn();
+    if (end.outcome == TurnEnd::Outcome::completed && end.turn)
+        turn.tell({.kind = Moment::Kind::answer_stands,
+                   .text = std::get<conversation::Turn>(*end.turn).assistant.text});
+    turn.tell({.kind = Moment::Kind::turn_ends, .end = &end});
     turn.host.report(end);
     return end;
 }

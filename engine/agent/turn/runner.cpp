@@ -27,7 +27,9 @@ public:
 
     Result<Ending> run() {
         for (;;) {
+            turn_.tell({.kind = Moment::Kind::step_begins, .number = turn_.counts.steps + 1});
             MaybeEnding ending = TRY(step());
+            turn_.tell({.kind = Moment::Kind::step_ends, .number = turn_.counts.steps});
             if (ending) return std::move(*ending);
         }
     }
@@ -215,6 +217,9 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& ho
     const uint64_t noted = note_prompt(session.setup.session_id, session.route.model.model,
                                        session.route.model.effort, begun.prompt.text);
     host.report(begun);
+    turn.tell({.kind = Moment::Kind::turn_begins,
+               .text = begun.prompt.text,
+               .again = begun.how == PromptBegun::How::resumed});
     auto ran = run(turn, begun.how);
     Ending ending;
     if (ran) {

@@ -8,6 +8,7 @@
 #include "engine/agent/calls/memory.h"
 #include "engine/agent/context/runtime_context.h"
 #include "engine/agent/host.h"
+#include "engine/agent/moments.h"
 
 namespace zelk::agent {
 
@@ -56,7 +57,7 @@ struct TurnLog {  // what was said and done
 struct TurnCounts {
     TurnSummary summary;
     UsageRecord usage;
-    uint64_t steps{};  // with the one that runs
+    uint64_t steps{}, requests{};  // with the one that runs
 };
 
 // One prompt's turn while it runs: what its steps share. It lives on the turn's own thread; a tool that runs
@@ -74,6 +75,10 @@ struct RunningTurn {
     tools::ToolSet tools;  // of this step, and of its calls
     CallCards cards{host, session, tools};
     CallMemory memory;
+
+    extensions::HookRunResult tell(const Moment& moment) const {
+        return agent::tell(session, host, moment, cancel);
+    }
 
     // Waits and questions of the turn end with it; so does what it started.
 };

@@ -16,5 +16,10 @@ struct ServerAnswer {
     enum class Action { cancel, decline, accept } action{};
     std::string content_json;  // of a form that was filled in
 };
+struct ServerNews {
+    enum class Kind { link_done, started, requested, ended } kind{};
+    uint64_t number{}, request{};
+    std::string server, tool, transport, text;  // text: a link_id, or how it ended
+};
 
 }  // namespace zelk::extensions
