@@ -46,7 +46,7 @@ TEST_F(AccountScreens, LeadFromNothingToAnAnswerAndBack) {
     ASSERT_TRUE(zelk->shows("Choose a team to finish setup.")) << zelk->screen();
     zelk->type("archive\r");  // which Sorvane refuses
     ASSERT_TRUE(zelk->shows("Archive (archive) cannot use Sorvane")) << zelk->screen();
-    zelk->type("/login\r");
+    zelk->type("\x03/login\r");  // the list is still there where it was known before
     ASSERT_TRUE(zelk->shows("Brantel team       choose a team")) << zelk->screen();
     zelk->type("team\r");
     ASSERT_TRUE(zelk->shows("needs SSO sign-in")) << zelk->screen();
