@@ -26,16 +26,9 @@ void read_log(SessionStore& store, LiveSession& session) {
 Result<std::vector<LiveSession>> live_sessions(SessionStore& store,
                                                const std::optional<std::string>& workspace) {
     std::vector<LiveSession> live;
-    std::optional<SessionListCursor> cursor;
-    for (bool more = true; more;) {
-        SessionListPage page = TRY(list_sessions_page(store, workspace, cursor, 100));
-        more = page.has_more;
-        for (CatalogEntry& entry : page.entries) {
-            cursor = {entry.updated_at_ms, entry.id};
-            const auto probe = probe_live_session(store, entry.id);
-            if (!probe || !probe->live) continue;
-            read_log(store, live.emplace_back(std::move(entry), probe->pid));
-        }
+    for (CatalogEntry& entry : TRY(list_all_sessions(store, workspace))) {
+        const auto probe = probe_live_session(store, entry.id);
+        if (probe && probe->live) read_log(store, live.emplace_back(std::move(entry), probe->pid));
     }
     std::ranges::sort(live, [](const LiveSession& a, const LiveSession& b) {
         return std::tuple(a.state, -a.entry.updated_at_ms) < std::tuple(b.state, -b.entry.updated_at_ms);

@@ -6,11 +6,15 @@
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
+#include <set>
 
+#include "base/error_words.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/sessions/list/diagnosis.h"
 #include "engine/sessions/log/line.h"
+#include "engine/sessions/log/summary.h"
 #include "engine/sessions/store/index.h"
 
 namespace zelk::sessions {
@@ -25,6 +29,8 @@ bool comes_before(int64_t a_time, std::string_view a_id, int64_t b_time, std::st
 
 std::string json_text(const std::optional<std::string>& json) {
     if (!json) return {};
+    if (json->size() >= 2 && json->front() == '"' && !json->contains('\\'))
+        return json->substr(1, json->size() - 2);
     auto document = json::Document::parse(*json);
     return document ? std::string(document->root().text()) : std::string();
 }
@@ -45,57 +51,78 @@ CatalogEntry catalog_entry(const IndexEntry& entry) {
 
 struct Listing {
     IndexTable table;
-    std::vector<const IndexEntry*> sessions, damaged;  // of the workspace: those that can be read, and others
-    uint64_t unknown{};                                // damaged ones that the index doesn't know
-
-    uint64_t unreadable() const { return damaged.size() + unknown; }
+    std::vector<const IndexEntry*> sessions;  // of the workspace, in no order
+    struct Damaged {
+        IndexEntry entry;
+        Error error;
+    };
+    std::vector<Damaged> damaged;  // of it as well
+    bool lost{};                   // damaged ones that can't even say where they belong
 };
 
-// Of a damaged session that the index never knew, its first line may still say where it belongs.
-bool would_be_listed(SessionStore& store, const std::string& id,
-                     const std::optional<std::string>& workspace) {
+// Of a damaged session that the index never knew, its first line may still say whose it is.
+IndexEntry unknown_entry(SessionStore& store, const std::string& id) {
+    IndexEntry entry;
     auto log = open_log(store, id);
-    if (!log) return !workspace;
-    LogReader lines(log->file.get(), 0, log->end, 1);
-    auto line = lines.next();
-    auto record = line && *line ? read_record((*line)->kind, (*line)->members) : fail("Corrupt");
-    const auto* created = record && *record ? std::get_if<SessionCreated>(&**record) : nullptr;
-    if (!created) return !workspace;
-    return created->role == SessionRole::root && (!workspace || created->workspace == *workspace);
+    if (log) {
+        LogReader lines(log->file.get(), 0, log->end, 1);
+        auto line = lines.next();
+        auto record = line && *line ? read_record((*line)->kind, (*line)->members) : fail("Corrupt");
+        if (auto* created = record && *record ? std::get_if<SessionCreated>(&**record) : nullptr) {
+            entry = index_entry(*created, {});
+            entry.created = (*line)->ts;
+        }
+    }
+    entry.id = id;
+    struct stat status{};
+    auto root = store.root();
+    if (log && ::fstat(log->file.get(), &status) == 0)
+        entry.updated = modified_ms(status);
+    else if (auto folder = root ? (*root)->status(id) : std::unexpected(root.error()))
+        entry.updated = modified_ms(*folder);
+    return entry;
 }
 
 Result<Listing> read_listing(SessionStore& store, const std::optional<std::string>& workspace) {
     Listing listing { .table = TRY(load_index(store)) };
-    auto unreadable = refresh_index(store, listing.table);
-    for (const IndexEntry& entry : listing.table.entries()) {
-        if (entry.deleted || entry.role != SessionRole::root || (workspace && entry.workspace != *workspace))
-            continue;
-        const bool damaged = std::ranges::find(unreadable, entry.id) != unreadable.end();
-        (damaged ? listing.damaged : listing.sessions).push_back(&entry);
+    auto listed = [&](const IndexEntry& entry) {
+        return !entry.deleted && entry.role == SessionRole::root &&
+               (!workspace || entry.workspace == *workspace);
+    };
+    std::set<std::string_view> damaged;
+    const auto unreadable = refresh_index(store, listing.table);
+    for (const UnreadableSession& session : unreadable) {
+        damaged.insert(session.id);
+        const IndexEntry* known = listing.table.find(session.id);
+        IndexEntry entry = known ? *known : unknown_entry(store, session.id);
+        listing.lost |= entry.workspace.empty();
+        if (listed(entry)) listing.damaged.push_back({std::move(entry), session.error});
     }
-    for (const std::string& id : unreadable)
-        if (!listing.table.find(id) && would_be_listed(store, id, workspace)) ++listing.unknown;
+    for (const IndexEntry& entry : listing.table.entries())
+        if (listed(entry) && !damaged.contains(entry.id)) listing.sessions.push_back(&entry);
     return listing;
 }
 
 // The one that was used last, by `used`. Who asks for the last one mustn't go on in an older conversation
 // because that one is damaged.
 Result<std::string> last_of(const Listing& listing, std::string_view none, const auto& used) {
-    auto last = [&](const std::vector<const IndexEntry*>& entries) {
-        const IndexEntry* found = nullptr;
-        for (const IndexEntry* entry : entries)
-            if (used(*entry) > 0 &&
-                (!found || comes_before(used(*entry), entry->id, used(*found), found->id)))
-                found = entry;
-        return found;
+    const IndexEntry* last = nullptr;
+    auto look = [&](const IndexEntry& entry) {
+        if (used(entry) > 0 && (!last || comes_before(used(entry), entry.id, used(*last), last->id)))
+            last = &entry;
     };
-    const IndexEntry *whole = last(listing.sessions), *damaged = last(listing.damaged);
-    if (damaged && (!whole || used(*damaged) > used(*whole)))
-        return fail("LastSessionDamaged", "the last session here, " + damaged->id +
-                                              ", is damaged and can't be read; run `zelk session recover " +
-                                              damaged->id + "`, or name the one to go on with");
-    if (!whole) return fail(none);
-    return whole->id;
+    for (const IndexEntry* entry : listing.sessions) look(*entry);
+    const IndexEntry* whole = last;
+    for (const Listing::Damaged& damaged : listing.damaged) look(damaged.entry);
+    if (!last) return fail(none);
+    if (last == whole) return whole->id;
+    return fail("LastSessionDamaged", "the last session here, " + last->id +
+                                          ", is damaged and can't be read; run `zelk session recover " +
+                                          last->id + "`, or name the one to go on with");
+}
+
+bool listed_before(const CatalogEntry& a, const CatalogEntry& b) {
+    return comes_before(a.updated_at_ms, a.id, b.updated_at_ms, b.id);
 }
 
 }  // namespace
@@ -125,18 +152,34 @@ Result<SessionListPage> list_sessions_page(SessionStore& store, const std::optio
             return !comes_before(cursor->updated_at_ms, cursor->id, static_cast<int64_t>(entry->updated),
                                  entry->id);
         });
-    std::ranges::sort(found, [](const IndexEntry* a, const IndexEntry* b) {
+    const auto end = found.begin() + static_cast<ptrdiff_t>(std::min(limit, found.size()));
+    std::ranges::partial_sort(found, end, [](const IndexEntry* a, const IndexEntry* b) {
         return comes_before(static_cast<int64_t>(a->updated), a->id, static_cast<int64_t>(b->updated), b->id);
     });
-    SessionListPage page{.skipped_invalid = listing.unreadable(), .has_more = found.size() > limit};
+    SessionListPage page{.skipped_invalid = listing.damaged.size(), .has_more = found.size() > limit};
     if (page.has_more) found.resize(limit);
     for (const IndexEntry* entry : found) page.entries.push_back(catalog_entry(*entry));
     return page;
 }
 
+Result<std::vector<CatalogEntry>> list_all_sessions(SessionStore& store,
+                                                    const std::optional<std::string>& workspace) {
+    auto listing = TRY(read_listing(store, workspace));
+    std::vector<CatalogEntry> entries;
+    entries.reserve(listing.sessions.size() + listing.damaged.size());
+    for (const IndexEntry* entry : listing.sessions) entries.push_back(catalog_entry(*entry));
+    for (const Listing::Damaged& damaged : listing.damaged) {
+        entries.push_back(catalog_entry(damaged.entry));
+        std::string text = unopenable_text(damaged.entry.id, damaged.error);
+        entries.back().problem = text.empty() ? error_notice(damaged.error.name) : std::move(text);
+    }
+    std::ranges::sort(entries, listed_before);
+    return entries;
+}
+
 Result<std::string> latest_session(SessionStore& store, std::string_view workspace) {
     auto listing = TRY(read_listing(store, std::string(workspace)));
-    return last_of(listing, listing.unreadable() ? "NoReadableSessions" : "NoSavedSessions",
+    return last_of(listing, listing.lost ? "NoReadableSessions" : "NoSavedSessions",
                    [](const IndexEntry& entry) { return static_cast<int64_t>(entry.updated); });
 }
 
@@ -164,6 +207,20 @@ Result<LiveProbe> probe_live_session(SessionStore& store, std::string_view id) {
     auto [end, error] = std::from_chars(pid.data(), pid.data() + pid.size(), number);
     if (error == std::errc() && end == pid.data() + pid.size() && number > 0) probe.pid = number;
     return probe;
+}
+
+std::optional<std::string> works_elsewhere(SessionStore& store, std::string_view id,
+                                           const std::string& here) {
+    auto log = open_log(store, id);
+    auto summary = log ? summarize_log(log->file.get(), log->end) : std::unexpected(log.error());
+    if (!summary) return {};  // who opens it says why
+    std::string folder = current_workspace(summary->origin, summary->state);
+    struct stat there{}, ours{};
+    if (folder == here || !folder.starts_with('/') || ::stat(folder.c_str(), &there) != 0 ||
+        !S_ISDIR(there.st_mode))
+        return {};
+    if (::stat(here.c_str(), &ours) == 0 && identity_of(there) == identity_of(ours)) return {};
+    return folder;
 }
 
 }  // namespace zelk::sessions

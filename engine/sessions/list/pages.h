@@ -16,6 +16,7 @@ struct CatalogEntry {  // a saved session as lists show it
     int64_t created_at_ms{}, updated_at_ms{};
     uint64_t history_len{};
     std::string conversation_language = "und";
+    std::string problem;  // why it can't be opened, for people; empty: it can
 };
 
 // Where the next page begins: behind this entry.
@@ -35,6 +36,10 @@ struct SessionListPage {
 Result<SessionListPage> list_sessions_page(SessionStore& store, const std::optional<std::string>& workspace,
                                            const std::optional<SessionListCursor>& cursor, size_t limit);
 
+// All at once, those that can't be opened among them: for who searches them.
+Result<std::vector<CatalogEntry>> list_all_sessions(SessionStore& store,
+                                                    const std::optional<std::string>& workspace);
+
 // The id; NoSavedSessions or NoReadableSessions where there is none, and LastSessionDamaged, with a sentence,
 // where the last one can't be read.
 Result<std::string> latest_session(SessionStore& store, std::string_view workspace);
@@ -48,5 +53,9 @@ struct LiveProbe {
 };
 // Fails with InvalidArgument, NotFound or Io.
 Result<LiveProbe> probe_live_session(SessionStore& store, std::string_view id);
+
+// Where that session works, when it is another folder than `here` and still stands: people are asked before
+// it goes on here.
+std::optional<std::string> works_elsewhere(SessionStore& store, std::string_view id, const std::string& here);
 
 }  // namespace zelk::sessions

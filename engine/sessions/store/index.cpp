@@ -5,27 +5,22 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
+#include <bit>
 #include <cerrno>
 
 #include "base/json/json.h"
+#include "base/sync/workers.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/log/summary.h"
+#include "engine/sessions/store/index_queue.h"
 
 namespace zelk::sessions {
 namespace {
 
 constexpr std::string_view kIndex = "index.jsonl";
-constexpr int64_t kLockWaitMs = 500;        // who holds it longer has stopped
 constexpr uint64_t kCompactFrom = 1 << 20;  // bytes: a smaller index is never rewritten to save room
-
-Result<FileLock> lock_index(SessionStore& store, const Folder& root) {
-    // Nothing depends on the index: a process waits for it once.
-    auto lock = FileLock::take(root, "index.lock", Deadline::in_ms(store.index_stuck ? 0 : kLockWaitMs));
-    store.index_stuck = !lock && lock.error() == "LockBusy";
-    if (!lock) return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(store_error(lock.error()));
-    return lock;
-}
 
 Result<std::string> read_index(const Folder& root) {
     auto text = read_file(root, kIndex, SIZE_MAX);
@@ -34,34 +29,20 @@ Result<std::string> read_index(const Folder& root) {
     return text;
 }
 
-// How big the text would be if it held one line for each session.
-uint64_t live_size(const IndexTable& table, uint64_t size) {
-    if (table.applied_lines == 0) return 0;
-    double live = static_cast<double>(std::min(table.entries().size(), table.applied_lines));
-    return static_cast<uint64_t>(static_cast<double>(size) * live / static_cast<double>(table.applied_lines));
-}
-
-// The caller holds the lock.
-Result<void> rewrite(SessionStore& store, const Folder& root, const IndexTable& table) {
+// Keeps one line for each session, if that saves half of the file or more. The caller holds the lock.
+Result<void> compact(const Folder& root, bool repair) {
+    const auto old = TRY(read_index(root));
+    const IndexTable table = IndexTable::read(old);
+    const size_t lines = std::max<size_t>(table.applied_lines, 1);
+    if (!(repair && table.bad_lines) && lines < 2 * table.entries().size()) return {};
     std::string text;
     for (const IndexEntry& entry : table.entries()) {
         IndexRecord record{entry.id, entry};
         if (entry.deleted) record.what = IndexDeleted{entry.updated};
         if (!write_index_line(text, record)) return fail("Io");
     }
-    if (auto replaced = replace_file(root, kIndex, text); !replaced)
-        return std::unexpected(store_error(replaced.error()));
-    store.index_size = text.size();
-    return {};
-}
-
-Result<void> compact(SessionStore& store, const Folder& root) {
-    auto text = TRY(read_index(root));
-    IndexTable table = IndexTable::read(text);
-    uint64_t live = live_size(table, text.size());
-    if (text.size() >= 2 * live) return rewrite(store, root, table);
-    store.index_size = text.size();
-    return {};
+    auto replaced = replace_file(root, kIndex, text);
+    return replaced ? Result<void>() : std::unexpected(store_error(replaced.error()));
 }
 
 Result<struct stat> status_of(int file) {
@@ -70,17 +51,32 @@ Result<struct stat> status_of(int file) {
     return status;
 }
 
-bool out_of_date(SessionStore& store, const IndexEntry& entry) {
-    if (entry.deleted || entry.role != SessionRole::root) return false;
-    auto folder = store.session(entry.id);
-    auto status = folder ? folder->status("log.jsonl") : std::unexpected(folder.error());
-    if (!status) {
-        if (status.error() != "NotFound" && status.error() != "FileNotFound")
-            trace("session", "{} can't be read: {}", entry.id, status.error().name);
-        return false;
-    }
-    return S_ISREG(status->st_mode) && (static_cast<uint64_t>(status->st_size) != entry.log_size ||
-                                        modified_ms(*status) != entry.log_mtime);
+enum class LogState { as_told, changed, gone };
+
+// `root`: the store's folder. A log that isn't there, or no file, is a changed one.
+LogState compare(const Folder& root, const IndexEntry& entry) {
+    struct stat status{};
+    if (::fstatat(root.fd(), (entry.id + "/log.jsonl").c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0)
+        return errno == ENOENT && !root.exists(entry.id).value_or(true) ? LogState::gone : LogState::changed;
+    const bool same = S_ISREG(status.st_mode) && static_cast<uint64_t>(status.st_size) == entry.log_size &&
+                      modified_ms(status) == entry.log_mtime;
+    return same ? LogState::as_told : LogState::changed;
+}
+
+// Thousands of files are looked at by several threads.
+std::vector<LogState> compare_with_logs(SessionStore& store, const std::vector<IndexEntry>& entries) {
+    constexpr size_t kPiece = 500;
+    std::vector<LogState> states(entries.size(), LogState::as_told);
+    const size_t workers = std::min<size_t>({entries.size() / kPiece + 1, processor_count(), 4});
+    std::atomic<size_t> next = 0;
+    run_workers(static_cast<unsigned>(workers), [&](unsigned) {
+        auto root = Folder::open(store.path());
+        for (size_t from; root && (from = next.fetch_add(kPiece)) < entries.size();)
+            for (size_t i = from; i < std::min(from + kPiece, entries.size()); ++i)
+                if (!entries[i].deleted && entries[i].role == SessionRole::root)
+                    states[i] = compare(*root, entries[i]);
+    });
+    return states;
 }
 
 }  // namespace
@@ -127,82 +123,80 @@ Result<IndexEntry> entry_from_log(SessionStore& store, const IndexEntry& old) {
 Result<IndexTable> load_index(SessionStore& store) {
     auto opened = store.root();
     if (!opened && opened.error() == "NotFound") return IndexTable();
-    const Folder* folder = TRY(std::move(opened));
-    const Folder& root = *folder;
-    auto text = read_index(root).value_or("");  // without it, the logs say it all
-    IndexTable table = IndexTable::read(text);
-    store.index_size = live_size(table, text.size());
-    if (table.bad_lines == 0) return table;
-
-    // Read again under the lock: somebody may have written since.
-    auto repaired = [&]() -> Result<void> {
-        auto lock = TRY(lock_index(store, root));
-        text = TRY(read_index(root));
-        table = IndexTable::read(text);
-        return table.bad_lines == 0 ? Result<void>() : rewrite(store, root, table);
-    }();
-    trace("session", "index: {} bad lines {}", table.bad_lines, repaired ? "dropped" : repaired.error().name);
+    const Folder* root = TRY(std::move(opened));
+    auto unwritten = store.index().unwritten();
+    IndexTable table = IndexTable::read(read_index(*root).value_or(""));  // without it, the logs say it all
+    if (table.bad_lines) store.index().repair();
+    for (IndexRecord& record : unwritten) table.apply(std::move(record));
     return table;
 }
 
-std::vector<std::string> refresh_index(SessionStore& store, IndexTable& table) {
-    std::vector<std::string> unreadable;
+std::vector<UnreadableSession> refresh_index(SessionStore& store, IndexTable& table) {
     std::vector<IndexEntry> old;
-    for (const IndexEntry& entry : table.entries())
-        if (out_of_date(store, entry)) old.push_back(entry);
+    std::vector<std::string> gone;
+    std::vector<UnreadableSession> unreadable;
+    const std::vector<LogState> states = compare_with_logs(store, table.entries());
+    for (size_t i = 0; i < states.size(); ++i) {
+        if (states[i] == LogState::changed) old.push_back(table.entries()[i]);
+        if (states[i] == LogState::gone) gone.push_back(table.entries()[i].id);
+    }
+    for (std::string& id : gone) table.apply({std::move(id), IndexDeleted{}});
     // A process that died right after it made a session had no time to tell the index.
     if (auto root = store.root())
         if (auto names = (*root)->names())
-            for (std::string& name : *names)
-                if (is_session_id(name) && !table.find(name)) old.push_back({.id = std::move(name)});
-    bool writable = true;
+            for (std::string& name : *names) {
+                if (!is_session_id(name) || table.find(name)) continue;
+                auto status = (*root)->status(name);
+                if (status && !S_ISREG(status->st_mode)) old.push_back({.id = std::move(name)});
+            }
+    std::vector<IndexRecord> fresh;
     for (const IndexEntry& entry : old) {
-        auto fresh = entry_from_log(store, entry);
-        if (!fresh) {
-            unreadable.push_back(entry.id);
+        auto read = entry_from_log(store, entry);
+        if (!read) {
+            unreadable.push_back({entry.id, read.error()});
             continue;
         }
-        IndexRecord record{entry.id, *std::move(fresh)};
-        if (writable) {
-            auto written = append_to_index(store, record);
-            writable = written.has_value();
-            if (!writable) trace("session", "index not written: {}", written.error().name);
-        }
-        table.apply(std::move(record));
+        table.apply(fresh.emplace_back(entry.id, *std::move(read)));
+    }
+    if (!fresh.empty()) {
+        store.index().add(std::move(fresh));
+        store.index().settle();  // or a process that only lists would end before
     }
     return unreadable;
 }
 
-Result<void> append_to_index(SessionStore& store, const IndexRecord& record) {
-    std::string line;
-    if (!write_index_line(line, record)) return fail("Io");
-    const Folder* folder = TRY(store.root());
-    const Folder& root = *folder;
-    auto lock = TRY(lock_index(store, root));
-    auto written = [&]() -> Result<uint64_t> {
-        Fd file = TRY(root.file(kIndex, O_RDWR | O_CREAT));
+Result<void> write_to_index(SessionStore& store, std::span<const IndexRecord> records, bool repair,
+                            Deadline deadline, const Cancel& cancel) {
+    std::string lines;
+    for (const IndexRecord& record : records)
+        if (auto written = write_index_line(lines, record); !written)
+            trace("session", "{} isn't in the index: {}", record.id, written.error().name);
+    const Folder* root = TRY(store.root());
+    auto lock = FileLock::take(*root, "index.lock", deadline, cancel);
+    if (!lock) return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(store_error(lock.error()));
+    bool doubled = false;
+    auto written = [&]() -> Result<void> {
+        Fd file = TRY(root->file(kIndex, O_RDWR | O_CREAT));
         auto status = TRY(status_of(file.get()));
-        uint64_t size = static_cast<uint64_t>(status.st_size);
-        uint64_t end = TRY(last_line_end(file.get(), size));
+        const uint64_t size = static_cast<uint64_t>(status.st_size);
+        const uint64_t end = TRY(last_line_end(file.get(), size));
         if (end < size && ::ftruncate(file.get(), static_cast<off_t>(end)) != 0) return fail_errno(errno);
-        TRY(write_all_at(file.get(), line, end));
-        return end + line.size();
+        doubled =
+            end + lines.size() > kCompactFrom && std::bit_width(end) != std::bit_width(end + lines.size());
+        return write_all_at(file.get(), lines, end);
     }();
     if (!written) return std::unexpected(store_error(written.error()));
-    if (*written > kCompactFrom && *written > 2 * store.index_size) return compact(store, root);
-    return {};
+    return repair || doubled ? compact(*root, repair) : Result<void>();
 }
 
-Result<void> note_opened(SessionStore& store, std::string_view id, SessionHost host) {
-    return append_to_index(store, {std::string(id), IndexOpened{host, static_cast<uint64_t>(wall_ms())}});
+void tell_index(SessionStore& store, IndexRecord record) { store.index().add({std::move(record)}); }
+
+void note_opened(SessionStore& store, std::string_view id, SessionHost host) {
+    tell_index(store, {std::string(id), IndexOpened{host, static_cast<uint64_t>(wall_ms())}});
 }
 
-Result<void> note_deleted(SessionStore& store, std::string_view id) {
-    return append_to_index(store, {std::string(id), IndexDeleted{static_cast<uint64_t>(wall_ms())}});
-}
-
-bool listed_before(const IndexEntry& a, const IndexEntry& b) {
-    return a.updated != b.updated ? a.updated > b.updated : a.id < b.id;
+void note_deleted(SessionStore& store, std::string_view id) {
+    tell_index(store, {std::string(id), IndexDeleted{static_cast<uint64_t>(wall_ms())}});
 }
 
 }  // namespace zelk::sessions

@@ -1,9 +1,13 @@
 #include "engine/sessions/store/index_line.h"
 
 #include <algorithm>
+#include <atomic>
+#include <charconv>
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/sync/workers.h"
+#include "base/text/cut.h"
 #include "engine/sessions/log/fields.h"
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/log/words.h"
@@ -18,16 +22,17 @@ std::optional<std::string> raw(const Fields& fields, std::string_view key) {
 }
 
 Result<std::array<uint64_t, 5>> read_opened(const Fields& fields) {
-    auto document = json::Document::parse(std::string(fields.raw("opened").value_or("")));
+    std::string_view list = fields.raw("opened").value_or("");
+    if (!list.starts_with('[') || !list.ends_with(']')) return fail("BadBody");
     std::array<uint64_t, 5> opened{};
-    if (!document || !document->root().is(json::Kind::array) || document->root().size() != opened.size())
-        return fail("BadBody");
     size_t host = 0;
-    for (json::Value at : document->root().items()) {
-        if (!at.unsigned_()) return fail("BadBody");
-        opened[host++] = *at.unsigned_();
+    for (std::string_view time : split(list.substr(1, list.size() - 2), ',')) {
+        time = trim(time);
+        if (host == opened.size()) return fail("BadBody");
+        auto [end, error] = std::from_chars(time.begin(), time.end(), opened[host++]);
+        if (error != std::errc() || end != time.end()) return fail("BadBody");
     }
-    return opened;
+    return host == opened.size() ? Result<std::array<uint64_t, 5>>(opened) : fail("BadBody");
 }
 
 Result<IndexEntry> read_entry(const Fields& fields) {
@@ -114,11 +119,38 @@ Result<void> write_index_line(std::string& out, const IndexRecord& record) {
 }
 
 IndexTable IndexTable::read(std::string_view text) {
+    // Long ones are read by several threads, a piece each time.
+    constexpr size_t kPiece = 128 << 10;
+    struct Piece {
+        std::string_view text;
+        std::vector<IndexRecord> records;
+        size_t bad_lines = 0;
+    };
+    std::vector<Piece> pieces;
+    for (text = text.substr(0, text.rfind('\n') + 1); !text.empty();) {
+        const size_t end = text.size() > kPiece ? text.find('\n', kPiece) + 1 : text.size();
+        pieces.push_back({.text = text.substr(0, end), .records = {}});
+        text.remove_prefix(end);
+    }
+    std::atomic<size_t> next = 0;
+    const size_t workers = std::min<size_t>({pieces.size(), processor_count(), 4});
+    run_workers(static_cast<unsigned>(std::max<size_t>(workers, 1)), [&](unsigned) {
+        for (size_t i; (i = next++) < pieces.size();)
+            for (std::string_view rest = pieces[i].text; !rest.empty();) {
+                const size_t feed = rest.find('\n');
+                auto record = read_record(rest.substr(0, feed + 1));
+                if (record)
+                    pieces[i].records.push_back(*std::move(record));
+                else
+                    ++pieces[i].bad_lines;
+                rest.remove_prefix(feed + 1);
+            }
+    });
     IndexTable table;
-    for (size_t feed; (feed = text.find('\n')) != text.npos; text.remove_prefix(feed + 1)) {
-        auto record = read_record(text.substr(0, feed + 1));
-        if (record) table.apply(*std::move(record));
-        ++(record ? table.applied_lines : table.bad_lines);
+    for (Piece& piece : pieces) {
+        table.applied_lines += piece.records.size();
+        table.bad_lines += piece.bad_lines;
+        for (IndexRecord& record : piece.records) table.apply(std::move(record));
     }
     return table;
 }

@@ -6,6 +6,7 @@
 
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/store/durable_session.h"
+#include "engine/sessions/store/index_queue.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::sessions {
@@ -19,6 +20,10 @@ protected:
 
     void SetUp() override { ASSERT_TRUE(store.root(true)); }
 
+    void write(IndexRecord record) {
+        tell_index(store, std::move(record));
+        store.index().settle();
+    }
     static IndexEntry entry(std::string workspace, uint64_t updated) {
         IndexEntry made;
         made.workspace = std::move(workspace);
@@ -51,30 +56,30 @@ TEST_F(SessionIndexTest, WritesLinesThatTheWindowReads) {
 }
 
 TEST_F(SessionIndexTest, RemembersWhatHappenedToEach) {
-    ASSERT_TRUE(append_to_index(store, {"a", entry("/1", 1)}));
-    ASSERT_TRUE(append_to_index(store, {"b", entry("/2", 1)}));
-    ASSERT_TRUE(append_to_index(store, {"b", IndexOpened{SessionHost::ask, 9}}));
-    ASSERT_TRUE(append_to_index(store, {"b", entry("/3", 2)}));
-    ASSERT_TRUE(append_to_index(store, {"unknown", IndexOpened{SessionHost::ask, 9}}));
-    ASSERT_TRUE(append_to_index(store, {"a", IndexDeleted{3}}));
-    ASSERT_TRUE(append_to_index(store, {"a", entry("/1", 4)}));  // it never comes back
+    write({"a", entry("/1", 1)});
+    write({"b", entry("/2", 1)});
+    write({"b", IndexOpened{SessionHost::ask, 9}});
+    write({"b", entry("/3", 2)});
+    write({"unknown", IndexOpened{SessionHost::ask, 9}});
+    write({"a", IndexDeleted{3}});
+    write({"a", entry("/1", 4)});  // it never comes back
 
     IndexTable table = load_index(store).value();
     EXPECT_EQ(table.entries().size(), 2u);
     EXPECT_TRUE(table.find("a")->deleted);
     EXPECT_EQ(table.find("b")->workspace, "/3");
     EXPECT_EQ(table.find("b")->opened[1], 9u);
-    EXPECT_TRUE(listed_before(entry("", 2), entry("", 1)));
 }
 
 TEST_F(SessionIndexTest, DropsDamageAndGoesOn) {
-    for (const char* id : {"a", "b", "c"}) ASSERT_TRUE(append_to_index(store, {id, entry("/", 1)}));
+    for (const char* id : {"a", "b", "c"}) write({id, entry("/", 1)});
     std::string text = temp.read(kFile);
     text[text.find("\"b\"") + 1] = 'x';
     temp.write(kFile, text + "{\"op\":\"pu");
-    ASSERT_TRUE(append_to_index(store, {"d", entry("/", 1)}));  // in place of the half line
+    write({"d", entry("/", 1)});  // in place of the half line
     IndexTable table = load_index(store).value();
     EXPECT_EQ(table.entries().size(), 3u);
+    store.index().settle();
     EXPECT_EQ(load_index(store)->bad_lines, 0u);
     EXPECT_NE(load_index(store)->find("d"), nullptr);
 }
@@ -85,9 +90,8 @@ TEST_F(SessionIndexTest, TakesLinesFromManyWritersAndStaysSmall) {
         writers.emplace_back([this, writer] {
             SessionStore own(temp.path());  // as another process has it
             for (int i = 0; i < 200; ++i)
-                ASSERT_TRUE(
-                    append_to_index(own, {"s" + std::to_string(writer),
-                                          entry("/" + std::string(2000, 'x'), static_cast<uint64_t>(i))}));
+                tell_index(own, {"s" + std::to_string(writer),
+                                 entry("/" + std::string(2000, 'x'), static_cast<uint64_t>(i))});
         });
     writers.clear();
     IndexTable table = load_index(store).value();
@@ -105,16 +109,39 @@ TEST_F(SessionIndexTest, FollowsTheLogs) {
     // An entry as an earlier version wrote it, and one whose session is gone.
     IndexEntry old = entry("/old", 1);
     old.opened[2] = 7;
-    ASSERT_TRUE(append_to_index(store, {"a", old}));
-    ASSERT_TRUE(append_to_index(store, {"gone", old}));
+    write({"a", old});
+    write({"gone", old});
 
     IndexTable table = load_index(store).value();
     refresh_index(store, table);
     EXPECT_EQ(table.find("a")->workspace, "/work");
     EXPECT_EQ(table.find("a")->turns, 1u);
     EXPECT_EQ(table.find("a")->opened[2], 7u);
-    EXPECT_EQ(table.find("gone")->workspace, "/old");
+    EXPECT_TRUE(table.find("gone")->deleted);
+    store.index().settle();
     EXPECT_EQ(load_index(store)->find("a")->log_size, temp.read("sessions/v2/a/log.jsonl").size());
+}
+
+// Whoever holds the index's lock may have been stopped: all tries together have one deadline, and what wasn't
+// written is there all the same.
+TEST_F(SessionIndexTest, IsNeverWaitedFor) {
+    constexpr int kSessions = 30;
+    auto shared = std::make_shared<SessionStore>(temp.path());
+    auto run = [&] {
+        const int64_t start = monotonic_ms();
+        for (int i = 0; i < kSessions; ++i) {
+            auto session = DurableSession::create(shared, {.workspace = "/"});
+            EXPECT_TRUE(session->append({TurnStarted{}, Item{"user", "1"}, TurnCommitted{}}));
+        }
+        return monotonic_ms() - start;
+    };
+    const int64_t usual = run();
+    auto lock = FileLock::take(**store.root(), "index.lock", Deadline::in_ms(0));
+    ASSERT_TRUE(lock);
+    EXPECT_LT(run(), 2 * usual + 1500);  // 100 ms each would be 3 s
+    IndexTable table = load_index(store).value();
+    EXPECT_TRUE(refresh_index(store, table).empty());
+    EXPECT_EQ(table.entries().size(), 2u * kSessions);
 }
 
 }  // namespace

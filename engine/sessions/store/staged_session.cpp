@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "base/trace/trace.h"
 #include "engine/sessions/store/index.h"
 
 namespace zelk::sessions {
@@ -46,10 +45,7 @@ Result<void> StagedSession::publish() {
     IndexEntry entry;
     entry.id = id();
     entry.opened[static_cast<size_t>(identity_.host)] = now_;
-    auto fresh = entry_from_log(*store_, entry);
-    auto written =
-        fresh ? append_to_index(*store_, {entry.id, *std::move(fresh)}) : std::unexpected(fresh.error());
-    if (!written) trace("session", "{}: not in the index: {}", entry.id, written.error().name);
+    if (auto fresh = entry_from_log(*store_, entry)) tell_index(*store_, {entry.id, *std::move(fresh)});
     return {};
 }
 

@@ -9,6 +9,7 @@
 #include "base/trace/trace.h"
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/store/index.h"
+#include "engine/sessions/store/index_queue.h"
 #include "engine/sessions/store/log_end.h"
 
 namespace zelk::sessions {
@@ -21,6 +22,10 @@ Error not_found_or(const Error& error) {
 }
 
 }  // namespace
+
+SessionStore::SessionStore(std::string home)
+    : home_(std::move(home)), path_(home_ + "/sessions/v2"), index_(std::make_unique<IndexQueue>(*this)) {}
+SessionStore::~SessionStore() = default;
 
 std::shared_ptr<SessionStore> SessionStore::of_home() {
     static std::mutex mutex;
@@ -45,8 +50,9 @@ Result<Folder> SessionStore::session(std::string_view id) {
     if (!is_session_id(id)) return fail("NotFound");
     const Folder* sessions = TRY(root());
     auto folder = sessions->folder(id);
-    if (!folder) return std::unexpected(not_found_or(folder.error()));
-    return folder;
+    if (folder) return folder;
+    return folder.error() == "FileNotFound" ? fail("NotFound")
+                                            : std::unexpected(part_error("its folder", folder.error()));
 }
 
 Result<Folder> SessionStore::live_folder(std::string_view kind, std::string_view id, bool create) {
@@ -76,9 +82,7 @@ bool is_session_id(std::string_view text) {
 Result<StoredLog> open_log(SessionStore& store, std::string_view id) {
     auto folder = TRY(store.session(id));
     auto file = folder.file("log.jsonl", O_RDONLY);
-    if (!file)
-        return std::unexpected(file.error() == "FileNotFound" ? Error{"Corrupt", {}}
-                                                              : store_error(file.error()));
+    if (!file) return std::unexpected(part_error("log.jsonl", file.error()));
     struct stat status{};
     if (::fstat(file->get(), &status) != 0) return fail("Io");
     const auto size = static_cast<uint64_t>(status.st_size);
@@ -96,6 +100,17 @@ Error store_error(const Error& error) {
         if (error == refused) return {"AccessDenied", std::string(error.name)};
     if (error == "DiskQuota") return {"NoSpaceLeft", {}};
     return {"Io", std::string(error.name)};
+}
+
+bool lacks_room(const Error& error) { return error == "NoSpaceLeft" || error == "FileTooBig"; }
+
+Error part_error(std::string_view part, const Error& error) {
+    const std::string what(part);
+    if (error == "FileNotFound") return {"Corrupt", what + " is missing"};
+    if (error == "IsDir" || error == "DurablePathUnsafe") return {"DurablePathUnsafe", what + " is no file"};
+    if (error == "SymLinkLoop" || error == "NotDir")
+        return {"DurablePathUnsafe", what + " can't be opened (" + std::string(error.name) + ")"};
+    return store_error(error);
 }
 
 Result<void> delete_session(SessionStore& store, std::string_view id) {
@@ -116,7 +131,8 @@ Result<void> delete_session(SessionStore& store, std::string_view id) {
         return {};
     }();
     if (!moved) return std::unexpected(store_error(moved.error()));
-    return note_deleted(store, id);
+    note_deleted(store, id);
+    return {};
 }
 
 }  // namespace zelk::sessions

@@ -1,5 +1,4 @@
 #pragma once
-#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -10,13 +9,16 @@
 
 namespace zelk::sessions {
 
+class IndexQueue;
+
 // The folder of all sessions, sessions/v2 in Zelk's own:
 //     index.jsonl  index.lock          what the lists show, a cache of the logs (store/index.h)
 //     <id>/log.jsonl  lock  blobs/     one session; who writes it holds `lock`
 //     .tmp/<id>  .trash/<id>           one that is being made, or taken away
 class SessionStore {
 public:
-    explicit SessionStore(std::string home) : home_(std::move(home)), path_(home_ + "/sessions/v2") {}
+    explicit SessionStore(std::string home);
+    ~SessionStore();
     static std::shared_ptr<SessionStore> of_home();  // one for the process, in state_folder()
 
     const std::string& path() const { return path_; }
@@ -28,13 +30,13 @@ public:
     Result<Folder> live_folder(std::string_view kind, std::string_view id, bool create);
     void remove_live_folders(std::string_view id);
 
-    std::atomic<bool> index_stuck{};     // somebody kept its lock the last time
-    std::atomic<uint64_t> index_size{};  // of the index when it held nothing but what counts, more or less
+    IndexQueue& index() { return *index_; }  // what it is told
 
 private:
     std::string home_, path_;
     std::mutex mutex_;
     Folder root_;
+    std::unique_ptr<IndexQueue> index_;  // the last: it works until it goes
 };
 
 bool is_session_id(std::string_view text);
@@ -51,6 +53,13 @@ Result<StoredLog> open_log(SessionStore& store, std::string_view id);  // NotFou
 // Whatever went wrong below, in the names that the store answers: AccessDenied, NoSpaceLeft,
 // ReadOnlyFileSystem, FileTooBig, OutOfMemory, or Io.
 Error store_error(const Error& error);
+
+// Of a disk that is full, or a file that may grow no more: tried again later, the same may work.
+bool lacks_room(const Error& error);
+
+// Why a part of a stored session ("its folder", "log.jsonl") can't be opened. What is missing or no file at
+// all is said in a sentence's second half: Corrupt and DurablePathUnsafe.
+Error part_error(std::string_view part, const Error& error);
 
 // Takes a session away, from the index too. One that is in use stays: Busy.
 Result<void> delete_session(SessionStore& store, std::string_view id);
