@@ -242,6 +242,34 @@ TEST_F(DamageTest, RecoveryNamesWhatIsMissingAndTrustsNoOldRules) {
     EXPECT_FALSE(home_.read("state/sessions/v2/" + copy->id + "/log.jsonl").contains("\"old\""));
 }
 
+TEST_F(DamageTest, RecoveryBringsChildrenAlong) {
+    const std::string kid = "kid";
+    {
+        auto child = OpenSession::create_or_open(
+            {.id = kid, .workspace = "/project", .parent = id_, .host = Surface::subagent});
+        ASSERT_TRUE(child);
+        ASSERT_TRUE((*child)->begin_turn({.text = "the child's work"}, false));
+    }
+    ASSERT_TRUE(session_->note_child({.id = kid, .work_id = "w", .spawn_data = "{}"}));
+    ASSERT_TRUE(session_->note_child({.id = kid, .work_id = "w", .outcome = "ok"}));
+    ASSERT_TRUE(session_->close());
+    std::string log = read_log();
+    log[synced_ / 2] ^= 1;
+    write_log(log);
+    auto copy = recover_session(*SessionStore::of_home(), id_, "/");
+    ASSERT_TRUE(copy) << copy.error().name;
+    auto session = OpenSession::create_or_open({.kind = SessionSelector::Kind::by_id, .id = copy->id});
+    ASSERT_TRUE(session);
+    const auto children = (*session)->load()->children;
+    ASSERT_EQ(children.size(), 1u);
+    EXPECT_NE(children[0].id, kid);
+    EXPECT_EQ(children[0].outcome, "ok");
+    auto child = OpenSession::create_or_open(
+        {.kind = SessionSelector::Kind::by_id, .id = children[0].id, .parent = copy->id});
+    ASSERT_TRUE(child) << child.error().name;
+    EXPECT_EQ(std::get<Turn>(*(*child)->load()->history.front()).user.text, "the child's work");
+}
+
 TEST_F(DamageTest, ALostPictureCostsThatPicture) {
     ASSERT_TRUE(session_->close());
     const std::string blob = home_ / folder() + "/blobs/" + sha256_hex("pixels");
@@ -285,7 +313,7 @@ TEST_F(DamageTest, TheIndexIsOnlyACache) {
     ASSERT_TRUE(page);
     EXPECT_EQ(page->entries.size(), 0u);
     EXPECT_EQ(page->skipped_invalid, 1u);
-    EXPECT_EQ(latest_session(*SessionStore::of_home(), "/project").error(), "NoSavedSessions");
+    EXPECT_EQ(latest_session(*SessionStore::of_home(), "/project").error(), "NoReadableSessions");
 }
 
 }  // namespace

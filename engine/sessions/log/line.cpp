@@ -8,6 +8,7 @@
 #include <charconv>
 #include <concepts>
 #include <cstring>
+#include <utility>
 
 #include "base/crypto/hash.h"
 
@@ -18,19 +19,6 @@ constexpr std::string_view kOpening = R"({"v":)";
 constexpr std::string_view kClosing = R"(,"crc":")";  // 8 digits, a quote, a brace and a line feed follow
 constexpr size_t kClosingBytes = 19;
 constexpr size_t kPiece = 256 << 10;
-
-// Reads until the buffer is full or the file ends.
-Result<size_t> read_at(int file, char* buffer, size_t size, uint64_t offset) {
-    size_t done = 0;
-    while (done < size) {
-        ssize_t got = ::pread(file, buffer + done, size - done, static_cast<off_t>(offset + done));
-        if (got < 0 && errno == EINTR) continue;
-        if (got < 0) return fail_errno(errno);
-        if (got == 0) break;
-        done += static_cast<size_t>(got);
-    }
-    return done;
-}
 
 bool take(std::string_view& text, std::string_view start) {
     if (!text.starts_with(start)) return false;
@@ -95,6 +83,27 @@ Result<LogLine> read_header(std::string_view body) {
     return line;
 }
 
+Result<size_t> read_at(int file, char* buffer, size_t size, uint64_t offset, BadSectors bad) {
+    constexpr size_t kSector = 4096;
+    size_t done = 0, most = size;
+    while (done < size) {
+        const uint64_t at = offset + done;
+        const size_t to_next = std::min(size - done, kSector - at % kSector);
+        ssize_t got = ::pread(file, buffer + done, std::min(size - done, most), static_cast<off_t>(at));
+        if (got < 0 && errno == EINTR) continue;
+        if (got < 0 && errno == EIO && bad == BadSectors::zeros) {
+            if (std::exchange(most, to_next) > to_next) continue;
+            std::fill_n(buffer + done, to_next, '\0');
+            got = static_cast<ssize_t>(to_next);
+        }
+        if (got < 0) return fail_errno(errno);
+        if (got == 0) break;
+        done += static_cast<size_t>(got);
+        if (most < size) most = kSector;
+    }
+    return done;
+}
+
 Result<uint64_t> last_line_end(int file, uint64_t size) {
     char piece[4096];
     for (uint64_t start = size; start > 0;) {
@@ -109,8 +118,9 @@ Result<uint64_t> last_line_end(int file, uint64_t size) {
     return 0;
 }
 
-LogReader::LogReader(int file, uint64_t start, uint64_t limit, std::optional<uint64_t> first_seq)
-    : file_(file), offset_(start), limit_(limit), expected_(first_seq) {}
+LogReader::LogReader(int file, uint64_t start, uint64_t limit, std::optional<uint64_t> first_seq,
+                     BadSectors bad)
+    : file_(file), offset_(start), limit_(limit), expected_(first_seq), bad_(bad) {}
 
 // Makes room and reads the next piece; false at the limit or the file's end.
 Result<bool> LogReader::fill() {
@@ -122,7 +132,7 @@ Result<bool> LogReader::fill() {
     size_t wanted = std::min<uint64_t>(kPiece, limit_ - std::min(limit_, offset_ + end_));
     if (wanted == 0) return false;
     if (buffer_.size() < end_ + wanted) buffer_.resize(std::max(end_ + wanted, 2 * buffer_.size()));
-    size_t got = TRY(read_at(file_, buffer_.data() + end_, wanted, offset_ + end_));
+    size_t got = TRY(read_at(file_, buffer_.data() + end_, wanted, offset_ + end_, bad_));
     end_ += got;
     return got > 0;
 }

@@ -27,6 +27,12 @@ Result<void> finish_line(std::string& out, size_t start);
 Result<std::string_view> check_line(std::string_view line);
 Result<LogLine> read_header(std::string_view body);
 
+// For who saves what is left: sectors that the disk can't read count as zeros, and so as damage.
+enum class BadSectors { fail, zeros };
+// Reads until the buffer is full or the file ends.
+Result<size_t> read_at(int file, char* buffer, size_t size, uint64_t offset,
+                       BadSectors bad = BadSectors::fail);
+
 // Where the last whole line in the file's first `size` bytes ends: 0 when there is none, Corrupt when what
 // follows is too long to be a torn line.
 Result<uint64_t> last_line_end(int file, uint64_t size);
@@ -35,7 +41,8 @@ Result<uint64_t> last_line_end(int file, uint64_t size);
 // end; a damaged line or a gap in the numbers before it is Corrupt, and stopped_at() says where.
 class LogReader {
 public:
-    LogReader(int file, uint64_t start, uint64_t limit, std::optional<uint64_t> first_seq = {});
+    LogReader(int file, uint64_t start, uint64_t limit, std::optional<uint64_t> first_seq = {},
+              BadSectors bad = BadSectors::fail);
 
     // The next line, good until the next call, or nothing at the end.
     Result<std::optional<LogLine>> next();
@@ -54,6 +61,7 @@ private:
     size_t begin_ = 0, end_ = 0;  // what of the buffer is read and not handed out
     uint64_t offset_, limit_;     // offset_: of buffer_[begin_] in the file
     std::optional<uint64_t> expected_;
+    BadSectors bad_;
     uint64_t stopped_at_ = 0;
 };
 

@@ -1,6 +1,9 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 #include <unistd.h>
+
+#include <algorithm>
 
 #include "base/files/file.h"
 #include "engine/sessions/log/line.h"
@@ -89,6 +92,39 @@ TEST_F(LogTest, ReadsBothWaysUpToTheDamage) {
     }
     EXPECT_EQ(backward(a + c), "3 Corrupt");
     EXPECT_EQ(backward(a + "{"), "Corrupt");
+}
+
+// A process's memory is a file with holes that can't be read, as a disk with bad sectors is.
+TEST_F(LogTest, GoesOnBehindBadSectors) {
+    constexpr size_t kSector = 4096;
+    std::string text;
+    for (uint64_t seq = 1; seq <= 40; ++seq)
+        text += line_of(Item{"note", '"' + std::string(900, 'x') + '"'}, seq);
+    const size_t size = (text.size() / kSector + 1) * kSector;
+    void* memory = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    ASSERT_NE(memory, MAP_FAILED);
+    std::ranges::copy(text, static_cast<char*>(memory));
+    ASSERT_EQ(::munmap(static_cast<char*>(memory) + 3 * kSector, 2 * kSector), 0);
+    Fd disk(::open("/proc/self/mem", O_RDONLY));
+    const auto start = reinterpret_cast<uint64_t>(memory);
+
+    LogReader strict(disk.get(), start, start + text.size(), 1);
+    EXPECT_EQ(strict.next().error(), "InputOutput");
+    LogReader reader(disk.get(), start, start + text.size(), 1, BadSectors::zeros);
+    std::vector<uint64_t> read;
+    for (;;) {
+        auto line = reader.next();
+        if (line && *line)
+            read.push_back((*line)->seq);
+        else if (!reader.skip_damage().value())
+            break;
+    }
+    EXPECT_EQ(read.front(), 1u);
+    EXPECT_EQ(read.back(), 40u);
+    const size_t line_size = text.size() / 40, lost = 2 * kSector / line_size + 2;
+    EXPECT_GE(read.size(), 40 - lost);
+    ::munmap(memory, 3 * kSector);
+    ::munmap(static_cast<char*>(memory) + 5 * kSector, size - 5 * kSector);
 }
 
 TEST_F(LogTest, RefusesLinesThatNoWriterWrote) {

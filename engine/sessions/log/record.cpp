@@ -283,6 +283,13 @@ std::string_view word(InterruptReason reason) { return kInterruptWords[reason]; 
 std::string_view word(ChildOutcome outcome) { return kChildOutcomeWords[outcome]; }
 std::string_view word(SessionSettingKey key) { return kSettingWords[key]; }
 
+std::span<const std::string> blobs_of(const Record& record) {
+    if (auto* item = std::get_if<Item>(&record)) return item->blobs;
+    if (auto* setting = std::get_if<SettingChanged>(&record)) return setting->blobs;
+    if (auto* input = std::get_if<InputAccepted>(&record)) return input->blobs;
+    return {};
+}
+
 std::string_view kind_word(const Record& record) { return kKinds[record.index()]; }
 
 Result<std::optional<Record>> read_record(std::string_view kind, std::string_view members) {

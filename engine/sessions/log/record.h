@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -115,6 +116,7 @@ using Record = std::variant<SessionCreated, TurnStarted, Item, Compacted, TurnCo
                             InputDelivered, InputWithdrawn, TurnCancelling>;
 
 std::string_view kind_word(const Record& record);  // "session_created"…
+std::span<const std::string> blobs_of(const Record& record);
 
 // The record of a line: its kind and its members as they stand after the header (log/line.h). A kind from a
 // later version answers nothing; members that don't fit are BadBody.

@@ -30,6 +30,9 @@ class Rescue {
 public:
     Rescue(NewLines& lines, bool with_permissions) : lines_(lines), with_permissions_(with_permissions) {}
 
+    // Of the session itself, not of one that it was forked from.
+    const std::vector<ChildState>& children() const { return children_.children; }
+
     void gap(uint64_t lines) {
         gap_ = true;
         rules_sure_ = false;
@@ -42,6 +45,8 @@ public:
             origin = *created;
             return {};
         }
+        if (std::holds_alternative<ChildSpawned>(record) || std::holds_alternative<ChildFinished>(record))
+            apply(children_, record, line.seq, 0, taken_over());
         if (auto* snapshot = std::get_if<Snapshot>(&record)) return this->snapshot(line, *snapshot);
         if (auto* setting = std::get_if<SettingChanged>(&record);
             setting && setting->key == SessionSettingKey::permissions) {
@@ -107,9 +112,15 @@ private:
         return lines_.add(TurnCommitted{turn}, before.ts, before.version);
     }
 
-    // It also knows the settings whose own lines are gone.
+    uint64_t taken_over() const { return origin && origin->forked_from ? origin->forked_from->seq : 0; }
+
+    // It also knows the settings and children whose own lines are gone.
     Result<void> snapshot(const LogLine& line, const Snapshot& old) {
         if (auto stored = read_state(old.state_json)) {
+            for (ChildState& child : stored->state.children)
+                if (line.seq > taken_over() && std::ranges::find(children_.children, child.id,
+                                                                 &ChildState::id) == children_.children.end())
+                    children_.children.push_back(std::move(child));
             for (size_t i = 0; i < kSettingCount; ++i) {
                 const auto key = static_cast<SessionSettingKey>(i);
                 const auto& value = stored->state.settings[i];
@@ -125,6 +136,7 @@ private:
     }
 
     NewLines& lines_;
+    SessionState children_;
     const bool with_permissions_;
     bool gap_ = false, rules_sure_ = true;
     uint64_t doubtful_input_ = 0;
@@ -141,8 +153,7 @@ Result<DamagedSession> open_damaged(SessionStore& store, std::string_view id) {
     DamagedSession source;
     source.folder = TRY(store.session(id));
     auto log = source.folder.file("log.jsonl", O_RDONLY);
-    if (!log)
-        return log.error() == "FileNotFound" ? fail("Corrupt") : std::unexpected(store_error(log.error()));
+    if (!log) return std::unexpected(part_error("log.jsonl", log.error()));
     source.log = *std::move(log);
     struct stat status{};
     if (::fstat(source.log.get(), &status) != 0) return std::unexpected(store_error(error_from_errno(errno)));
@@ -157,12 +168,11 @@ Result<uint64_t> lines_lost_behind(const DamagedSession& source, uint64_t end) {
     uint64_t lines = 0;
     while (end < source.size) {
         const size_t size = std::min<uint64_t>(piece.size(), source.size - end);
-        ssize_t got = ::pread(source.log.get(), piece.data(), size, static_cast<off_t>(end));
-        if (got < 0 && errno == EINTR) continue;
-        if (got <= 0) return got < 0 ? fail_errno(errno) : fail("Io");
+        const size_t got = TRY(read_at(source.log.get(), piece.data(), size, end, BadSectors::zeros));
+        if (got == 0) return fail("Io");
         lines += static_cast<uint64_t>(std::count(piece.data(), piece.data() + got, '\n'));
-        end += static_cast<uint64_t>(got);
-        if (end == source.size && piece[static_cast<size_t>(got) - 1] == '\0') ++lines;
+        end += got;
+        if (end == source.size && piece[got - 1] == '\0') ++lines;
     }
     return lines;
 }
@@ -171,7 +181,7 @@ Result<uint64_t> lines_lost_behind(const DamagedSession& source, uint64_t end) {
 Result<void> read_all_left(const DamagedSession& source, Rescue& rescue, uint64_t now,
                            const std::function<Result<void>(const Record*)>& taken) {
     constexpr uint32_t kNewestVersion = 2;
-    LogReader reader(source.log.get(), 0, source.size, 1);
+    LogReader reader(source.log.get(), 0, source.size, 1, BadSectors::zeros);
     uint64_t next = 1, end = 0;
     for (;;) {
         auto read = reader.next();
@@ -221,14 +231,11 @@ public:
     explicit BlobCheck(const Folder& blobs) : blobs_(blobs) {}
 
     void check(const Record& record, uint64_t turn, std::vector<Loss>& losses) {
-        const std::vector<std::string>* names = nullptr;
         std::string type;
-        if (auto* item = std::get_if<Item>(&record)) names = &item->blobs, type = item->type;
-        if (auto* setting = std::get_if<SettingChanged>(&record))
-            names = &setting->blobs, type = word(setting->key);
-        if (auto* input = std::get_if<InputAccepted>(&record)) names = &input->blobs, type = "user";
-        if (!names) return;
-        for (const std::string& name : *names) {
+        if (auto* item = std::get_if<Item>(&record)) type = item->type;
+        if (auto* setting = std::get_if<SettingChanged>(&record)) type = word(setting->key);
+        if (std::holds_alternative<InputAccepted>(record)) type = "user";
+        for (const std::string& name : blobs_of(record)) {
             if (!seen_.insert(name).second) continue;
             const std::string_view problem = problem_of(blobs_, name);
             if (problem.empty()) continue;
@@ -266,12 +273,33 @@ bool copy_live_files(SessionStore& store, std::string_view from, const std::stri
     return whole;
 }
 
-}  // namespace
+class Recovery {
+public:
+    Recovery(SessionStore& store, std::string_view workspace) : store_(store), workspace_(workspace) {}
+    ~Recovery() {
+        for (const std::string& id : made_) {
+            (void)delete_session(store_, id);
+            store_.remove_live_folders(id);
+        }
+    }
+    void keep() { made_.clear(); }
 
-Result<RecoveredSession> recover_session(SessionStore& store, std::string_view id,
-                                         std::string_view workspace) {
-    const uint64_t now = static_cast<uint64_t>(wall_ms());
-    const DamagedSession source = TRY(open_damaged(store, id));
+    // `parent`: of a child's session, the new one's id.
+    Result<RecoveredSession> copy(const std::string& id, const std::optional<std::string>& parent);
+
+private:
+    Result<void> copy_children(StagedSession& copy, const std::vector<ChildState>& children);
+
+    SessionStore& store_;
+    const std::string workspace_;
+    const uint64_t now_ = static_cast<uint64_t>(wall_ms());
+    std::set<std::string> seen_;
+    std::vector<std::string> made_;  // and published
+};
+
+Result<RecoveredSession> Recovery::copy(const std::string& id, const std::optional<std::string>& parent) {
+    if (!seen_.insert(id).second) return fail("Corrupt");
+    const DamagedSession source = TRY(open_damaged(store_, id));
 
     // Read once to learn what the first line must say: who this was, and how many lines come from there.
     struct Found {
@@ -284,7 +312,7 @@ Result<RecoveredSession> recover_session(SessionStore& store, std::string_view i
         lines.state.last_seq = 1;
         lines.fork_seq = UINT64_MAX;
         Rescue rescue(lines, with_permissions);
-        TRY(read_all_left(source, rescue, now, [&](const Record*) -> Result<void> {
+        TRY(read_all_left(source, rescue, now_, [&](const Record*) -> Result<void> {
             lines.offset += lines.text.size();
             lines.text.clear();
             return {};
@@ -296,31 +324,63 @@ Result<RecoveredSession> recover_session(SessionStore& store, std::string_view i
     const bool with_permissions = !found.rules_in_doubt;
     if (!with_permissions) found = TRY(look(false));
 
-    SessionCreated identity{.id = random_id(), .workspace = std::string(workspace)};
+    SessionCreated identity{.id = random_id(), .workspace = workspace_, .parent = parent};
+    if (parent) {
+        identity.role = SessionRole::child;
+        identity.host = SessionHost::child;
+    }
     if (found.origin) {
         identity.workspace = found.origin->workspace;
-        if (found.origin->role == SessionRole::root) identity.host = found.origin->host;
-    } else if (auto index = load_index(store); index && index->find(id)) {
+        if (!parent && found.origin->role == SessionRole::root) identity.host = found.origin->host;
+    } else if (auto index = load_index(store_); index && index->find(id)) {
         identity.workspace = index->find(id)->workspace;
     }
-    identity.forked_from = ForkOrigin{std::string(id), found.lines};
+    identity.forked_from = ForkOrigin{id, found.lines};
 
-    auto copy = TRY(StagedSession::begin(store, identity, now, source.blobs));
+    auto copy = TRY(StagedSession::begin(store_, identity, now_, source.blobs));
     Rescue rescue(copy.lines(), with_permissions);
     BlobCheck blobs(source.blobs);
-    TRY(read_all_left(source, rescue, now, [&](const Record* record) {
+    TRY(read_all_left(source, rescue, now_, [&](const Record* record) {
         if (record) blobs.check(*record, rescue.turn_now(), rescue.losses);
         return copy.write();
     }));
     RecoveredSession recovered{.id = copy.id(),
                                .turns = rescue.state().ended_turns(),
                                .permissions_dropped = !with_permissions,
-                               .live_files_copied = copy_live_files(store, id, copy.id()),
+                               .live_files_copied = copy_live_files(store_, id, copy.id()),
                                .losses = std::move(rescue.losses)};
+    TRY(copy_children(copy, rescue.children()));
     if (auto published = copy.publish(); !published) {
-        store.remove_live_folders(copy.id());
+        store_.remove_live_folders(copy.id());
         return std::unexpected(published.error());
     }
+    made_.push_back(recovered.id);
+    return recovered;
+}
+
+Result<void> Recovery::copy_children(StagedSession& copy, const std::vector<ChildState>& children) {
+    for (const ChildState& child : children) {
+        auto made = this->copy(child.id, copy.id());
+        if (!made && lacks_room(made.error())) return std::unexpected(made.error());
+        if (!made) {
+            trace("session", "child {} stays behind: {}", child.id, made.error().name);
+            continue;
+        }
+        TRY(copy.add(ChildSpawned{made->id, child.work_id, child.spawn_json}, now_));
+        TRY(copy.add(ChildFinished{made->id, child.work_id, child.outcome.value_or(ChildOutcome::interrupted),
+                                   child.finish_json},
+                     now_));
+    }
+    return copy.state().closed ? Result<void>() : copy.add(Closed{}, now_);
+}
+
+}  // namespace
+
+Result<RecoveredSession> recover_session(SessionStore& store, std::string_view id,
+                                         std::string_view workspace) {
+    Recovery recovery(store, workspace);
+    auto recovered = TRY(recovery.copy(std::string(id), std::nullopt));
+    recovery.keep();
     return recovered;
 }
 

@@ -65,12 +65,12 @@ Result<ReopenedFiles> reopen_files(SessionStore& store, const ReopenRequest& req
     TRY(check_request(request));
     auto folder = TRY(store.session(request.id));
     auto lock = FileLock::take(folder, "lock", Deadline::in_ms(request.lock_wait_ms));
-    if (!lock) return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(store_error(lock.error()));
+    if (!lock)
+        return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(part_error("lock", lock.error()));
     if (!still_there(store, request.id, folder)) return fail("NotFound");
 
     auto log = folder.file("log.jsonl", O_RDWR);
-    if (!log)
-        return log.error() == "FileNotFound" ? fail("Corrupt") : std::unexpected(store_error(log.error()));
+    if (!log) return std::unexpected(part_error("log.jsonl", log.error()));
     struct stat status{};
     if (::fstat(log->get(), &status) != 0) return std::unexpected(store_error(error_from_errno(errno)));
     const uint64_t size = static_cast<uint64_t>(status.st_size);
