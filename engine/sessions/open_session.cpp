@@ -1,6 +1,7 @@
 #include "engine/sessions/open_session.h"
 
 #include <algorithm>
+#include <deque>
 #include <mutex>
 
 #include "base/files/file.h"
@@ -9,6 +10,7 @@
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
 #include "base/trace/trace.h"
+#include "engine/sessions/list/diagnosis.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/history.h"
 #include "engine/sessions/load/rebuild.h"
@@ -32,18 +34,21 @@ std::optional<std::string> text_or_none(const std::string& text) {
     return text.empty() ? std::nullopt : std::optional(text);
 }
 
-// What the front ends tell people.
-Error opening_error(const Error& error) {
+// As the front ends know it, with what they tell people.
+Error opening_error(std::string_view id, const Error& error) {
     constexpr std::pair<std::string_view, std::string_view> kNames[] = {
         {"Busy", "SessionBusy"},
         {"ChildSession", "OneOffSessionNotResumable"},
         {"Corrupt", "InvalidSessionFormat"},
         {"BadBody", "InvalidSessionFormat"},
+        {"InvalidConversationFrame", "InvalidSessionFormat"},
         {"UnsupportedVersion", "UnsupportedSessionFormat"},
         {"NotFound", "SessionNotFound"}};
+    std::string text = unopenable_text(id, error);
+    if (text.empty()) text = error.text;
     for (auto& [from, to] : kNames)
-        if (error == from) return {to, error.text};
-    return error;
+        if (error == from) return {to, std::move(text)};
+    return {error.name, std::move(text)};
 }
 
 std::string string_setting(const SessionState& state, SessionSettingKey key) {
@@ -143,12 +148,38 @@ private:
         return history;
     }
 
+    Result<void> end(const Turn& turn) {
+        std::vector<Record> beside;
+        if (!session_->setting(SessionSettingKey::title)) {
+            History first = {std::make_shared<const HistoryEntry>(Turn{.user = turn.user})};
+            if (auto shown = title_from(first); shown.title != "Untitled session")
+                beside.push_back(
+                    SettingChanged{.key = SessionSettingKey::title,
+                                   .json = json::quoted(shown.title, json::Writer::Style::store)});
+        }
+        return recorder_.end(turn, std::move(beside));
+    }
+    StoredHistory::Place place() const {
+        return {recorder_.first_number(), recorder_.gone().steps, recorder_.gone().steering};
+    }
+
+    // The turns that found no room on the disk, in their order, before anything else is written.
+    Result<void> write_waiting() {
+        while (!waiting_.empty()) {
+            TRY(end(waiting_.front()));
+            turns_[turns_.size() - waiting_.size()] = place();
+            waiting_.pop_front();
+        }
+        return {};
+    }
+
     const std::unique_ptr<DurableSession> session_;
     std::mutex accepting_;  // inputs get their numbers in order
     std::mutex mutex_;      // of all below: one writer at a time
     TurnRecorder recorder_;
     std::vector<StoredHistory::Place> turns_;  // the history as its owner has it
     std::optional<BrokenOffTurn> broken_off_;
+    std::deque<Turn> waiting_;  // the last of `turns_`
 };
 
 }  // namespace
@@ -174,9 +205,8 @@ Result<std::unique_ptr<OpenSession>> OpenSession::create_or_open(const SessionSe
     if (selector.kind == continue_last) id = TRY(session_to_continue(*store, selector.workspace, host));
     auto session = DurableSession::reopen(
         store, {.id = id, .workspace = selector.workspace, .parent = text_or_none(selector.parent)});
-    if (!session) return std::unexpected(opening_error(session.error()));
-    if (auto noted = note_opened(*store, id, host); !noted)
-        trace("session", "{}: not noted as opened: {}", id, noted.error().name);
+    if (!session) return std::unexpected(opening_error(id, session.error()));
+    note_opened(*store, id, host);
     return opened(std::move(*session));
 }
 
@@ -200,7 +230,7 @@ Result<LoadedSession> LoggedSession::load() {
                                    child.spawn_json.value_or(""), child.finish_json.value_or("")});
 
     auto read = load_conversation();
-    if (!read) return std::unexpected(opening_error(read.error()));
+    if (!read) return std::unexpected(opening_error(id(), read.error()));
     StoredHistory conversation = *std::move(read);
     loaded.history = std::move(conversation.entries);
     loaded.broken_off = conversation.broken_off;
@@ -237,6 +267,7 @@ Result<History> LoggedSession::load_all_turns() {
 
 Result<uint64_t> LoggedSession::begin_turn(const UserContent& prompt, bool extends, const Cancel&) {
     std::lock_guard lock(mutex_);
+    TRY(write_waiting());
     if (extends && !broken_off_) TRY(load_conversation());
     auto before = std::exchange(broken_off_, {});
     extends = extends && before && before->prompt == prompt.text;
@@ -247,22 +278,19 @@ Result<uint64_t> LoggedSession::begin_turn(const UserContent& prompt, bool exten
 
 Result<void> LoggedSession::record(const Turn& so_far, const TurnRoute&, const Cancel&) {
     std::lock_guard lock(mutex_);
+    TRY(write_waiting());
     return recorder_.record(so_far);
 }
 
 Result<void> LoggedSession::end_turn(const Turn& turn) {
     std::lock_guard lock(mutex_);
-    std::vector<Record> beside;
-    if (!session_->setting(SessionSettingKey::title)) {
-        History first = {std::make_shared<const HistoryEntry>(Turn{.user = turn.user})};
-        if (auto shown = title_from(first); shown.title != "Untitled session")
-            beside.push_back(SettingChanged{.key = SessionSettingKey::title,
-                                            .json = json::quoted(shown.title, json::Writer::Style::store)});
-    }
-    auto ended = recorder_.end(turn, std::move(beside));
-    auto gone = recorder_.gone();
-    turns_.push_back({recorder_.first_number(), gone.steps, gone.steering});
-    return ended;
+    auto ended = write_waiting();
+    if (ended) ended = end(turn);
+    turns_.push_back(place());
+    if (ended || !lacks_room(ended.error())) return ended;
+    const bool told = !waiting_.empty();
+    waiting_.push_back(turn);
+    return told ? Result<void>() : ended;
 }
 
 Result<void> LoggedSession::note(std::string_view type, std::string_view json) {
@@ -273,6 +301,7 @@ Result<void> LoggedSession::note(std::string_view type, std::string_view json) {
 Result<void> LoggedSession::compact(const CompactedSummary& summary, size_t keep_turn, size_t keep_steps,
                                     size_t keep_steering) {
     std::lock_guard lock(mutex_);
+    TRY(write_waiting());
     auto& turns = turns_;
     TurnRecorder& recorder = recorder_;
     CompactionRecord record{.summary = summary.summary,
@@ -400,6 +429,11 @@ Result<Fd> LoggedSession::open_output(std::string_view handle) {
     return file || file.error() != "NotFound" ? std::move(file) : fail("ResultHandleNotFound");
 }
 
-Result<void> LoggedSession::close() { return session_->close(); }
+Result<void> LoggedSession::close() {
+    std::lock_guard lock(mutex_);
+    auto written = write_waiting();
+    auto closed = session_->close();
+    return written ? closed : written;
+}
 
 }  // namespace zelk::sessions

@@ -67,7 +67,9 @@ public:
                                 const Cancel& cancel = Cancel::never()) = 0;
     // One call has ended while others of its step still run.
     virtual Result<void> record_result(const ToolResult&) { return {}; }
-    virtual Result<void> end_turn(const Turn&) = 0;  // the rest; synced on return
+    // The rest; synced on return. The first turn that finds no room on the disk says so; it and those after
+    // it are kept until there is some.
+    virtual Result<void> end_turn(const Turn&) = 0;
     // A side item of the open turn: turn_yielded, recovery… and turn_cancelling, when the user stops it.
     virtual Result<void> note(std::string_view type, std::string_view json) = 0;
     // The summary stands for what is before the first kept turn: its place among the history's turns, their

@@ -13,6 +13,7 @@
 #include "engine/conversation/image.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/renewal.h"
+#include "engine/sessions/store/store.h"
 #include "engine/tools/mcp/folder_servers.h"
 
 namespace zelk::agent {
@@ -165,7 +166,7 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
             return std::unexpected(std::move(number).error());
         } else {
             trace("agent", "the session goes on unsaved: {}", number.error().name);
-            session.store_failed = true;
+            session.store_failed = !sessions::lacks_room(number.error());
             turn.log.save_error = std::move(number).error();
         }
     }

@@ -526,6 +526,18 @@ TEST_F(TurnTest, AFullDiskEndsNoConversation) {
     EXPECT_EQ(session.dialogue.history.size(), 4u);
     EXPECT_TRUE(ends[0].save_error) << "the person hears of it";
     EXPECT_FALSE(ends[2].save_error) << "but not for ever";
+
+    EXPECT_FALSE(run({{.text = "There is room again."}}).save_error);
+    const std::string id = session.store->id();
+    session.store.reset();
+    auto again =
+        sessions::OpenSession::create_or_open({.kind = sessions::SessionSelector::Kind::by_id, .id = id});
+    ASSERT_TRUE(again);
+    const History saved = (*again)->load()->history;
+    ASSERT_EQ(saved.size(), 5u);
+    for (size_t i = 0; i < saved.size(); ++i)
+        EXPECT_EQ(std::get<Turn>(*saved[i]).assistant.text,
+                  std::get<Turn>(*session.dialogue.history[i]).assistant.text);
 }
 
 }  // namespace

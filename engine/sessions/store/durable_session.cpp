@@ -13,6 +13,7 @@
 #include "engine/sessions/store/append_rules.h"
 #include "engine/sessions/store/blobs.h"
 #include "engine/sessions/store/index.h"
+#include "engine/sessions/store/index_queue.h"
 #include "engine/sessions/store/reopen.h"
 #include "engine/sessions/store/session_files.h"
 
@@ -121,6 +122,10 @@ struct DurableSession::Impl {
         return std::unexpected(error);
     }
 
+    std::unexpected<Error> failed_write(const Error& error) {
+        return lacks_room(error) ? std::unexpected(error) : broken(error);
+    }
+
     Result<uint64_t> append(std::vector<Record> records);
     Result<void> hold(std::vector<Record> records, uint64_t now);
     Result<void> make_folder(std::vector<Record> records, uint64_t now);
@@ -144,13 +149,6 @@ Result<size_t> add_line(std::string& lines, const Record& record, uint32_t versi
     write_members(lines, record);
     TRY(finish_line(lines, start));
     return start;
-}
-
-const std::vector<std::string>* blobs_of(const Record& record) {
-    if (auto* item = std::get_if<Item>(&record)) return &item->blobs;
-    if (auto* setting = std::get_if<SettingChanged>(&record)) return &setting->blobs;
-    if (auto* input = std::get_if<InputAccepted>(&record)) return &input->blobs;
-    return nullptr;
 }
 
 bool shows_activity(const Record& record) {
@@ -183,9 +181,8 @@ Result<uint64_t> DurableSession::Impl::append(std::vector<Record> records) {
             std::vector<std::string> attached;
             attach_loose_blobs(records, attached);
             for (const Record& record : records)
-                if (auto* blobs = blobs_of(record))
-                    for (const std::string& blob : *blobs)
-                        if (!live->has_blob(blob)) return fail("InvalidTransition", "a blob is missing");
+                for (const std::string& blob : blobs_of(record))
+                    if (!live->has_blob(blob)) return fail("InvalidTransition", "a blob is missing");
             TRY(write(records, now));
 
             std::lock_guard held_lock(mutex);
@@ -202,11 +199,10 @@ Result<uint64_t> DurableSession::Impl::append(std::vector<Record> records) {
 // Keeps what may come before the first turn.
 Result<void> DurableSession::Impl::hold(std::vector<Record> records, uint64_t now) {
     for (const Record& record : records) {
-        auto* blobs = blobs_of(record);
         bool aside =
             std::holds_alternative<SettingChanged>(record) || std::holds_alternative<InputAccepted>(record) ||
             std::holds_alternative<InputDelivered>(record) || std::holds_alternative<InputWithdrawn>(record);
-        if (!aside || (blobs && !blobs->empty())) return fail("InvalidTransition", "no turn has started");
+        if (!aside || !blobs_of(record).empty()) return fail("InvalidTransition", "no turn has started");
     }
     std::lock_guard lock(mutex);
     if (state.last_seq == 0) state.last_seq = 1;  // the line that will say who this is
@@ -220,7 +216,7 @@ Result<void> DurableSession::Impl::hold(std::vector<Record> records, uint64_t no
 // The first turn: the folder comes to be with all that was held and this batch in its log.
 Result<void> DurableSession::Impl::make_folder(std::vector<Record> records, uint64_t now) {
     for (const Record& record : records)
-        if (auto* blobs = blobs_of(record); blobs && !blobs->empty()) return fail("InvalidTransition");
+        if (!blobs_of(record).empty()) return fail("InvalidTransition");
     std::vector<std::pair<Record, uint64_t>> all;
     all.emplace_back(identity, now);
     all.insert(all.end(), held.begin(), held.end());
@@ -235,7 +231,7 @@ Result<void> DurableSession::Impl::make_folder(std::vector<Record> records, uint
     auto made = SessionFiles::stage(*store, identity.id);
     auto written = made ? (*made)->append(log) : std::unexpected(made.error());
     if (written) written = (*made)->publish();
-    if (!written) return broken(written.error());
+    if (!written) return failed_write(written.error());
 
     std::lock_guard lock(mutex);
     files = *std::move(made);
@@ -255,7 +251,7 @@ Result<void> DurableSession::Impl::write(const std::vector<Record>& records, uin
         size_t start = TRY(add_line(lines, record, version, ++seq, now));
         offsets.push_back(files->end() + start);
     }
-    if (auto written = files->append(lines); !written) return broken(written.error());
+    if (auto written = files->append(lines); !written) return failed_write(written.error());
 
     {
         std::lock_guard lock(mutex);
@@ -335,8 +331,7 @@ void DurableSession::Impl::publish() {
     auto& entry = std::get<IndexEntry>(record.what);
     entry.log_size = static_cast<uint64_t>(status.st_size);
     entry.log_mtime = modified_ms(status);
-    if (auto written = append_to_index(*store, record); !written)
-        trace("session", "{}: index out of date: {}", identity.id, written.error().name);
+    tell_index(*store, std::move(record));
 }
 
 void DurableSession::Impl::run(Errands now) {
@@ -370,6 +365,7 @@ Result<void> DurableSession::Impl::close() {
     }
     errands.finish();
     publish();
+    store->index().settle();
     std::lock_guard state_lock(mutex);
     phase = Phase::closed;
     files.reset();

@@ -60,8 +60,9 @@ public:
     std::optional<std::string> setting(SessionSettingKey key) const;  // JSON
 
     // Writes the records in one piece, all or none, and answers the last one's number. Turns start, take
-    // items and end once, children are spawned and finish once: anything else is InvalidTransition. After a
-    // failed write the session only answers that failure.
+    // items and end once, children are spawned and finish once: anything else is InvalidTransition. What
+    // found no room on the disk may be tried again; after another failed write, or a failed sync, the session
+    // only answers that failure.
     Result<uint64_t> append(std::vector<Record> records);
     Result<void> sync();
 

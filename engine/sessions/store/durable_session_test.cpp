@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 #include "engine/sessions/store/compaction_records.h"
@@ -306,7 +307,6 @@ TEST_F(DurableSessionTest, KeepsLongContentBesideTheLog) {
     EXPECT_EQ(read_output(blobs, "../log.jsonl").error(), "InvalidHandle");
 }
 
-// A write that fails must leave no half line behind, and the session says so from then on.
 TEST_F(DurableSessionTest, WaitsForFewSyncsAtATurnsEnd) {
     auto session = create("long");
     ASSERT_TRUE(session->append({TurnStarted{}}));
@@ -324,7 +324,8 @@ TEST_F(DurableSessionTest, WaitsForFewSyncsAtATurnsEnd) {
     EXPECT_LT(own_syncs, 10) << "not one for each output";
 }
 
-TEST_F(DurableSessionTest, StopsAtAFullDisk) {
+// A write that fails leaves no half line behind. When there is room again the session goes on.
+TEST_F(DurableSessionTest, WaitsForRoomOnAFullDisk) {
     auto session = create("full");
     ASSERT_TRUE(session->append({TurnStarted{}, Item{"user", "1"}, TurnCommitted{}}));
     const std::string before = temp.read("sessions/v2/full/log.jsonl");
@@ -338,9 +339,31 @@ TEST_F(DurableSessionTest, StopsAtAFullDisk) {
     ::signal(SIGXFSZ, handler);
 
     EXPECT_EQ(temp.read("sessions/v2/full/log.jsonl"), before);
-    EXPECT_EQ(session->append({TurnStarted{}}).error(), "FileTooBig");
-    EXPECT_EQ(session->close().error(), "FileTooBig");
-    EXPECT_EQ(reopen("full").value()->state().committed, 1u);
+    EXPECT_TRUE(session->append({TurnStarted{}, Item{"user", "2"}, TurnCommitted{}}));
+    EXPECT_TRUE(session->close());
+    EXPECT_EQ(reopen("full").value()->state().committed, 2u);
+}
+
+// Thousands of them, one after the other: each is found, and their tables stay small.
+TEST_F(DurableSessionTest, KeepsManyCompactionRecords) {
+    auto session = create("many");
+    ASSERT_TRUE(session->append({TurnStarted{}}));
+    auto blobs = [&](std::string_view digest) { return session->read_blob(digest); };
+    constexpr size_t kMany = 500;
+    for (size_t i = 0; i < kMany; ++i) {
+        const std::string name = "compacted-M" + std::to_string(i);
+        ASSERT_TRUE(put_compaction_records(*session, {{name, name}, {"same", name}}));
+    }
+    const std::string setting = session->setting(SessionSettingKey::compaction_records).value();
+    auto all = list_compaction_records(blobs, setting).value();
+    ASSERT_EQ(all.size(), kMany + 1);
+    EXPECT_EQ(all[0].first, "compacted-M0");
+    EXPECT_EQ(blobs(find_compaction_record(blobs, setting, "same").value()).value(), "compacted-M499");
+    EXPECT_EQ(blobs(find_compaction_record(blobs, setting, "compacted-M7").value()).value(), "compacted-M7");
+    size_t bytes = 0;
+    for (auto& file : std::filesystem::directory_iterator(temp / "sessions/v2/many/blobs"))
+        bytes += file.file_size();
+    EXPECT_LT(bytes, 12 * kMany * 100);  // each whole table would be 50 KB
 }
 
 TEST_F(DurableSessionTest, AddsUpUsage) {

@@ -99,8 +99,8 @@ SessionFiles::SessionFiles(Folder folder, FileLock lock, Fd log, uint64_t end)
 Result<void> SessionFiles::append(std::string_view lines) {
     auto written = write_all_at(log_.get(), lines, end_);
     if (!written) {
-        (void)!::ftruncate(log_.get(), static_cast<off_t>(end_.load()));
-        return std::unexpected(store_error(written.error()));
+        const bool undone = ::ftruncate(log_.get(), static_cast<off_t>(end_.load())) == 0;
+        return undone ? std::unexpected(store_error(written.error())) : fail("Io", "half a line stays");
     }
     end_ += lines.size();
     return {};
