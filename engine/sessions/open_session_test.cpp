@@ -7,7 +7,9 @@
 
 #include "base/crypto/hash.h"
 #include "base/text/utf8.h"
+#include "engine/sessions/load/history.h"
 #include "engine/sessions/log/record.h"
+#include "engine/sessions/log/summary.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::sessions {
@@ -388,6 +390,39 @@ TEST_F(OpenSessionTest, HasTheEndOfALongHistoryAheadOfTheRest) {
     ASSERT_GT(last.size(), 2u);
     ASSERT_LT(last.size(), 8u);
     for (size_t i = 1; i <= last.size(); ++i) EXPECT_EQ(*last[last.size() - i], *all[all.size() - i]);
+}
+
+// The end of a conversation alone is what a reading of all of it ends with.
+TEST_F(OpenSessionTest, ReadsTheLastEntriesAlone) {
+    auto session = open({});
+    const std::string id = session->id();
+    auto run = [&](const Turn& turn, bool extends = false) {
+        ASSERT_TRUE(session->begin_turn(turn.user, extends));
+        ASSERT_TRUE(session->end_turn(turn));
+    };
+    for (const char* prompt : {"a", "b", "c"}) run(plain_turn(prompt, 2));
+    ASSERT_TRUE(session->compact({.summary = "S1", .removed_turns = 2, .compaction_count = 1}, 2, 0, 0));
+    const Turn broken = plain_turn("d", 3);
+    ASSERT_TRUE(session->begin_turn(broken.user, false));
+    ASSERT_TRUE(session->record(first_steps(broken, 2)));
+    session.reset();
+    session = reopen(id);
+    (void)load(*session);
+    run(broken, true);
+    run(plain_turn("e", 1));
+    session.reset();
+
+    const StoredLog log = open_log(*SessionStore::of_home(), id).value();
+    const SessionState state = summarize_log(log.file.get(), log.end)->state;
+    const auto all = load_last_entries(log, state, 100).value().entries;
+    ASSERT_EQ(all.size(), 6u);
+    for (size_t count = 1; count <= all.size(); ++count) {
+        const LastEntries last = load_last_entries(log, state, count).value();
+        ASSERT_EQ(last.entries.size(), count);
+        EXPECT_EQ(last.before, all.size() - count);
+        for (size_t i = 0; i < count; ++i)
+            EXPECT_EQ(last.entries[i].entry, all[all.size() - count + i].entry) << count << " " << i;
+    }
 }
 
 TEST_F(OpenSessionTest, RemembersSettingsInputsAndChildren) {

@@ -20,6 +20,7 @@
 #include "engine/config/words.h"
 #include "engine/conversation/words.h"
 #include "engine/sessions/list/pages.h"
+#include "engine/sessions/load/history.h"
 #include "engine/sessions/load/rebuild.h"
 #include "engine/sessions/log/summary.h"
 #include "engine/sessions/records/turn_json.h"
@@ -58,9 +59,11 @@ std::optional<Request> read_request(const Invocation& invocation) {
 struct Detail {
     std::string id, language;
     int64_t created_ms{}, updated_ms{};
-    History history;  // with a summary wherever a compaction was made
+    History history;    // with a summary wherever a compaction was made
+    uint64_t before{};  // entries that aren't shown
 };
-Result<Detail> read_detail(SessionStore& store, const std::string& id) {
+// `tail`: only so many of the last entries.
+Result<Detail> read_detail(SessionStore& store, const std::string& id, std::optional<size_t> tail) {
     const sessions::StoredLog log = TRY(sessions::open_log(store, id));
     const sessions::LogSummary summary = TRY(sessions::summarize_log(log.file.get(), log.end));
     if (summary.origin.parent) return fail("ChildSession");
@@ -69,14 +72,8 @@ Result<Detail> read_detail(SessionStore& store, const std::string& id) {
                   .updated_ms = static_cast<int64_t>(summary.updated)};
     if (const auto& language = summary.state.setting(sessions::SessionSettingKey::language))
         if (auto text = json::Document::parse(*language)) detail.language = text->root().text();
-    auto blobs = log.folder.folder("blobs");
-    auto blob = [&](std::string_view digest) -> Result<std::string> {
-        if (!blobs) return fail("NotFound");
-        return sessions::read_blob(*blobs, digest);
-    };
-    sessions::LogReader lines(log.file.get(), 0, log.end);
     uint64_t turns = 0, compactions = 0;
-    TRY(sessions::rebuild_conversation(lines, blob, [&](sessions::StoredEntry entry) -> Result<void> {
+    auto take = [&](sessions::StoredEntry entry) -> Result<void> {
         if (auto* compacted = std::get_if<CompactedSummary>(&entry.entry)) {
             compacted->removed_turns = turns;
             compacted->compaction_count = ++compactions;
@@ -85,7 +82,22 @@ Result<Detail> read_detail(SessionStore& store, const std::string& id) {
         }
         detail.history.push_back(std::make_shared<const HistoryEntry>(std::move(entry.entry)));
         return {};
-    }));
+    };
+    if (tail) {
+        auto last = TRY(sessions::load_last_entries(log, summary.state, *tail));
+        detail.before = last.before;
+        turns = last.turns;
+        compactions = last.compactions;
+        for (sessions::StoredEntry& entry : last.entries) TRY(take(std::move(entry)));
+        return detail;
+    }
+    auto blobs = log.folder.folder("blobs");
+    auto blob = [&](std::string_view digest) -> Result<std::string> {
+        if (!blobs) return fail("NotFound");
+        return sessions::read_blob(*blobs, digest);
+    };
+    sessions::LogReader lines(log.file.get(), 0, log.end);
+    TRY(sessions::rebuild_conversation(lines, blob, take));
     return detail;
 }
 
@@ -165,15 +177,15 @@ private:
     std::string& out_;
 };
 
-std::string text_form(const Detail& detail, std::optional<size_t> tail) {
-    const size_t count = detail.history.size(), first = tail ? count - std::min(count, *tail) : 0;
-    std::string out = fmt::format(
-        "[session] {}\ncreated_at_ms: {}\nupdated_at_ms: {}\nlanguage: {}\nhistory_len: {}\n",
-        printable(detail.id), detail.created_ms, detail.updated_ms, printable(detail.language), count);
-    if (tail) out += fmt::format("first_turn: {}\n", first + 1);
-    if (count == 0) out += "\n(no history yet)\n";
-    for (size_t i = first; i < count; ++i) {
-        out += fmt::format("\n[turn {}]\n", i + 1);
+std::string text_form(const Detail& detail, bool tail) {
+    std::string out =
+        fmt::format("[session] {}\ncreated_at_ms: {}\nupdated_at_ms: {}\nlanguage: {}\nhistory_len: {}\n",
+                    printable(detail.id), detail.created_ms, detail.updated_ms, printable(detail.language),
+                    detail.before + detail.history.size());
+    if (tail) out += fmt::format("first_turn: {}\n", detail.before + 1);
+    if (detail.before + detail.history.size() == 0) out += "\n(no history yet)\n";
+    for (size_t i = 0; i < detail.history.size(); ++i) {
+        out += fmt::format("\n[turn {}]\n", detail.before + i + 1);
         TextForm(out).add(*detail.history[i]);
     }
     return out;
@@ -204,24 +216,23 @@ Result<void> write_turn(json::Writer& out, const Turn& turn) {
     return {};
 }
 
-Result<std::string> json_form(const Detail& detail, std::optional<size_t> tail) {
-    const size_t count = detail.history.size(), first = tail ? count - std::min(count, *tail) : 0;
+Result<std::string> json_form(const Detail& detail, bool tail) {
     std::string text;
     json::Writer out(text);
     out.begin_object().member("kind", "session_detail").member("id", detail.id);
     out.member("created_at_ms", detail.created_ms).member("updated_at_ms", detail.updated_ms);
-    out.member("history_len", count);
-    if (tail) out.member("first_turn", first + 1);
+    out.member("history_len", detail.before + detail.history.size());
+    if (tail) out.member("first_turn", detail.before + 1);
     out.member("conversation_language", detail.language).key("history").begin_array();
-    for (size_t i = first; i < count; ++i) {
+    for (const auto& entry : detail.history) {
         out.begin_object();
-        if (const auto* compacted = std::get_if<CompactedSummary>(detail.history[i].get()))
+        if (const auto* compacted = std::get_if<CompactedSummary>(entry.get()))
             out.member("kind", "compacted_summary")
                 .member("summary", compacted->summary)
                 .member("removed_turn_count", compacted->removed_turns)
                 .member("compaction_count", compacted->compaction_count);
         else
-            TRY(write_turn(out, std::get<Turn>(*detail.history[i])));
+            TRY(write_turn(out, std::get<Turn>(*entry)));
         out.end_object();
     }
     out.end_array().end_object();
@@ -268,8 +279,9 @@ Result<std::string> inspect(const Request& request, std::string& id) {
         if (!named || !*named) return fail("NotInZelkSession");
         id = named;
     }
-    const Detail detail = TRY(read_detail(store, id));
-    return request.json ? json_form(detail, request.tail) : text_form(detail, request.tail);
+    const Detail detail = TRY(read_detail(store, id, request.tail));
+    return request.json ? json_form(detail, request.tail.has_value())
+                        : text_form(detail, request.tail.has_value());
 }
 
 }  // namespace

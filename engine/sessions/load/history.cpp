@@ -1,5 +1,6 @@
 #include "engine/sessions/load/history.h"
 
+#include <iterator>
 #include <utility>
 
 #include "base/process/heap.h"
@@ -8,6 +9,7 @@
 #include "base/trace/trace.h"
 #include "engine/sessions/load/rebuild.h"
 #include "engine/sessions/load/turn_builder.h"
+#include "engine/sessions/load/turn_pages.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/sessions/store/blobs.h"
 
@@ -126,6 +128,29 @@ Result<StoredHistory> load_history(SessionStore& store, std::string_view id, con
     };
     TRY(rebuild_conversation(lines, read, take));
     return history;
+}
+
+Result<LastEntries> load_last_entries(const StoredLog& log, const SessionState& state, size_t count) {
+    LastEntries last{.turns = state.ended_turns()};
+    if (state.compaction_offset) last.compactions = TRY(read_compaction_at(log, *state.compaction_offset))
+    .compaction_count;
+    Folder blobs;
+    const ReadBlob read = blobs_of(log, blobs);
+    for (uint64_t end = log.end; end > 0 && last.entries.size() < count;) {
+        auto page = TRY(turns_before(log, read, end, 1, Cancel::never()));
+        if (page.damaged) return fail("Corrupt");
+        last.entries.insert(last.entries.begin(), std::make_move_iterator(page.entries.begin()),
+                            std::make_move_iterator(page.entries.end()));
+        end = page.begin;
+    }
+    const size_t extra = last.entries.size() - std::min(last.entries.size(), count);
+    last.entries.erase(last.entries.begin(), last.entries.begin() + static_cast<ptrdiff_t>(extra));
+    for (const StoredEntry& entry : last.entries) {
+        uint64_t& kind = std::holds_alternative<Turn>(entry.entry) ? last.turns : last.compactions;
+        kind -= std::min<uint64_t>(kind, 1);
+    }
+    last.before = last.turns + last.compactions;
+    return last;
 }
 
 ShownTitle title_from(const History& history) {

@@ -3,6 +3,7 @@
 
 #include "base/error.h"
 #include "engine/conversation/turn.h"
+#include "engine/sessions/load/rebuild.h"
 #include "engine/sessions/log/state.h"
 #include "engine/sessions/store/store.h"
 
@@ -29,6 +30,14 @@ Result<StoredHistory> load_history(SessionStore& store, std::string_view id, con
 // The last turns of a conversation that takes its time to read, from about the log's last 256 KiB: to be
 // shown until the rest is there. None of a short one, or where a compaction is as near.
 Result<History> load_last_turns(SessionStore& store, std::string_view id, const SessionState& state);
+
+// The last parts of a stored conversation, turns and compactions, without reading what is before them.
+struct LastEntries {
+    std::vector<StoredEntry> entries;
+    uint64_t before{};                // how many come before these
+    uint64_t turns{}, compactions{};  // of those
+};
+Result<LastEntries> load_last_entries(const StoredLog& log, const SessionState& state, size_t count);
 
 struct ShownTitle {
     std::string title, preview;
