@@ -1,5 +1,7 @@
 #include "engine/agent/session_setup.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "base/error_words.h"
@@ -102,6 +104,12 @@ tools::ToolSet with_clients_tools(tools::ToolSet built_in, std::vector<tools::To
     return std::make_shared<const std::vector<tools::Tool>>(std::move(all));
 }
 
+std::string moved_text(const std::string& from, const std::string& to) {
+    if (::access(from.c_str(), F_OK) != 0)
+        return printable(from) + " no longer exists · this session now works in " + printable(to);
+    return "this session worked in " + printable(from) + " · it now works in " + printable(to);
+}
+
 // A run without a person gives up some time. Tests don't wait that long.
 uint64_t unattended_retry_budget() {
     constexpr uint64_t kBudget = 300000;
@@ -154,8 +162,7 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
         session.dialogue.recovery = prepared.loaded.recovery;
         if (!prepared.loaded.damage.empty()) prepared.notes.push_back(prepared.loaded.damage);
         if (request.surface == Surface::interactive && prepared.loaded.workspace != workspace)
-            prepared.notes.push_back("this session worked in " + printable(prepared.loaded.workspace) +
-                                     " · it now works in " + printable(workspace));
+            prepared.notes.push_back(moved_text(prepared.loaded.workspace, workspace));
     }
     Choice choice = TRY(choose(*loaded, settings, request.overrides, prepared.loaded.model_choice));
     session.route.model = choice.now;

@@ -61,7 +61,6 @@ using Selector = sessions::SessionSelector;
 std::optional<Selector> selector_of(const config::LaunchOptions& launch, const std::string& workspace) {
     using Target = config::ResumeTarget::Kind;
     if (!launch.resume) return std::nullopt;
-    if (launch.resume->kind == Target::session_id) return saved_session(launch.resume->text);
     return Selector{.kind = launch.resume->kind == Target::continue_latest
                                 ? Selector::Kind::continue_last
                                 : Selector::Kind::latest_in_workspace,
@@ -89,6 +88,8 @@ public:
         if (launch_.prompt) agents_.shown().submit({.text = *launch_.prompt, .work_id = {}, .images = {}});
         if (launch_.resume && launch_.resume->kind == config::ResumeTarget::Kind::picker)
             open_session_menu(face_);
+        else if (launch_.resume && launch_.resume->kind == config::ResumeTarget::Kind::session_id)
+            open_named_session(face_, launch_.resume->text);
         else
             open_agent(face_,
                        {.saved = selector_of(launch_, face_.workspace), .replaces = agents_.shown_id()});

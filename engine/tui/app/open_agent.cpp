@@ -100,7 +100,8 @@ void not_opened(Face& face, const Opening& opening, const Error& error) {
     else
         say(face.agents.shown(), Tone::error, "session",
             error == "SessionBusy" ? "This session is open in another zelk. Close it there first."
-                                   : "Unable to resume this session.",
+            : error.text.empty()   ? "Unable to resume this session."
+                                   : error.text,
             error_notice(error.name));
     end_agents(face, std::move(gone));
 }

@@ -6,6 +6,7 @@
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
+#include "engine/tui/app/jobs.h"
 #include "engine/tui/app/open_agent.h"
 #include "engine/tui/menus/session_picker.h"
 
@@ -15,15 +16,33 @@ using Tone = Notice::Tone;
 
 void run_new(Face& face, std::string_view) { open_agent(face, {.replaces = face.agents.shown_id()}); }
 
-void open_session_menu(Face& face) {
+void open_session_menu(Face& face, std::string wanted) {
     auto open_chosen = [&face](const SessionMenu::Choice& choice, SessionPicker::Failed failed) {
         if (!choice.folder.empty()) return start_again(face, choice.folder, choice.id);
         open_agent(face, {.saved = saved_session(choice.id),
                           .replaces = face.agents.shown_id(),
                           .failed = std::move(failed)});
     };
-    face.layers.open(std::make_unique<SessionPicker>(face.loop, face.workspace,
-                                                     face.agents.shown().session_id(), open_chosen));
+    face.layers.open(std::make_unique<SessionPicker>(
+        face.loop, face.workspace, face.agents.shown().session_id(), open_chosen, std::move(wanted)));
+}
+
+void open_named_session(Face& face, std::string id) {
+    AgentTab& tab = face.agents.shown();
+    tab.set_opening(true);
+    auto open = [&face, id] {
+        open_agent(face, {.saved = saved_session(id), .replaces = face.agents.shown_id()});
+    };
+    auto started = face.jobs.start("where", [&face, &tab, id, open, here = face.workspace](const Cancel&) {
+        const bool elsewhere =
+            sessions::works_elsewhere(*sessions::SessionStore::of_home(), id, here).has_value();
+        return Jobs::Done([&face, &tab, id, open, elsewhere] {
+            if (!elsewhere) return open();
+            tab.set_opening(false);
+            open_session_menu(face, id);
+        });
+    });
+    if (!started) open();
 }
 
 void run_resume(Face& face, std::string_view) {

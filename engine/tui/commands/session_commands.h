@@ -1,4 +1,5 @@
 #pragma once
+#include <string>
 #include <string_view>
 
 namespace zelk::tui {
@@ -12,6 +13,9 @@ void run_fork(Face& face, std::string_view);
 void run_compact(Face& face, std::string_view);
 void run_quit(Face& face, std::string_view);
 
-void open_session_menu(Face& face);
+// `wanted`: a session that was asked for by its id and works in another folder: the person says where it goes
+// on.
+void open_session_menu(Face& face, std::string wanted = {});
+void open_named_session(Face& face, std::string id);  // or asks first
 
 }  // namespace zelk::tui

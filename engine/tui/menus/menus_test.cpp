@@ -121,42 +121,38 @@ TEST(Menu, GoesThroughItsGroups) {
     EXPECT_EQ(head(50), "<  Things 3  [All]>  First  Second\n");
 }
 
-TEST(SessionMenu, ShowsPagesAndWhatBecomesOfTheChosenOne) {
+TEST(SessionMenu, ShowsAllSessionsAndWhatBecomesOfTheChosenOne) {
     constexpr int64_t kNow = 1'000'000'000;
     SessionMenu menu("/w/here");
     auto shows = [&](int columns = 60) { return drawn(menu.view(columns, 12, theme())); };
-    auto read = [&](std::vector<zelk::sessions::CatalogEntry> entries, bool more) {
-        auto page = menu.take_wanted();
-        ASSERT_TRUE(page);
-        menu.add(*page, zelk::sessions::SessionListPage{.entries = std::move(entries), .has_more = more},
-                 kNow);
-    };
+    std::vector<zelk::sessions::CatalogEntry> entries = {
+        {.id = "a",
+         .workspace_root = "/w/here",
+         .title = "Fix the parser",
+         .updated_at_ms = kNow - 59'999,
+         .history_len = 1},
+        {.id = "d", .workspace_root = "/usr", .title = "Elsewhere", .history_len = 2},
+        {.id = "b", .workspace_root = "/w/here", .updated_at_ms = kNow - 3'600'000 * 30, .history_len = 12},
+        {.id = "e", .workspace_root = "/w/here", .title = "Lost", .problem = "session e is corrupt"}};
     EXPECT_TRUE(shows().contains("Loading sessions…"));
-    read({{.id = "a",
-           .workspace_root = "/w/here",
-           .title = "Fix the parser",
-           .updated_at_ms = kNow - 59'999,
-           .history_len = 1},
-          {.id = "b",
-           .workspace_root = "/w/here/",
-           .updated_at_ms = kNow - 3'600'000 * 30,
-           .history_len = 12}},
-         true);
-    EXPECT_TRUE(shows().contains("<  Sessions 2  [Current workspace]>  All workspaces\n")) << shows();
+    menu.show(SessionMenu::list(entries, "/w/here", kNow));
+    EXPECT_TRUE(shows().contains("<  Sessions 3  [Current workspace]>  All workspaces\n")) << shows();
     EXPECT_TRUE(
         shows().contains("  <Fix the parser    >here · now · 1 turn\n"
-                         "  Untitled session  here ·  1d · 12 turns\n"
-                         "  ↓ Load more\n"))
+                         "  Untitled session  here ·  1d · 12 turns\n"))
         << shows();
     EXPECT_TRUE(shows(40).contains("  Untitled ses…  here ·  1d · 12 turns\n")) << shows(40);
     EXPECT_TRUE(shows(30).contains("  Untitled session\n")) << shows(30);
 
+    // One that can't be opened says why.
+    menu.key({Kind::up});
+    EXPECT_TRUE(shows().contains("session e is corrupt")) << shows();
+    menu.key({Kind::enter});
+    EXPECT_FALSE(menu.take_choice());
+
     menu.key({Kind::up});
     menu.key({Kind::enter});
-    EXPECT_TRUE(shows().contains("<↓ Loading more…>")) << shows();
-    read({{.id = "c", .workspace_root = "/w/here", .title = "Third"}}, false);
-    menu.key({Kind::enter});
-    EXPECT_EQ(menu.take_choice()->id, "c");
+    EXPECT_EQ(menu.take_choice()->id, "b");
     EXPECT_TRUE(shows().contains("Opening…"));
     menu.key({Kind::enter});
     EXPECT_FALSE(menu.take_choice());
@@ -164,14 +160,21 @@ TEST(SessionMenu, ShowsPagesAndWhatBecomesOfTheChosenOne) {
     EXPECT_TRUE(
         shows(100).contains("This session is open in another zelk. Close it there, then press enter"));
 
+    // The selection stays when they are read once more.
+    entries.insert(entries.begin(), {.id = "new", .workspace_root = "/w/here", .title = "New"});
+    menu.show(SessionMenu::list(entries, "/w/here", kNow));
+    menu.key({Kind::enter});
+    EXPECT_EQ(menu.take_choice()->id, "b");
+    menu.failed({"SessionBusy"});
+
     menu.key({Kind::tab});
-    read({{.id = "d", .workspace_root = "/usr", .title = "Elsewhere"}}, false);
+    for (char typed : std::string("elsew")) menu.key({.kind = Kind::text, .text = std::string(1, typed)});
     menu.key({Kind::enter});
     EXPECT_TRUE(shows(80).contains("This session works in /usr. Restart zelk there?")) << shows(80);
     menu.key({.kind = Kind::text, .text = "n"});
     EXPECT_EQ(menu.take_choice()->folder, "");
     menu.failed({"Other"});
-    menu.key({Kind::enter});
+    menu.choose("d");
     menu.key({Kind::enter});
     EXPECT_EQ(menu.take_choice()->folder, "/usr");
 }

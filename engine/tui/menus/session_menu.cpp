@@ -38,86 +38,93 @@ std::string problem_text(const Error& error) {
         return "This session is open in another zelk. Close it there, then press enter to retry.";
     if (error == "SessionAuthorityBoundaryUnavailable" || error == "SessionCommitBoundaryUnavailable")
         return "This session is being updated. Wait a moment, then press enter to retry.";
+    if (!error.text.empty()) return error.text;
     const std::string text = providers::credential_error_text(error.name);
     return text.empty() ? "Unable to resume this session." : text;
 }
 
+ListView waiting(std::string text) { return ListView({}, {.none = std::move(text)}, {}); }
+
 }  // namespace
 
-void SessionMenu::want() {
-    scope().state = Scope::State::reading;
-    wanted_ = {everywhere_ ? std::nullopt : std::optional(workspace_), std::nullopt};
-    if (const auto& entries = scope().entries; !entries.empty())
-        wanted_->after = {entries.back().updated_at_ms, entries.back().id};
-    fill();
+SessionMenu::SessionMenu(std::string workspace) : workspace_(std::move(workspace)) {
+    for (ListView& list : sessions_.lists) list = waiting("Loading sessions…");
 }
 
-void SessionMenu::add(const Page& page, Result<sessions::SessionListPage> more, int64_t now_ms) {
-    Scope& scope = scopes_[!page.workspace];
-    scope.state = more ? Scope::State::read : Scope::State::failed;
-    scope.now_ms = now_ms;
-    if (more) {
-        scope.has_more = more->has_more;
-        std::ranges::move(more->entries, std::back_inserter(scope.entries));
+SessionMenu::Sessions SessionMenu::list(std::vector<sessions::CatalogEntry> entries,
+                                        std::string_view workspace, int64_t now_ms) {
+    Sessions sessions{.entries = std::move(entries), .lists = {}};
+    for (const bool everywhere : {false, true}) {
+        struct Columns {
+            std::string folder, age, turns;
+        };
+        std::vector<std::pair<size_t, Columns>> rows;
+        int folders = 0, ages = 0;
+        for (size_t i = 0; i < sessions.entries.size(); ++i) {
+            const sessions::CatalogEntry& entry = sessions.entries[i];
+            if (!everywhere && folder_of(entry) != workspace) continue;
+            Columns columns{folder_name(folder_of(entry)), age(entry.updated_at_ms, now_ms),
+                            fmt::format("{} turn{}", entry.history_len, entry.history_len == 1 ? "" : "s")};
+            folders = std::max(folders, display_width(columns.folder));
+            ages = std::max(ages, display_width(columns.age));
+            rows.emplace_back(i, std::move(columns));
+        }
+        std::vector<ListView::Item> items;
+        items.reserve(rows.size());
+        for (auto& [i, columns] : rows) {
+            const sessions::CatalogEntry& entry = sessions.entries[i];
+            const std::string& title = entry.title.empty() ? entry.preview : entry.title;
+            columns.folder.append(folders - display_width(columns.folder), ' ');
+            if (!entry.problem.empty()) columns.turns = "damaged";
+            items.push_back({.name = title.empty() ? "Untitled session" : one_line(title, kWidestTitle),
+                             .cells = {{.text = fmt::format("{} · {:>{}} · {}", columns.folder, columns.age,
+                                                            ages, columns.turns),
+                                        .searched = true,
+                                        .whole = true}},
+                             .value = entry.id,
+                             .aliases = {entry.preview}});
+        }
+        sessions.lists[everywhere] = ListView(std::move(items), {.none = "No sessions found."}, {});
     }
-    if (&scope == &this->scope()) fill();
+    return sessions;
 }
 
-void SessionMenu::fill() {
-    const Scope& scope = this->scope();
-    struct Columns {
-        std::string folder, age, turns;
-    };
-    std::vector<Columns> rows;
-    int folders = 0, ages = 0;
-    for (const sessions::CatalogEntry& entry : scope.entries) {
-        rows.push_back({folder_name(folder_of(entry)), age(entry.updated_at_ms, scope.now_ms),
-                        fmt::format("{} turn{}", entry.history_len, entry.history_len == 1 ? "" : "s")});
-        folders = std::max(folders, display_width(rows.back().folder));
-        ages = std::max(ages, display_width(rows.back().age));
-    }
-    std::vector<ListView::Item> items;
-    for (size_t i = 0; i < rows.size(); i++) {
-        const sessions::CatalogEntry& entry = scope.entries[i];
-        const std::string& title = entry.title.empty() ? entry.preview : entry.title;
-        auto [folder, age, turns] = rows[i];
-        folder.append(folders - display_width(folder), ' ');
-        items.push_back({.name = title.empty() ? "Untitled session" : one_line(title, kWidestTitle),
-                         .cells = {{.text = fmt::format("{} · {:>{}} · {}", folder, age, ages, turns),
-                                    .searched = true,
-                                    .whole = true}},
-                         .value = i + 1,
-                         .aliases = {entry.preview}});
-    }
-    const bool reading = scope.state == Scope::State::reading;
-    if (!scope.entries.empty() && scope.has_more)
-        items.push_back({.name = reading ? "↓ Loading more…" : "↓ Load more",
-                         .value = rows.size() + 1,  // where the next ones will begin
-                         .kind = ListView::Item::Kind::last});
-    const char* none = reading                               ? "Loading sessions…"
-                       : scope.state == Scope::State::failed ? "Unable to load sessions."
-                                                             : "No sessions found.";
-    list_.renew(ListView(std::move(items), {.none = none}, {}));
-}
-
-const sessions::CatalogEntry& SessionMenu::selected() const {
-    return scope().entries[std::get<uint64_t>(list_.selected()->value) - 1];
-}
-
-void SessionMenu::choose(bool here) {
-    if (!list_.selected() || opens()) return;
-    problem_.clear();
-    if (list_.selected()->kind == ListView::Item::Kind::last) {
-        if (scope().state != Scope::State::reading) want();
+void SessionMenu::show(Result<Sessions> read) {
+    if (!read) {
+        if (sessions_.entries.empty())
+            for (ListView& list : sessions_.lists) list.renew(waiting("Unable to load sessions."));
         return;
     }
-    const sessions::CatalogEntry& entry = selected();
-    const std::string& folder = folder_of(entry);
+    sessions_.entries = std::move(read->entries);
+    for (size_t i = 0; i < sessions_.lists.size(); ++i) sessions_.lists[i].renew(std::move(read->lists[i]));
+    list().filter(typed_);
+}
+
+const sessions::CatalogEntry* SessionMenu::selected() const {
+    const ListView::Item* item = list().selected();
+    const auto* id = item ? std::get_if<std::string>(&item->value) : nullptr;
+    if (!id) return nullptr;
+    auto entry = std::ranges::find(sessions_.entries, *id, &sessions::CatalogEntry::id);
+    return entry == sessions_.entries.end() ? nullptr : &*entry;
+}
+
+void SessionMenu::choose(std::string_view id) {
+    everywhere_ = true;
+    list().select(std::string(id));
+    if (const auto* entry = selected(); entry && entry->id == id) choose_selected(false);
+}
+
+void SessionMenu::choose_selected(bool here) {
+    const sessions::CatalogEntry* entry = selected();
+    if (!entry || opens()) return;
+    problem_ = entry->problem;
+    if (!problem_.empty()) return;
+    const std::string& folder = folder_of(*entry);
     const bool elsewhere = folder != workspace_ && ::access(folder.c_str(), X_OK) == 0;
     if (elsewhere && !here && !std::exchange(asks_where_, true)) return;
-    choice_ = {entry.id, elsewhere && !here ? folder : ""};
+    choice_ = {entry->id, elsewhere && !here ? folder : ""};
     asks_where_ = false;
-    opening_ = entry.id;
+    opening_ = entry->id;
 }
 
 void SessionMenu::failed(const Error& error) {
@@ -128,41 +135,38 @@ void SessionMenu::failed(const Error& error) {
 bool SessionMenu::key(const Key& key) {
     using Kind = Key::Kind;
     if (key.kind == Kind::enter) {
-        choose(false);
+        choose_selected(false);
         return true;
     }
     if (std::exchange(asks_where_, false)) {
-        if (key.kind == Kind::text && (key.text == "n" || key.text == "N")) choose(true);
+        if (key.kind == Kind::text && (key.text == "n" || key.text == "N")) choose_selected(true);
         if (key.kind == Kind::text || key.kind == Kind::escape) return true;
     }
-    if (list_.key(key)) {
+    if (list().key(key)) {
         problem_.clear();
     } else if (key.kind == Kind::tab) {
         everywhere_ = !everywhere_;
         problem_.clear();
-        list_ = {};
-        list_.filter(typed_);
-        if (scope().state == Scope::State::unread || scope().state == Scope::State::failed)
-            want();
-        else
-            fill();
+        list().filter(typed_);
     } else if (key.kind == Kind::escape && typed_.empty()) {
         return false;
     } else if (edit_filter(key, typed_)) {
-        list_.filter(typed_);
+        list().filter(typed_);
     }
     return true;
 }
 
 std::string SessionMenu::note() const {
-    if (!asks_where_) return problem_;
-    return "This session works in " + printable(folder_of(selected())) + ". Restart zelk there?";
+    const sessions::CatalogEntry* entry = selected();
+    if (asks_where_ && entry)
+        return "This session works in " + printable(folder_of(*entry)) + ". Restart zelk there?";
+    return problem_.empty() && entry ? printable(entry->problem) : printable(problem_);
 }
 
 Line SessionMenu::header(int columns, const Theme& theme) const {
     Style strong = theme.text;
     strong.bold = true;
-    Line head{{fmt::format("  Sessions {}", list_.size()), strong, {}}};
+    Line head{{fmt::format("  Sessions {}", list().size()), strong, {}}};
     if (!typed_.empty()) append(head, "  " + printable(typed_), theme.accent);
     const std::string_view here = "Current workspace", all = "All workspaces";
     auto chip = [&](std::string_view label, bool active) {
@@ -188,7 +192,7 @@ std::vector<Line> SessionMenu::view(int columns, int rows, const Theme& theme) c
         view.back() = {{one_line("  • Opening…", columns), theme.selected_completion, {}}};
     else if (const std::string text = note(); !text.empty())
         view.back() = {{"  " + one_line(text, std::max(columns - 2, 1)), theme.notice_text, {}}};
-    for (Line& row : list_.view(columns, std::max(rows - 5, 1), theme)) view.push_back(std::move(row));
+    for (Line& row : list().view(columns, std::max(rows - 5, 1), theme)) view.push_back(std::move(row));
     view.push_back(rule_row(columns, theme));
     view.push_back(asks_where_ ? hint_row(kWhere, columns, theme) : hint_row(kHints, columns, theme));
     return view;

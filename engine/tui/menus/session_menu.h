@@ -11,18 +11,22 @@
 
 namespace zelk::tui {
 
-// The saved sessions, this workspace's or all, to go on with one. It says which page it wants to show next,
-// and stays until the session that was chosen is open.
+// The saved sessions, this workspace's or all, to go on with one. It stays until the session that was chosen
+// is open.
 class SessionMenu {
 public:
-    explicit SessionMenu(std::string workspace) : workspace_(std::move(workspace)) { want(); }
+    explicit SessionMenu(std::string workspace);
 
-    struct Page {
-        std::optional<std::string> workspace;  // of all when there is none
-        std::optional<sessions::SessionListCursor> after;
+    // All that it shows, made beside the loop.
+    struct Sessions {
+        std::vector<sessions::CatalogEntry> entries;
+        std::array<ListView, 2> lists;  // this workspace's, all
     };
-    std::optional<Page> take_wanted() { return std::exchange(wanted_, std::nullopt); }
-    void add(const Page& page, Result<sessions::SessionListPage> entries, int64_t now_ms);
+    static Sessions list(std::vector<sessions::CatalogEntry> entries, std::string_view workspace,
+                         int64_t now_ms);
+    // Also once more: what is selected and typed stays.
+    void show(Result<Sessions> sessions);
+    void choose(std::string_view id);  // as if the person had
 
     bool key(const Key& key);  // false: the person has seen enough
     struct Choice {
@@ -36,26 +40,16 @@ public:
     std::vector<Line> view(int columns, int rows, const Theme& theme) const;
 
 private:
-    struct Scope {
-        std::vector<sessions::CatalogEntry> entries;
-        enum class State { unread, reading, read, failed } state{};
-        bool has_more{};
-        int64_t now_ms{};
-    };
-    Scope& scope() { return scopes_[everywhere_]; }
-    const Scope& scope() const { return scopes_[everywhere_]; }
-    void want();  // the first page, or the next one
-    void fill();  // the list with what was read
-    void choose(bool here);
-    const sessions::CatalogEntry& selected() const;
+    ListView& list() { return sessions_.lists[everywhere_]; }
+    const ListView& list() const { return sessions_.lists[everywhere_]; }
+    void choose_selected(bool here);
+    const sessions::CatalogEntry* selected() const;
     Line header(int columns, const Theme& theme) const;
     std::string note() const;
 
     std::string workspace_, typed_, problem_, opening_;
-    std::array<Scope, 2> scopes_;  // this workspace, all
+    Sessions sessions_;
     bool everywhere_{}, asks_where_{};
-    ListView list_;
-    std::optional<Page> wanted_;
     std::optional<Choice> choice_;
 };
 

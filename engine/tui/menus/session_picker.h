@@ -9,15 +9,17 @@
 
 namespace zelk::tui {
 
-// The menu of the saved sessions in the composer's place: it reads their pages beside the loop. Once one is
-// chosen, what is typed is for that one.
+// The menu of the saved sessions in the composer's place: it reads them beside the loop. Once one is chosen,
+// what is typed is for that one.
 class SessionPicker : public Layer {
 public:
     // Whoever opens the chosen one closes the menus, or says here why that failed. It may be called when the
     // picker is gone.
     using Failed = std::function<void(const Error&)>;
     using Choose = std::function<void(const SessionMenu::Choice&, Failed)>;
-    SessionPicker(Loop& loop, std::string workspace, std::string current, Choose choose);
+    // `wanted`: the session that was asked for by its id; it works in another folder, and the person decides.
+    SessionPicker(Loop& loop, std::string workspace, std::string current, Choose choose,
+                  std::string wanted = {});
 
     bool key(const Key& key) override;
     View view(const Room& room, const Theme& theme) override;
@@ -25,8 +27,10 @@ public:
 private:
     void read();
 
+    const std::string workspace_;
     SessionMenu menu_;
     const std::string current_;  // the session that shows
+    std::string wanted_;
     const Choose choose_;
     std::shared_ptr<SessionPicker*> self_ = std::make_shared<SessionPicker*>(this);
     Jobs jobs_;
