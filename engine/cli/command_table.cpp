@@ -11,6 +11,7 @@
 #include "engine/cli/ask/command.h"
 #include "engine/cli/completion.h"
 #include "engine/cli/config_command.h"
+#include "engine/cli/doctor/command.h"
 #include "engine/cli/help.h"
 #include "engine/cli/mcp/command.h"
 #include "engine/cli/provider_commands.h"
@@ -467,6 +468,7 @@ constexpr CommandSpec kCommands[] = {
     {.name = "doctor",
      .usage = "doctor <area...|--all> [--json] [--fix] [--deep]",
      .summary = "Check that zelk can work here, with a fix for each problem",
+     .run = run_doctor,
      .flags = kDoctorFlags,
      .subcommands = kDoctor,
      .notes = kDoctorNotes},

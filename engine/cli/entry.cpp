@@ -29,7 +29,6 @@
 #include "engine/cli/failure.h"
 #include "engine/cli/internal_modes.h"
 #include "engine/cli/language.h"
-#include "engine/cli/sessions/errors.h"
 #include "engine/cli/window.h"
 #include "engine/config/provider_keys.h"
 #include "engine/providers/auth/sign_out.h"
@@ -206,13 +205,7 @@ int run(Words words, std::string_view program, Secret token) {
     line->launch.host_managed = host_managed;
     auto status = tui::run_interactive(line->launch);
     if (status) return *status;
-    const auto& resume = line->launch.resume;
-    const bool damaged =
-        status.error() == "InvalidSessionFormat" || status.error() == "InvalidConversationFrame";
-    if (!damaged || !resume || resume->kind != config::ResumeTarget::Kind::session_id)
-        return report_launch_failure(status.error());
-    (void)write_err("zelk: " + printable(open_failure_text(resume->text, status.error())) + "\n");
-    return 1;
+    return report_launch_failure(status.error());
 }
 
 }  // namespace

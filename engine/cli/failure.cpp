@@ -4,6 +4,7 @@
 
 #include "base/error_words.h"
 #include "base/files/home.h"
+#include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
 
@@ -116,8 +117,10 @@ int report_failure(const Error& error) {
 int report_launch_failure(const Error& error) {
     std::string line;
     int status = 1;
-    if (error == "InvalidSessionFormat" && !error.text.empty()) {
-        line = "zelk: this session can't be converted (InvalidSessionFormat): " + error.text;
+    const bool unreadable = error == "InvalidSessionFormat" || error == "UnsupportedSessionFormat" ||
+                            error == "DurablePathUnsafe" || error == "Io";
+    if (unreadable && !error.text.empty()) {
+        line = "zelk: " + printable(error.text);
     } else if (error == "AccessDenied") {
         line =
             "zelk: this session cannot be opened for writing: permission denied. Check the permissions "

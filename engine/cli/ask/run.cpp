@@ -20,7 +20,6 @@
 #include "engine/cli/console.h"
 #include "engine/cli/failure.h"
 #include "engine/cli/help.h"
-#include "engine/cli/sessions/errors.h"
 #include "engine/config/typed_value.h"
 #include "engine/config/words.h"
 #include "engine/config/write_settings.h"
@@ -28,7 +27,6 @@
 #include "engine/conversation/image.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/errors.h"
-#include "engine/sessions/list/pages.h"
 #include "engine/sessions/log/record.h"
 
 namespace zelk::cli {
@@ -83,14 +81,7 @@ private:
         sessions::SessionSelector selector{.kind = last ? Kind::latest_in_workspace : Kind::by_id,
                                            .host = Surface::ask};
         (last ? selector.workspace : selector.id) = last ? workspace_ : *options_.resume;
-        auto stored = agent::open_stored_session(selector);
-        if (!stored &&
-            (stored.error() == "InvalidSessionFormat" || stored.error() == "InvalidConversationFrame")) {
-            const auto latest = sessions::latest_session(*sessions::SessionStore::of_home(), workspace_);
-            return fail(stored.error().name,
-                        open_failure_text(last ? latest.value_or("last") : *options_.resume, stored.error()));
-        }
-        stored_ = TRY(std::move(stored));
+        stored_ = TRY(agent::open_stored_session(selector));
         const std::string& folder = stored_->loaded.workspace;
         if (folder.empty() || folder == workspace_) return {};
         if (::chdir(folder.c_str()) == 0) {

@@ -6,6 +6,7 @@
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
 #include "engine/cli/usage_error.h"
+#include "engine/sessions/list/diagnosis.h"
 
 namespace zelk::cli {
 namespace {
@@ -92,28 +93,11 @@ Result<int> report_session_error(std::string_view command, const Error& error, b
     return 1;
 }
 
-std::string open_failure_text(std::string_view id, const Error& store_error) {
-    const std::string name(id);
-    if (store_error == "LastSessionDamaged") return store_error.text;
-    for (std::string_view damaged :
-         {"Corrupt", "BadBody", "InvalidSessionFormat", "InvalidConversationFrame"})
-        if (store_error == damaged)
-            return "session " + name + " is corrupt; run `zelk session recover " + name + "`";
-    if (store_error == "UnsupportedVersion" || store_error == "UnsupportedSessionFormat")
-        return "session " + name + " uses an unsupported session version";
-    const Error error = session_command_error(store_error);
-    if (error.text.empty()) return {};
-    if (error == "InvalidSessionFormat")
-        return "session " + name + " can't be read: " + error.text + "; run `zelk doctor sessions`";
-    if (error == "DurablePathUnsafe") return "session " + name + " can't be read safely: " + error.text;
-    return {};
-}
-
 Result<int> report_open_failure(std::string_view id, const Error& store_error, bool json) {
     for (std::string_view known : {"NotInZelkSession", "NoSavedSessions", "NoReadableSessions"})
         if (store_error == known) return report_session_error("session", store_error, json);
     const Error error = session_command_error(store_error);
-    const std::string text = open_failure_text(id, store_error);
+    const std::string text = sessions::unopenable_text(id, store_error);
     if (text.empty()) return report_session_error("session", error, json);
     TRY(json ? write_out(json_error_line("session", text, error.name))
              : write_err("zelk session: " + printable(text) + "\n"));

@@ -13,10 +13,7 @@ Error session_command_error(const Error& store_error);
 // JSON. The exit status; an error without words of its own comes back.
 Result<int> report_session_error(std::string_view command, const Error& error, bool json);
 
-// Why that session can't be opened, with the command that helps; empty when its error's own words do.
-std::string open_failure_text(std::string_view id, const Error& store_error);
-// The same for `zelk session` and one session that the store can't open: names it, and the command that
-// helps.
+// The same for one session that the store can't open: names it, and the command that helps.
 Result<int> report_open_failure(std::string_view id, const Error& store_error, bool json);
 
 }  // namespace zelk::cli
