@@ -12,7 +12,7 @@ using Clock = std::chrono::steady_clock;
 
 // `zelk ask` with a declared connection, as a person waits for it: until the model has the request, and until
 // the answer is there.
-void ask(benchmark::State& state, const test::ModelAnswer& answer) {
+void ask(benchmark::State& state, const test::ModelAnswer& answer, int sessions = 0) {
     std::atomic<Clock::time_point> asked;
     test::ModelServer model([&](const test::ModelRequest&) {
         asked = Clock::now();
@@ -20,6 +20,8 @@ void ask(benchmark::State& state, const test::ModelAnswer& answer) {
     });
     test::Program zelk;
     test::use_model(zelk.home, model.url("/v1"));
+    test::write_many_sessions(zelk.home / ".zelk", sessions);
+    if (sessions) (void)zelk.run({"sessions", "--all"});  // now the index knows them
     Command command = zelk.command({"ask", "hello"});
     command.out = Command::Stream::null;
     double first = 0;
@@ -34,6 +36,9 @@ void ask(benchmark::State& state, const test::ModelAnswer& answer) {
     state.counters["peak_MiB"] = static_cast<double>(used.ru_maxrss) / 1024;
 }
 BENCHMARK_CAPTURE(ask, short_answer, {.text = "Hi."})->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(ask, beside_10000_sessions, {.text = "Hi."}, 10'000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 BENCHMARK_CAPTURE(ask, six_MiB_in_50000_events, test::flood(6 << 20, 50'000))
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();

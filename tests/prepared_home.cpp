@@ -2,8 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <filesystem>
+#include <fstream>
 #include <stdexcept>
 
+#include "engine/sessions/log/new_lines.h"
 #include "engine/sessions/open_session.h"
 
 namespace zelk::test {
@@ -29,6 +32,25 @@ std::string write_long_session(const std::string& workspace, Surface host, int64
     const std::string id = session->id();
     if (!session->close()) throw std::runtime_error("the session can't be closed");
     return id;
+}
+
+void write_many_sessions(const std::string& state_folder, int count) {
+    using namespace sessions;
+    namespace fs = std::filesystem;
+    const fs::path store = fs::path(state_folder) / "sessions/v2";
+    for (int i = 0; i < count; ++i) {
+        const std::string id = "session-" + std::to_string(i);
+        NewLines lines;
+        const uint64_t time = 1'000'000'000'000 + static_cast<uint64_t>(i);
+        for (const Record& record :
+             {Record(SessionCreated{.id = id, .workspace = "/work/" + std::to_string(i % 10)}),
+              Record(TurnStarted{1}), Record(Item{"user", "\"do it\"", {}, 1}),
+              Record(SettingChanged{SessionSettingKey::title, "\"Do what was asked\"", {}}),
+              Record(TurnCommitted{1}), Record(Closed{})})
+            if (!lines.add(record, time)) throw std::runtime_error("no line for " + id);
+        fs::create_directories(store / id);
+        std::ofstream(store / id / "log.jsonl") << lines.text;
+    }
 }
 
 }  // namespace zelk::test

@@ -15,4 +15,8 @@ void use_model(const TempFolder& home, std::string_view base_url, std::string_vi
 // A stored conversation, "question 1" to the last one, each with a call and its answer. The session's id.
 std::string write_long_session(const std::string& workspace, Surface host, int64_t turns);
 
+// Short sessions, "session-0" and on, as an engine leaves them below its folder. The index knows none of
+// them.
+void write_many_sessions(const std::string& state_folder, int count);
+
 }  // namespace zelk::test

@@ -1,6 +1,14 @@
 #include <benchmark/benchmark.h>
+#include <sys/resource.h>
 
+#include "engine/sessions/list/pages.h"
+#include "engine/sessions/load/history.h"
+#include "engine/sessions/log/summary.h"
+#include "engine/sessions/records/turn_recorder.h"
 #include "engine/sessions/store/durable_session.h"
+#include "engine/sessions/store/recover.h"
+#include "engine/sessions/store/staged_session.h"
+#include "tests/prepared_home.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::sessions {
@@ -76,6 +84,99 @@ BENCHMARK_F(LongSession, Read)(benchmark::State& state) {
         bytes += log->end;
     }
     state.SetBytesProcessed(static_cast<int64_t>(bytes));
+}
+
+// 10,000 sessions that the index knows.
+class ManySessions : public benchmark::Fixture {
+public:
+    void SetUp(const benchmark::State&) override {
+        if (store) return;
+        store = std::make_shared<SessionStore>(temp.path());
+        test::write_many_sessions(temp.path(), 10'000);
+        (void)list_all_sessions(*store, {});
+        store = std::make_shared<SessionStore>(temp.path());  // the old one writes its index and goes
+    }
+    test::TempFolder temp;
+    std::shared_ptr<SessionStore> store;
+};
+
+BENCHMARK_F(ManySessions, List)(benchmark::State& state) {
+    for (auto _ : state)
+        if (list_sessions_page(*store, {}, {}, 20)->entries.size() != 20) state.SkipWithError("not listed");
+}
+BENCHMARK_F(ManySessions, ListAll)(benchmark::State& state) {
+    for (auto _ : state)
+        if (list_all_sessions(*store, {})->size() != 10'000) state.SkipWithError("not listed");
+}
+
+// 256 MiB in turns of 60 KB, with all that is needed to read their end only.
+class HugeSession : public benchmark::Fixture {
+public:
+    void SetUp(const benchmark::State&) override {
+        if (store) return;
+        store = std::make_shared<SessionStore>(temp.path());
+        const std::vector<Record> turn = records_of_a_turn();
+        auto made = StagedSession::begin(*store, {.id = "huge", .workspace = "/work"}, 1, Folder());
+        uint64_t snapshot_due = 0;
+        for (uint64_t number = 1; made->lines().offset < 256 << 20; ++number) {
+            for (Record record : turn) {
+                std::visit(
+                    [&](auto& kind) {
+                        if constexpr (requires { kind.turn = number; }) kind.turn = number;
+                    },
+                    record);
+                (void)made->add(record, 2);
+            }
+            if (made->lines().offset < snapshot_due) continue;
+            snapshot_due = made->lines().offset + (64 << 10);
+            (void)made->add(Snapshot{made->state().last_seq, state_json(made->state()), {}}, 2);
+        }
+        (void)made->add(Closed{}, 2);
+        (void)made->publish();
+    }
+    std::vector<Record> records_of_a_turn() {
+        auto session = DurableSession::create(store, {.workspace = "/work", .id = "small"});
+        TurnRecorder recorder(*session);
+        Turn turn{.user = {.text = "do it"}, .assistant = {.text = "done"}};
+        for (int i = 0; i < 20; ++i) {
+            ToolCall call{.id = "call" + std::to_string(i), .name = "read_file"};
+            ToolResult result{.call_id = call.id, .tool_name = call.name, .output = std::string(2900, 'x')};
+            turn.execution.tool_steps.push_back({{.tool_calls = {call}}, {std::move(result)}});
+        }
+        (void)recorder.begin(turn.user, nullptr);
+        (void)recorder.end(turn);
+        std::vector<Record> records;
+        LogReader log = *session->read_log();
+        for (auto line = log.next(); line && *line; line = log.next())
+            if (auto record = read_record((*line)->kind, (*line)->members);
+                (*line)->kind != "session_created")
+                records.push_back(**record);
+        return records;
+    }
+    test::TempFolder temp;
+    std::shared_ptr<SessionStore> store;
+};
+
+BENCHMARK_F(HugeSession, ReadItsLastTurn)(benchmark::State& state) {
+    for (auto _ : state) {
+        auto log = open_log(*store, "huge");
+        auto summary = summarize_log(log->file.get(), log->end);
+        auto last = load_last_entries(*log, summary->state, 1);
+        if (!last || last->entries.size() != 1) state.SkipWithError("not read");
+    }
+}
+BENCHMARK_F(HugeSession, Recover)(benchmark::State& state) {
+    for (auto _ : state) {
+        auto copy = recover_session(*store, "huge", "/");
+        if (!copy) state.SkipWithError("not recovered");
+        state.PauseTiming();
+        (void)delete_session(*store, copy->id);
+        state.ResumeTiming();
+    }
+    rusage used{};
+    ::getrusage(RUSAGE_SELF, &used);
+    state.SetBytesProcessed(state.iterations() * (256 << 20));
+    state.counters["peak_MiB"] = static_cast<double>(used.ru_maxrss) / 1024;
 }
 
 }  // namespace
