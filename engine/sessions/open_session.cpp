@@ -104,6 +104,7 @@ class LoggedSession final : public OpenSession {
 public:
     explicit LoggedSession(std::unique_ptr<DurableSession> session)
         : session_(std::move(session)), recorder_(*session_) {}
+    ~LoggedSession() override { (void)close(); }
     const std::string& id() const override;
     Result<LoadedSession> load() override;
     Result<History> load_last_turns() override;
