@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/file.h>
 
+#include <algorithm>
 #include <array>
 #include <csignal>
 #include <cstdlib>
@@ -65,6 +66,34 @@ TEST_F(Interactive, AnswersAsksForPermissionAndGoesOnLater) {
 
     auto again = start({"--resume", "last"});
     EXPECT_TRUE(again->shows("It is there.")) << again->screen();
+}
+
+TEST_F(Interactive, BringsBackWhatWasOpenTogether) {
+    std::vector<std::string> ids;
+    for (const char* prompt : {"first of two", "second of two"}) {
+        auto zelk = start();
+        model.add({.text = "Noted."});
+        zelk->type(std::string(prompt) + "\r");
+        ASSERT_TRUE(zelk->shows("Noted.")) << zelk->screen();
+        zelk->type("/exit\r");
+        EXPECT_EQ(zelk->wait_for_end(), 0);
+        for (auto& entry : std::filesystem::directory_iterator(home / ".zelk/sessions/v2")) {
+            const std::string name = entry.path().filename();
+            if (entry.is_directory() && name[0] != '.' && std::ranges::count(ids, name) == 0)
+                ids.push_back(name);
+        }
+    }
+    ASSERT_EQ(ids.size(), 2u);
+    home.write(".zelk/hosts/0123456789abcdef.json",
+               fmt::format(R"({{"version":1,"updated_ms":5,"sessions":["{}","{}"]}})", ids[1], ids[0]));
+    auto zelk = start({"--resume", ids[0]});
+    bool both = false;
+    for (int i = 0; i < 20 && !both; ++i) {  // it comes a moment later
+        zelk->type("\x18");
+        both = zelk->shows("second of two", std::chrono::milliseconds(500));
+        if (!both) zelk->type("\x1b");
+    }
+    EXPECT_TRUE(both) << zelk->screen();
 }
 
 TEST_F(Interactive, StopsACallThatWasRefusedOrInterrupted) {

@@ -14,6 +14,7 @@
 #include "engine/sessions/load/fork_points.h"
 #include "engine/tools/workshop.h"
 #include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/bring_back.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/start_notices.h"
 #include "engine/tui/menus/menu.h"
@@ -143,7 +144,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
         end_agents(face, face.agents.take_next(opening.id));
     }
     if (replaces) face.screen.start_below();
-    face.layers.close_menus();
+    if (!opening.wanted.behind) face.layers.close_menus();
     if (!opening.wanted.replaces && !opening.wanted.behind) show_agent(face, opening.id);
 
     const std::vector<UserContent> undelivered = std::move(prepared.loaded.open_inputs);
@@ -158,6 +159,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
         say(tab, Tone::info, tab.title().empty() ? "" : "session resumed",
             tab.title().empty() ? "session resumed" : tab.title());
     put_back(tab, undelivered);
+    if (!fresh && opening.wanted.replaces) bring_back_others(face, tab.session_id());
     if (!opening.wanted.prompt.empty())
         tab.submit({.text = opening.wanted.prompt, .work_id = {}, .images = {}});
 }
