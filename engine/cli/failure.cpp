@@ -117,10 +117,10 @@ int report_failure(const Error& error) {
 int report_launch_failure(const Error& error) {
     std::string line;
     int status = 1;
-    const bool unreadable = error == "InvalidSessionFormat" || error == "UnsupportedSessionFormat" ||
-                            error == "DurablePathUnsafe" || error == "Io";
-    if (unreadable && !error.text.empty()) {
+    if (error.text.starts_with("session ")) {  // one that can't be opened, and why
         line = "zelk: " + printable(error.text);
+    } else if (error == "InvalidSessionFormat" && !error.text.empty()) {
+        line = "zelk: this session can't be converted (InvalidSessionFormat): " + printable(error.text);
     } else if (error == "AccessDenied") {
         line =
             "zelk: this session cannot be opened for writing: permission denied. Check the permissions "

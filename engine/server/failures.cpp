@@ -79,12 +79,11 @@ ErrorBody describe_load(const Error& error) {
         return {rpc::kInternalError, std::string(kLoading) + ": " + std::string(text)};
     if (error == "InvalidSessionFormat" && !error.text.empty())
         return {rpc::kInternalError, std::string(kLoading) + " (InvalidSessionFormat): " + error.text};
-    for (std::string_view unreadable :
-         {"InvalidSessionFormat", "UnsupportedSessionFormat", "DurablePathUnsafe", "Io"})
-        if (error == unreadable)
-            return error.text.empty()
-                       ? errors::session_not_restored
-                       : ErrorBody{rpc::kInternalError, std::string(kLoading) + ": " + error.text};
+    if (error.text.starts_with("session "))  // that can't be opened, and why
+        return {rpc::kInternalError, std::string(kLoading) + ": " + error.text};
+    if (error == "InvalidSessionFormat" || error == "UnsupportedSessionFormat" ||
+        error == "DurablePathUnsafe")
+        return errors::session_not_restored;
     if (error == "InvalidSessionId") return errors::invalid_session_id;
     if (error == "SessionBusy") return {rpc::kInternalError, "Session is busy"};
     if (error == "OneOffSessionNotResumable") return errors::subagent_session;

@@ -21,12 +21,12 @@ bool is_name(std::string_view text) {
            std::ranges::all_of(text, [](char c) { return is_letter_or_digit(c) || c == '_' || c == '-'; });
 }
 
-std::optional<std::vector<HostedSession>> read_sessions(json::Value record) {
+std::optional<std::vector<NotedSession>> read_sessions(json::Value record) {
     const json::Value ids = record["sessions"], profiles = record["profiles"];
     const bool with_profiles = profiles && !profiles.is(json::Kind::null);
     if (!ids.is(json::Kind::array)) return {};
     if (with_profiles && (!profiles.is(json::Kind::array) || profiles.size() != ids.size())) return {};
-    std::vector<HostedSession> sessions;
+    std::vector<NotedSession> sessions;
     for (json::Value id : ids.items()) {
         if (!id.is(json::Kind::string) || !is_name(id.text())) return {};
         sessions.push_back({.id = std::string(id.text()), .profile = {}});
@@ -34,7 +34,7 @@ std::optional<std::vector<HostedSession>> read_sessions(json::Value record) {
     if (!with_profiles) return sessions;
     size_t place = 0;
     for (json::Value profile : profiles.items()) {
-        HostedSession& session = sessions[place++];
+        NotedSession& session = sessions[place++];
         if (profile.is(json::Kind::null)) continue;
         if (!profile.is(json::Kind::string) || !is_name(profile.text())) return {};
         session.profile = profile.text();
@@ -58,7 +58,7 @@ bool is_newer(const HostRecord& a, const HostRecord& b) {
 }
 
 bool has(const HostRecord& record, std::string_view id) {
-    return std::ranges::find(record.sessions, id, &HostedSession::id) != record.sessions.end();
+    return std::ranges::find(record.sessions, id, &NotedSession::id) != record.sessions.end();
 }
 
 // `records`: the newest first.
@@ -105,7 +105,7 @@ SessionsBeside take_sessions_beside(const std::string& path, std::string_view id
     if (last != records.end()) {
         bool found = false;
         std::set<std::string_view> taken;
-        for (const HostedSession& session : last->sessions) {
+        for (const NotedSession& session : last->sessions) {
             if (session.id == id) {
                 if (!std::exchange(found, true)) beside.profile = session.profile;
                 continue;

@@ -11,13 +11,13 @@ namespace zelk::sessions {
 // A terminal that has several sessions notes them in a file, hosts/<name>.json in Zelk's own folder:
 //     {"version":1,"updated_ms":1700000000000,"sessions":["a","b"],"profiles":[null,"reviewer"]}
 // Who resumes one of them gets the others as well.
-struct HostedSession {
+struct NotedSession {
     std::string id, profile;  // that it ran under; empty: none
 };
 struct HostRecord {
     std::string name;
     int64_t updated_ms{};
-    std::vector<HostedSession> sessions;
+    std::vector<NotedSession> sessions;
 };
 
 // In the folder's order. Files that break a rule are left out; none where there is no such folder.
@@ -26,7 +26,7 @@ Result<std::vector<HostRecord>> load_host_records(const std::string& folder);
 struct SessionsBeside {
     std::string host;     // the record to go on with; empty: a new one
     std::string profile;  // that the session itself ran under
-    std::vector<HostedSession> others;
+    std::vector<NotedSession> others;
 };
 // What was open together with that session when it was open last, but for what is newer somewhere else. Of
 // the records, the newest 100 and the one that is gone on with stay.

@@ -18,7 +18,7 @@ protected:
     std::string beside(std::string_view id) const {
         SessionsBeside found = take_sessions_beside(temp / "hosts", id);
         std::string text = found.host + ":" + found.profile;
-        for (const HostedSession& session : found.others) text += " " + session.id + "/" + session.profile;
+        for (const NotedSession& session : found.others) text += " " + session.id + "/" + session.profile;
         return text;
     }
     test::TempFolder temp;

@@ -28,7 +28,7 @@ void bring_back_others(Face& face, const std::string& session) {
         const auto beside = sessions::take_sessions_beside(state_folder() + "/hosts", session);
         if (beside.others.empty()) return {};
         return [&face, others = beside.others] {
-            for (const sessions::HostedSession& other : others) {
+            for (const sessions::NotedSession& other : others) {
                 const auto is_it = [&](const Agents::Entry& agent) {
                     return agent.tab->session_id() == other.id;
                 };
