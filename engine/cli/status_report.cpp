@@ -25,10 +25,6 @@ std::optional<bool> wants_json(const Invocation& invocation) {
     return sound ? std::optional(!invocation.words.empty()) : std::nullopt;
 }
 
-std::string_view mode_words(PermissionMode mode) {
-    return mode == PermissionMode::full_access ? "full access" : config::permission_mode_word(mode);
-}
-
 }  // namespace
 
 Result<config::LoadedSettings> load_reported_settings(const std::string& workspace) {
@@ -82,7 +78,7 @@ Result<int> run_status(const Invocation& invocation) {
     add("auth_help",
         !auth.source && state_folder().empty() ? "HOME is not set to an absolute path" : auth.help);
     add("team", auth.team);
-    add("permission_mode", mode_words(settings.permission_mode));
+    add("permission_mode", config::permission_mode_label(settings.permission_mode));
     add("workspace", workspace);
     add("zelk_home", state_folder());
     add("agent_step_limit", std::to_string(settings.max_agent_steps));
@@ -114,9 +110,9 @@ Result<int> run_permissions(const Invocation& invocation) {
         TRY(write_out(text + "\n"));
         return 0;
     }
-    text =
-        fmt::format("[permissions] mode={}\n[permissions] configured rules:{}\n",
-                    mode_words(settings.permission_mode), settings.permission_rules.empty() ? " (none)" : "");
+    text = fmt::format("[permissions] mode={}\n[permissions] configured rules:{}\n",
+                       config::permission_mode_label(settings.permission_mode),
+                       settings.permission_rules.empty() ? " (none)" : "");
     for (const config::PermissionRule& rule : settings.permission_rules)
         text += fmt::format(" - {} {} -> {}\n", config::kDecisionWords[rule.decision], printable(rule.tool),
                             printable(rule.pattern));

@@ -46,6 +46,9 @@ std::optional<PermissionMode> parse_permission_mode(std::string_view text) {
 }
 
 std::string_view permission_mode_word(PermissionMode mode) { return kModes[mode]; }
+std::string_view permission_mode_label(PermissionMode mode) {
+    return mode == PermissionMode::full_access ? "full access" : kModes[mode];
+}
 
 std::optional<Effort> parse_effort(std::string_view text) {
     if (means_one_of(text, {"auto", "adaptive", "default"})) return "auto";

@@ -15,6 +15,7 @@ namespace zelk::config {
 
 std::optional<PermissionMode> parse_permission_mode(std::string_view text);  // also "yolo", an older word
 std::string_view permission_mode_word(PermissionMode mode);                  // "full-access"
+std::string_view permission_mode_label(PermissionMode mode);                 // "full access", for people
 
 std::optional<Effort> parse_effort(
     std::string_view text);  // "auto" or a level, which no model is asked about

@@ -6,6 +6,7 @@
 
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/config/write_settings.h"
 #include "engine/tui/app/agent_tab.h"
@@ -28,12 +29,13 @@ constexpr std::string_view kResetUsage =
 struct KindWords {
     Kind kind{};
     std::string_view one, many, heading;
+    std::string_view tool;  // that its rules name; empty: what is typed
 };
 constexpr KindWords kKinds[] = {
-    {Kind::commands, "command", "commands", "commands"},
-    {Kind::tools, "tool", "tools", "tools"},
-    {Kind::urls, "url", "urls", "urls"},
-    {Kind::web_fetch_domains, "web-fetch-domain", "web-fetch-domains", "web-fetch domains"}};
+    {Kind::commands, "command", "commands", "commands", "bash"},
+    {Kind::tools, "tool", "tools", "tools", ""},
+    {Kind::urls, "url", "urls", "urls", "url"},
+    {Kind::web_fetch_domains, "web-fetch-domain", "web-fetch-domains", "web-fetch domains", "web_fetch"}};
 
 Notice notice(Tone tone, std::string text, std::string extra = {}) {
     const bool usage = text.starts_with("usage: ");
@@ -48,6 +50,8 @@ Kind kind_of(std::string_view tool) {
 }
 
 enum class View { effective, workspace, global };
+constexpr auto kViews = enum_words<View>(
+    {{View::effective, "effective"}, {View::workspace, "workspace"}, {View::global, "global"}});
 std::vector<config::PermissionRule> allowed(const config::Settings& settings, View view) {
     std::vector<config::PermissionRule> rules;
     for (const config::PermissionRule& rule : settings.permission_rules)
@@ -67,8 +71,7 @@ Notice listing(const config::Settings& settings, View view) {
         if (!group.empty()) text += fmt::format("  {}:\n{}", words.heading, group);
     }
     if (!text.empty()) text.pop_back();
-    constexpr std::string_view kViews[] = {"effective", "workspace", "global"};
-    std::string head = fmt::format("{} rules", kViews[static_cast<int>(view)]);
+    std::string head = fmt::format("{} rules", kViews[view]);
     if (text.empty()) head += ": none";
     return notice(Tone::info, std::move(head), std::move(text));
 }
@@ -92,10 +95,11 @@ Jobs::Done carry_out(const Order& order, AgentTab& tab) {
     auto written = config::write_settings(order.change);
     if (!written) {
         trace("tui", "allow rules not changed: {}", written.error().name);
-        constexpr std::string_view kFailed[] = {"add rule to", "remove rule from", "reset rules in"};
-        return tell(
-            notice(Tone::error, fmt::format("failed to {} settings (scope={}, error={})",
-                                            kFailed[static_cast<int>(action)], scope, written.error().name)));
+        static constexpr auto kFailed = enum_words<Action>({{Action::remember, "add rule to"},
+                                                            {Action::forget, "remove rule from"},
+                                                            {Action::revoke_allowed, "reset rules in"}});
+        return tell(notice(Tone::error, fmt::format("failed to {} settings (scope={}, error={})",
+                                                    kFailed[action], scope, written.error().name)));
     }
     auto after = config::load_settings(order.workspace);
     if (after)
@@ -156,14 +160,13 @@ void run_allowlist(Face& face, std::string_view argument) {
     std::string action = lower_ascii(take_word(argument));
     if (action.empty() || action == "view") {
         const std::string which = lower_ascii(take_word(argument));
-        constexpr std::string_view kViews[] = {"effective", "workspace", "global"};
-        const auto* found = which.empty() ? kViews : std::ranges::find(kViews, which);
-        if (found == std::end(kViews)) return say(notice(Tone::error, std::string(kAllowlistUsage)));
+        const auto view = which.empty() ? View::effective : kViews.find(which);
+        if (!view) return say(notice(Tone::error, std::string(kAllowlistUsage)));
         auto settings = config::load_settings(workspace);
         if (!settings)
             return say(
                 notice(Tone::error, "the settings can't be read: " + std::string(settings.error().name)));
-        return say(listing(settings->settings, static_cast<View>(found - kViews)));
+        return say(listing(settings->settings, *view));
     }
     Order order{.workspace = workspace, .change = {.workspace = workspace}, .kind = {}, .rule = {}};
     if (action == "workspace" || action == "global") {
@@ -184,11 +187,10 @@ void run_allowlist(Face& face, std::string_view argument) {
             return say(notice(
                 Tone::error,
                 fmt::format("usage: /allowlist {} [command|tool|url|web-fetch-domain] <pattern>", action)));
-        constexpr std::string_view kTools[] = {"", "bash", "", "url", "web_fetch"};
         order.change.action = action == "add" ? RuleChange::Action::remember : RuleChange::Action::forget;
         order.change.decision = config::PermissionRule::Decision::allow;
         const bool tool = words->kind == Kind::tools;
-        order.change.tool = tool ? std::string(argument) : std::string(kTools[static_cast<int>(words->kind)]);
+        order.change.tool = tool ? argument : words->tool;
         order.change.pattern = tool ? "*" : std::string(argument);
         order.kind = words->one;
         order.rule = argument;

@@ -22,10 +22,6 @@ namespace {
 
 using Tone = Notice::Tone;
 
-std::string_view mode_label(PermissionMode mode) {
-    return mode == PermissionMode::full_access ? "full access" : config::permission_mode_word(mode);
-}
-
 void say_rules(AgentTab& tab) {
     std::string rules;
     const auto now = tab.access()->now();
@@ -39,7 +35,7 @@ void say_rules(AgentTab& tab) {
             rules += fmt::format("remembered: {} {} (rule {})\n", entry.refused ? "deny" : "allow",
                                  one_line(entry.label, 120), entry.id);
     if (rules.empty()) rules = "no rules of your own\n";
-    say(tab, Tone::info, "permissions", "mode " + std::string(mode_label(now->mode)),
+    say(tab, Tone::info, "permissions", "mode " + std::string(config::permission_mode_label(now->mode)),
         rules + "/permissions ask, auto or full-access changes the mode");
 }
 
@@ -69,7 +65,7 @@ void run_permissions(Face& face, std::string_view word) {
     if (reset) tab->access()->forget_grants();
     if (reset) return say(*tab, Tone::info, "permissions", "reset to ask, session grants cleared");
     say(*tab, *mode == PermissionMode::full_access ? Tone::warning : Tone::info, "permissions",
-        "mode set to " + std::string(mode_label(*mode)));
+        "mode set to " + std::string(config::permission_mode_label(*mode)));
 }
 
 void next_mode(Face& face) {

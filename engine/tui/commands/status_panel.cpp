@@ -60,9 +60,7 @@ std::string panel(const AgentTab& tab, const providers::CredentialState& credent
                                   : "missing");
     add("Auth help", credential.help);
     add("Team", credential.team);
-    add("Permissions", permissions->mode == PermissionMode::full_access
-                           ? "full access"
-                           : std::string(config::permission_mode_word(permissions->mode)));
+    add("Permissions", std::string(config::permission_mode_label(permissions->mode)));
     add("Workspace", tab.settings()->workspace());
     add("Turns", std::to_string(tab.turns()));
     add("Session grants", std::to_string(permissions->grants.size()));

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "base/text/display.h"
-#include "base/text/enum_words.h"
 #include "base/text/width.h"
+#include "engine/config/words.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
 
@@ -37,10 +37,7 @@ std::string place(const Footer& footer, int room) {
 
 // In at most `columns` columns: what doesn't fit is left out.
 Line status(const Footer& footer, int columns, const Theme& theme) {
-    static constexpr auto kModes = enum_words<PermissionMode>({{PermissionMode::ask, "ask"},
-                                                               {PermissionMode::auto_, "auto"},
-                                                               {PermissionMode::full_access, "full access"}});
-    const std::string_view mode = kModes[footer.mode];
+    const std::string_view mode = config::permission_mode_label(footer.mode);
     const std::string model = printable(short_model_name(footer.model));
     Line line{{"  ", theme.dim, {}}};
     bool first = true;
