@@ -8,7 +8,7 @@
 #include "app/chat/popups.h"
 #include "app/chat/request_card.h"
 #include "app/chat/tool_words.h"
-#include "app/settings/settings_view.h"
+#include "app/settings/providers_page.h"
 #include "app/state/composer.h"
 #include "app/state/links.h"
 #include "app/state/page.h"

@@ -1,7 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "app/assets/assets.h"
-#include "app/settings/settings_view.h"
+#include "app/settings/providers_page.h"
 #include "app/window/root_view.h"
 #include "ui/application.h"
 #include "ui/window/window.h"

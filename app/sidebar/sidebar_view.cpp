@@ -1,6 +1,7 @@
 #include "app/sidebar/sidebar_view.h"
 
 #include "app/config/letters.h"
+#include "app/settings/pages.h"
 #include "app/sidebar/conversation_search.h"
 #include "app/sidebar/thread_list.h"
 #include "app/state/page.h"
@@ -17,23 +18,6 @@ namespace zelk::app {
 namespace {
 
 using ui::Element, ui::Theme;
-
-Element nav_row(std::string_view id, std::string_view icon, std::string_view label, const Theme& theme) {
-    return ui::row()
-        .id("nav-" + std::string(id))
-        .height(30)
-        .rigid()
-        .padding(8, 0)
-        .gap(9)
-        .align(ui::Align::center)
-        .radius(9)
-        .cursor(ui::Cursor::hand)
-        .text_size(13)
-        .colour(theme.text_soft)
-        .hover({.fill = theme.tint_faint, .text = theme.text})
-        .child(ui::row().size(18, 18).rigid().centred().child(ui::icon(icon, 17)))
-        .child(ui::text(translate(label)).ellipsis());
-}
 
 void stop_searching(MainWindow& window) {
     SidebarMemory& sidebar = window.memory.of<SidebarMemory>();
@@ -186,7 +170,49 @@ Element projects_header(MainWindow& window, Cx& cx) {
         .child(std::move(add));
 }
 
+void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    Element top = ui::column().rigid().gap(1).padding(8, 0);
+    top.add(nav_row("new", "compose", "New task", theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
+        open_new_task(in.app);
+        now.notify();
+    })));
+    if (window.memory.of<SidebarMemory>().searching)
+        top.add(search_field(window, cx));
+    else
+        top.add(nav_row("search", "search", "Search", theme).on_click(cx.listen(search_threads)));
+    Element list = ui::column().id("threads").fill_rest().padding(8, 0).scroll_y(
+        window.memory.of<SidebarMemory>().scroll);
+    if (!window.memory.of<SidebarMemory>().projects_folded || window.memory.of<SidebarMemory>().searching)
+        list.add(thread_list(window, cx).rigid());
+    whole.add(std::move(top));
+    whole.add(projects_header(window, cx));
+    whole.add(std::move(list));
+    whole.add(ui::column().rigid().padding(8).child(
+        nav_row("settings", "settings", "Settings", theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
+            show_page(in.app, {Page::Kind::settings, std::string(kProvidersPage)});
+            now.notify();
+        }))));
+}
+
 }  // namespace
+
+Element nav_row(std::string_view id, std::string_view icon, std::string_view label, const Theme& theme) {
+    return ui::row()
+        .id("nav-" + std::string(id))
+        .height(30)
+        .rigid()
+        .padding(8, 0)
+        .gap(9)
+        .align(ui::Align::center)
+        .radius(9)
+        .cursor(ui::Cursor::hand)
+        .text_size(13)
+        .colour(theme.text_soft)
+        .hover({.fill = theme.tint_faint, .text = theme.text})
+        .child(ui::row().size(18, 18).rigid().centred().child(ui::icon(icon, 17)))
+        .child(ui::text(translate(label)).ellipsis());
+}
 
 void connect_sidebar(MainWindow& window, Cx& cx) {
     window.subscriptions.push_back(
@@ -255,35 +281,17 @@ void ask_for_new_project(Cx& cx) {
 
 Element sidebar_view(MainWindow& window, Cx& cx, float share) {
     const Theme& theme = cx.theme();
-    Element top = ui::column().rigid().gap(1).padding(8, 0);
-    top.add(nav_row("new", "compose", "New task", theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
-        open_new_task(in.app);
-        now.notify();
-    })));
-    if (window.memory.of<SidebarMemory>().searching)
-        top.add(search_field(window, cx));
-    else
-        top.add(nav_row("search", "search", "Search", theme).on_click(cx.listen(search_threads)));
-    Element list = ui::column().id("threads").fill_rest().padding(8, 0).scroll_y(
-        window.memory.of<SidebarMemory>().scroll);
-    if (!window.memory.of<SidebarMemory>().projects_folded || window.memory.of<SidebarMemory>().searching)
-        list.add(thread_list(window, cx).rigid());
     Element whole = ui::column()
                         .id("sidebar")
                         .width(kSidebarWidth)
                         .height(ui::percent(100))
                         .rigid()
                         .fill(theme.panel)
-                        .child(top_bar(window, cx))
-                        .child(std::move(top))
-                        .child(projects_header(window, cx))
-                        .child(std::move(list))
-                        .child(ui::column().rigid().padding(8).child(
-                            nav_row("settings", "settings", "Settings", theme)
-                                .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                                    show_page(in.app, {Page::Kind::settings, std::string(kProvidersPage)});
-                                    now.notify();
-                                }))));
+                        .child(top_bar(window, cx));
+    if (window.app.page_over.kind == Page::Kind::settings)
+        whole.add(settings_list(window, cx));
+    else
+        add_tasks(whole, window, cx);
     return ui::row().width(kSidebarWidth * share).rigid().clip().child(std::move(whole));
 }
 

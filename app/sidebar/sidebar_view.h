@@ -33,9 +33,14 @@ struct SidebarMemory {
     ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "Project name"});
 };
 
-// New task, search, the threads by project, and the way to the settings. `share` of it shows.
+// New task, search, the threads by project, and the way to the settings; there, the list of its pages.
+// `share` of it shows.
 ui::Element sidebar_view(MainWindow& window, Cx& cx, float share);
 constexpr float kSidebarWidth = 260;
+
+// A row that leads somewhere. The label is translated.
+ui::Element nav_row(std::string_view id, std::string_view icon, std::string_view label,
+                    const ui::Theme& theme);
 
 // Back and forward, between the places that were shown.
 ui::Element navigation_buttons(MainWindow& window, Cx& cx);

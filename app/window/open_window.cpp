@@ -2,7 +2,7 @@
 
 #include "app/chat/composer_view.h"
 #include "app/config/theme.h"
-#include "app/settings/settings_view.h"
+#include "app/settings/pages.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/app.h"
 #include "app/window/actions.h"

@@ -4,7 +4,8 @@
 #include "app/chat/home.h"
 #include "app/chat/task_page.h"
 #include "app/config/theme.h"
-#include "app/settings/settings_view.h"
+#include "app/settings/pages.h"
+#include "app/settings/providers_page.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/sidebar/thread_list.h"
 #include "app/state/app.h"
@@ -158,7 +159,7 @@ Element root_view(MainWindow& window, Cx& cx) {
                      : empty  ? home_page(window, cx)
                               : task_page(window, cx));
             break;
-        case Page::Kind::settings: main.add(settings_page(window, cx)); break;
+        case Page::Kind::settings: main.add(settings_view(window, cx)); break;
     }
 
     if (!window.app.notice.empty()) main.add(notice(cx, window.app.notice));

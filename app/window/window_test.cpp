@@ -161,6 +161,24 @@ TEST_F(MainWindowTest, AProvidersKeyGoesWithTheSecondClickOnly) {
     EXPECT_FALSE(home.read(".zelk/settings.json").contains("\"local\":{"));
 }
 
+TEST_F(MainWindowTest, PagesOfTheSettingsAreFoundByTheirNames) {
+    connect_provider();
+    open();
+    window->key("ctrl-,");
+    ASSERT_TRUE(sees("settings-page", "Your providers"));
+    ASSERT_TRUE(window->click("settings-search"));
+    window->type("SHORT");
+    EXPECT_TRUE(sees("settings-list", "Preferences"));
+    EXPECT_FALSE(window->text_of("settings-list").contains("Intelligence")) << "a group without a page";
+    ASSERT_TRUE(window->click("nav-s-shortcuts"));
+    EXPECT_TRUE(sees("settings-page", "Show or hide the sidebar"));
+    window->key("ctrl-b");
+    ASSERT_TRUE(window->click("ib-nav-back")) << "the list may be put away";
+    EXPECT_TRUE(sees("settings-page", "Your providers"));
+    ASSERT_TRUE(window->click("nav-back-app")) << "which comes back with another page";
+    EXPECT_EQ(window->find("settings-page"), nullptr);
+}
+
 TEST_F(MainWindowTest, AFirstStartAsksForAProviderAndGoesOnToAPrompt) {
     home.write("work/a.txt", "");
     home.write(".zelk/settings.json", R"({"theme": )");  // nothing can be saved in that

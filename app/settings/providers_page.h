@@ -12,7 +12,7 @@ namespace zelk::app {
 struct MainWindow;
 using Cx = ui::Cx<MainWindow>;
 
-// What the settings page remembers, and the form by which a provider is connected.
+// The providers as they were last read, and the form by which one is connected.
 struct SettingsMemory {
     std::vector<ConfiguredProvider> providers;  // as last read
     bool ready = false;                         // a turn can be begun
@@ -26,15 +26,13 @@ struct SettingsMemory {
     ui::Entity<ui::TextInput> model = ui::make_text_input({.placeholder = "Model"});
     std::string error;
     bool settings_damaged = false;  // that is the error
-    bool report_copied = false;     // that of the last crash
     ui::Scroll scroll;
 };
 
 void read_providers(MainWindow& window);  // again, from the files
-void connect_settings(MainWindow& window, Cx& cx);
+void connect_providers(MainWindow& window, Cx& cx);
 
-// Providers with their keys, and how the window looks.
-ui::Element settings_page(MainWindow& window, Cx& cx);
+ui::Element providers_page(MainWindow& window, Cx& cx);
 
 // What a first start asks for, in place of the welcome.
 ui::Element connect_page(MainWindow& window, Cx& cx);

@@ -1,22 +1,17 @@
-#include "app/settings/settings_view.h"
+#include "app/settings/providers_page.h"
 
 #include <algorithm>
 
 #include "app/assets/assets.h"
-#include "app/config/crash_reports.h"
 #include "app/config/letters.h"
-#include "app/config/theme.h"
+#include "app/settings/blocks.h"
 #include "app/state/page.h"
 #include "app/state/threads.h"
 #include "app/window/main_window.h"
 #include "base/error_words.h"
-#include "base/files/file.h"
-#include "base/process/opener.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
-#include "base/version.h"
 #include "engine/config/write_settings.h"
-#include "ui/application.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
@@ -187,11 +182,6 @@ Element choices(MainWindow& window, Cx& cx, ui::Justify place) {
     return std::move(column).child(std::move(list));
 }
 
-Element group(std::string_view title, const Theme& theme) {
-    return ui::column().gap(12).child(
-        ui::text(translate(title)).text_size(13).weight(ui::Weight::semibold).colour(theme.text_muted));
-}
-
 // New engines read the settings: the one that waits for the next task is replaced.
 void after_change(MainWindow& window, const Result<void>& changed) {
     if (!changed) window.app.notice = translate(changed.error().text);
@@ -232,11 +222,9 @@ Element provider_row(Cx& cx, const ConfiguredProvider& provider, bool removes) {
         names.add(ui::text(std::move(detail)).ellipsis().text_size(12, 18).colour(theme.text_muted));
     Element row = ui::row()
                       .id("provider", provider.id)
-                      .padding(16, 12)
+                      .padding(0, 12)
                       .gap(12)
                       .align(ui::Align::center)
-                      .radius(14)
-                      .fill(theme.surface_low)
                       .child(ui::icon(provider.chosen ? "success" : "circle", 15,
                                       provider.chosen ? theme.green() : theme.text_faint))
                       .child(std::move(names))
@@ -244,7 +232,7 @@ Element provider_row(Cx& cx, const ConfiguredProvider& provider, bool removes) {
     if (!provider.chosen)
         row = std::move(row)
                   .cursor(ui::Cursor::hand)
-                  .hover({.fill = theme.surface})
+                  .hover({.opacity = 0.85f})
                   .tooltip(translate("Use for new tasks"))
                   .on_click(cx.listen([id = provider.id](MainWindow& in, Cx& now) {
                       after_change(in, choose_provider(id));
@@ -254,88 +242,6 @@ Element provider_row(Cx& cx, const ConfiguredProvider& provider, bool removes) {
     return row;
 }
 
-void choose_theme(MainWindow& window, std::string_view name) {
-    (void)window.store->set_text("theme", name);
-    ui::Application& application = ui::Application::current();
-    application.set_theme(build_theme(*window.store, application.desktop_is_dark()));
-}
-
-Element theme_choice(Cx& cx, std::string_view name, std::string label, ThemeColours colours, bool chosen) {
-    const Theme& theme = cx.theme();
-    const ui::Colour bg = ui::rgb(colours.bg), words = ui::rgb(colours.text);
-    Element preview = ui::column()
-                          .size(104, 64)
-                          .padding(10)
-                          .gap(6)
-                          .radius(12)
-                          .fill(bg)
-                          .border(chosen ? 2.f : 1.f, chosen ? theme.accent : theme.tint_soft)
-                          .child(ui::row().size(54, 5).radius(3).fill(words.faded(0.75f)))
-                          .child(ui::row().size(38, 5).radius(3).fill(words.faded(0.35f)))
-                          .child(ui::row().size(22, 9).radius(5).fill(ui::rgb(colours.accent)));
-    return ui::column()
-        .id("theme", name)
-        .gap(6)
-        .align(ui::Align::center)
-        .cursor(ui::Cursor::hand)
-        .hover({.opacity = 0.9f})
-        .on_click(cx.listen([name = std::string(name)](MainWindow& in, Cx& now) {
-            choose_theme(in, name);
-            now.notify();
-        }))
-        .child(std::move(preview))
-        .child(ui::text(std::move(label)).text_size(12).colour(chosen ? theme.text : theme.text_muted));
-}
-
-Element themes(MainWindow& window, Cx& cx) {
-    const std::string now = theme_name(*window.store);
-    Element all = ui::row().wrap().gap(14);
-    const bool dark = ui::Application::current().desktop_is_dark();
-    for (const ThemePreset& preset : theme_presets())
-        if (preset.name == (dark ? "dark" : "light"))
-            all.add(
-                theme_choice(cx, "system", translate("Like the desktop"), preset.colours, now == "system"));
-    for (const ThemePreset& preset : theme_presets())
-        all.add(theme_choice(cx, preset.name, translate(preset.label), preset.colours, now == preset.name));
-    return all;
-}
-
-// Which version this is, and what is left of its last crash.
-Element about(MainWindow& window, Cx& cx) {
-    const Theme& theme = cx.theme();
-    auto line = [&](std::string title, std::string detail) {
-        return ui::row()
-            .padding(16, 12)
-            .gap(8)
-            .align(ui::Align::center)
-            .radius(14)
-            .fill(theme.surface_low)
-            .child(ui::column()
-                       .fill_rest()
-                       .child(ui::text(std::move(title)).text_size(13.5f, 20).weight(ui::Weight::medium))
-                       .child(ui::text(std::move(detail)).text_size(12, 18).colour(theme.text_muted)));
-    };
-    Element all = group("About", theme);
-    all.add(line("Zelk", translate("Version {version}", {{"version", ZELK_WINDOW_VERSION}})));
-    const auto crash = newest_crash_report();
-    if (!crash)
-        return std::move(all).child(
-            line(translate("No crashes"), translate("Reports stay on this computer. Nothing is sent.")));
-    Element report = line(translate("Last crash"), crash_age(*crash));
-    report.add(ui::text_button("crash-show", translate("Show file"), false, theme)
-                   .on_click([path = crash->path](ui::PointerEvent&) { open_with_system(path); }));
-    report.add(ui::text_button("crash-copy",
-                               translate(window.memory.of<SettingsMemory>().report_copied ? "Report copied"
-                                                                                          : "Copy report"),
-                               true, theme)
-                   .on_click(cx.listen([crash](MainWindow& in, Cx& now) {
-                       ui::Application::current().copy(read_file(crash->path, 1 << 20).value_or(""));
-                       in.memory.of<SettingsMemory>().report_copied = true;
-                       now.notify();
-                   })));
-    return std::move(all).child(std::move(report));
-}
-
 }  // namespace
 
 void read_providers(MainWindow& window) {
@@ -343,7 +249,7 @@ void read_providers(MainWindow& window) {
     window.memory.of<SettingsMemory>().ready = has_provider();
 }
 
-void connect_settings(MainWindow& window, Cx& cx) {
+void connect_providers(MainWindow& window, Cx& cx) {
     read_providers(window);
     window.subscriptions.push_back(cx.observe(window.memory.of<SettingsMemory>().provider_search,
                                               [](MainWindow&, Cx& now) { now.notify(); }));
@@ -354,38 +260,16 @@ void connect_settings(MainWindow& window, Cx& cx) {
             *input, [](MainWindow& in, Cx& now, const ui::Submitted&) { finish_adding(in, now); }));
 }
 
-Element settings_page(MainWindow& window, Cx& cx) {
-    // Other programs change the files too: each time the page opens it looks anew.
-    if (bool& was_open = cx.state<bool>("settings-page"); !std::exchange(was_open, true))
-        read_providers(window);
-    const Theme& theme = cx.theme();
-    Element providers = group("Providers", theme);
-    for (const ConfiguredProvider& provider : window.memory.of<SettingsMemory>().providers)
-        providers.add(provider_row(cx, provider, window.open_menu == "remove:" + provider.id));
-    providers.add(window.memory.of<SettingsMemory>().adding.empty() ? choices(window, cx, ui::Justify::start)
-                                                                    : form(window, cx));
-
-    Element page = ui::column().width(ui::percent(100)).max_width(720).gap(32).rigid();
-    page.add(ui::row()
-                 .align(ui::Align::center)
-                 .justify(ui::Justify::between)
-                 .child(ui::text(translate("Settings")).text_size(22, 30).weight(ui::Weight::semibold))
-                 .child(ui::text_button("s-back-app", translate("Back to app"), false, theme)
-                            .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                                show_task_again(in.app);
-                                in.app.focus_composer = true;
-                                now.notify();
-                            }))));
-    page.add(std::move(providers));
-    page.add(group("Appearance", theme).child(themes(window, cx)));
-    page.add(about(window, cx));
-    return ui::column()
-        .id("settings-page")
-        .fill_rest()
-        .align(ui::Align::center)
-        .padding(ui::Edges{32, 16, 32, 40})
-        .scroll_y(window.memory.of<SettingsMemory>().scroll)
-        .child(std::move(page));
+Element providers_page(MainWindow& window, Cx& cx) {
+    SettingsMemory& memory = window.memory.of<SettingsMemory>();
+    std::vector<Element> rows;
+    for (const ConfiguredProvider& provider : memory.providers)
+        rows.push_back(provider_row(cx, provider, window.open_menu == "remove:" + provider.id));
+    Element page = ui::column().child(settings_header(
+        "Providers", "Connect accounts or add API keys. Keys stay on this device.", cx.theme()));
+    if (!rows.empty()) page.add(settings_section("Your providers", std::move(rows), cx.theme()));
+    return std::move(page).child(memory.adding.empty() ? choices(window, cx, ui::Justify::start)
+                                                       : form(window, cx));
 }
 
 Element connect_page(MainWindow& window, Cx& cx) {

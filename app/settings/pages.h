@@ -1,0 +1,32 @@
+#pragma once
+#include <span>
+#include <string_view>
+
+#include "ui/element.h"
+#include "ui/state/cx.h"
+
+namespace zelk::app {
+
+struct MainWindow;
+using Cx = ui::Cx<MainWindow>;
+
+// One page of the settings: a new one is a row in pages.cpp and a file of its own. Labels are English.
+struct SettingsPage {
+    std::string_view word;  // Page::part
+    std::string_view label, icon, group;
+    ui::Element (*view)(MainWindow&, Cx&);
+    void (*entered)(MainWindow&) = nullptr;  // looks anew at what others may have changed
+};
+std::span<const SettingsPage> settings_pages();  // in the order of the list
+
+ui::Element settings_view(MainWindow& window, Cx& cx);  // the page that shows
+ui::Element settings_list(MainWindow& window, Cx& cx);  // of all pages, in place of the sidebar's tasks
+
+void connect_settings(MainWindow& window, Cx& cx);  // once
+
+// The pages without a header of their own.
+ui::Element appearance_page(MainWindow& window, Cx& cx);
+ui::Element shortcuts_page(MainWindow& window, Cx& cx);
+ui::Element about_page(MainWindow& window, Cx& cx);
+
+}  // namespace zelk::app
