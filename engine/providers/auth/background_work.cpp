@@ -11,6 +11,8 @@
 namespace zelk::providers {
 namespace {
 
+constexpr int64_t kLongestEndMs = 6000;
+
 struct Piece {
     int64_t grace_ms{};
     Cancel cancel;
@@ -52,9 +54,11 @@ void run_beside(const char* name, int64_t grace_ms, std::function<void(const Can
 void finish_sign_in_work() {
     Pieces& all = pieces();
     const auto started = Deadline::Clock::now();
+    // Who was cancelled ends at once, unless he waits for the lock of a process that stands still.
+    const Deadline last(started + std::chrono::milliseconds(kLongestEndMs));
     std::unique_lock lock(all.mutex);
-    while (!all.running.empty()) {
-        Deadline next;
+    while (!all.running.empty() && !last.passed()) {
+        Deadline next = last;
         for (Piece& piece : all.running) {
             Deadline end(started + std::chrono::milliseconds(piece.grace_ms));
             if (!end.passed()) {
@@ -64,7 +68,6 @@ void finish_sign_in_work() {
                 piece.cancel.request();
             }
         }
-        // Who was cancelled ends at once.
         const size_t before = all.running.size();
         (void)wait_until(lock, all.ended, next, Cancel::never(),
                          [&] { return all.running.size() != before; });

@@ -271,6 +271,7 @@ Found renew(Account account, Renewal renewal, const Secret& refused, Renewing& a
 Found renew_beside(Account account, Renewal renewal, const Secret& refused, const Cancel& cancel) {
     auto asked = std::make_shared<Renewing>();
     run_beside("renewal", kRenewalGraceMs, [=](const Cancel& stop) {
+        const Cancel::Callback ends(stop, [&] { asked->called_off.request(); });
         Found result = renew(account, renewal, refused, *asked, stop);
         if (!result)
             trace("auth", "outcome=failed source={} err={}",
