@@ -486,6 +486,7 @@ TEST_F(Interactive, PromptsThatWaitAreNeverLost) {
     zelk->signal(SIGKILL);
     zelk->wait_for_end();
 
+    start({}, {}, "Interrupted turn · /resume to continue");
     auto again = start({"--resume", "last"});
     EXPECT_TRUE(again->shows("1 prompt you sent before zelk stopped was not delivered.")) << again->screen();
     EXPECT_TRUE(again->shows("┃ then this with [Image 1]")) << again->screen();
@@ -515,6 +516,7 @@ TEST_F(Interactive, AgentsWorkSideBySide) {
     ASSERT_TRUE(zelk->shows("esc again to interrupt")) << zelk->screen();
     zelk->type("\x1b");
     EXPECT_TRUE(zelk->shows("Cancelled sleep 60")) << zelk->screen();
+    ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("•"); })) << zelk->screen();
 
     zelk->type("\x18");
     ASSERT_TRUE(zelk->shows("Agents 2")) << zelk->screen();

@@ -1,12 +1,17 @@
 #include "engine/tui/app/features.h"
 
 #include "engine/tui/accounts/accounts.h"
+#include "engine/tui/app/interrupted_turn.h"
 
 namespace zelk::tui {
 namespace {
 
 // A feature that comes adds its row.
 constexpr std::unique_ptr<Feature> (*kFeatures[])(Face&) = {
+    [](Face& face) {
+        look_for_interrupted_turn(face);
+        return std::unique_ptr<Feature>();
+    },
     [](Face& face) {
         Accounts(face, 0).retry_sign_outs();
         return std::unique_ptr<Feature>();

@@ -18,6 +18,8 @@ void run_new(Face& face, std::string_view) { open_agent(face, {.replaces = face.
 
 void open_session_menu(Face& face, std::string wanted) {
     auto open_chosen = [&face](const SessionMenu::Choice& choice, SessionPicker::Failed failed) {
+        for (const Agents::Entry& entry : face.agents.all())
+            if (entry.tab->session_id() == choice.id) return show_agent(face, entry.id);
         if (!choice.folder.empty()) return start_again(face, choice.folder, choice.id);
         open_agent(face, {.saved = saved_session(choice.id),
                           .replaces = face.agents.shown_id(),
