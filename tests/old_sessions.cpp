@@ -6,6 +6,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/json/writer.h"
+#include "base/text/base64.h"
 #include "engine/sessions/records/turn_items.h"
 #include "engine/sessions/records/turn_json.h"
 
@@ -69,6 +70,60 @@ private:
     int results_ = 0;
 };
 
+void write_event_log(const TempFolder& home, const std::string& folder, const std::string& id,
+                     const std::vector<Turn>& turns) {
+    const std::string generation(32, 'a');
+    std::string log;
+    int seq = 0;
+    auto add = [&](const std::string& kind, const std::string& payload) {
+        ++seq;
+        log += fmt::format(R"({{"schema_version":1,"log_generation":"{}","seq":{},"event_id":"{:032x}",)"
+                           R"("timestamp_ms":{},"kind":"{}","payload":{}}})",
+                           generation, seq, seq, kBegan + seq, kind, payload) +
+               "\n";
+    };
+    const std::string model = R"({"provider":"grok","model":"m","effort":"high","fast_mode":true})";
+    add("session_started",
+        fmt::format(R"({{"id":"{}","origin_workspace_root":"/old","workspace_root":"/work",)"
+                    R"("preferences":{},"created_at_ms":{},"conversation_language":"en"}})",
+                    id, model, kBegan));
+    auto commit = [&](const std::string& entry) {
+        add("history_turn_committed", fmt::format(R"({{"turn":{},"conversation_language":"en",)"
+                                                  R"("total_input_tokens":1,"total_output_tokens":1}})",
+                                                  entry));
+    };
+    commit(R"({"kind":"assistant","user":{"text":"replaced","images":[]},"assistant":"","execution":)"
+           R"({"schema_version":1,"tool_steps":[],"files":[]}})");
+    // The state is replaced by one with the first turn.
+    const std::string state = fmt::format(R"({{"id":"{}","history":[{}]}})", id,
+                                          value_of(sessions::history_entry_json(turns.at(0))));
+    const std::string about =
+        fmt::format(R"("replacement_id":"{}","encoded_bytes":{},"sha256":"{}","chunk_count":1)", generation,
+                    state.size(), sha256_hex(state));
+    add("state_replacement_started", "{\"reason\":\"compaction\"," + about + "}");
+    add("state_replacement_chunk",
+        fmt::format(
+            R"({{"replacement_id":"{}","chunk_index":0,"raw_bytes":{},"chunk_sha256":"{}","base64":"{}"}})",
+            generation, state.size(), sha256_hex(state), base64(state)));
+    add("state_replacement_committed", "{" + about + "}");
+    for (size_t i = 1; i < turns.size(); ++i) commit(value_of(sessions::history_entry_json(turns[i])));
+    home.write(folder + "commit." + generation + ".json",
+               fmt::format(R"({{"schema_version":1,"session_id":"{}","log_generation":"{}","through_seq":{},)"
+                           R"("through_event_id":"{:032x}","through_event_log_bytes":{}}})",
+                           id, generation, seq, seq, log.size()));
+    commit(R"({"kind":"never committed"})");
+    home.write(folder + "events.jsonl", log);
+    home.write(folder + "authority.json",
+               fmt::format(R"({{"schema_version":1,"storage_format":"event_log_v1","source":"native_create",)"
+                           R"("session_id":"{}","authority_id":"{}"}})",
+                           id, generation));
+    home.write(folder + "session.json",
+               fmt::format(R"({{"schema_version":3,"storage_format":"event_log_v1","id":"{}",)"
+                           R"("created_at_ms":{},"updated_at_ms":{},"origin_workspace_root":"/old",)"
+                           R"("workspace_root":"/work","conversation_language":"en","preferences":{}}})",
+                           id, kBegan, kBegan + 500, model));
+}
+
 std::string single_file_entry(const Turn& turn) {
     std::string text;
     json::Writer out(text);
@@ -98,6 +153,7 @@ void write_old_session(const TempFolder& home, const std::string& id, OldLayout 
                         id, kBegan, kBegan + 500));
         return;
     }
+    if (layout == OldLayout::event_log_v1) return write_event_log(home, folder, id, turns);
     std::string history;
     for (const Turn& turn : turns) history += (history.empty() ? "" : ",") + single_file_entry(turn);
     home.write(

@@ -169,6 +169,10 @@ public:
         TRY(read_old_turns(folder_, old_, [this](OldEntry entry) -> Result<void> {
             at_ = std::max(at_, entry.at_ms);
             if (auto* turn = std::get_if<Turn>(&entry.what)) return write(std::move(*turn), entry.open);
+            if (auto* found = std::get_if<OldRules>(&entry.what)) {
+                rules_ = std::move(found->json);
+                return {};
+            }
             return write(std::get<OldCompaction>(entry.what));
         }));
         at_ = std::max(at_, old_.updated_ms);
@@ -179,6 +183,7 @@ public:
     Result<void> finish(bool with_terminal) {
         std::set<std::string> done = {"session.json",  "events.jsonl",      "permissions.json",
                                       "recovery.json", "history-cache.bin", "session.lock"};
+        if (old_.layout == OldSession::Layout::event_log_v1) done.insert("authority.json");
         if (with_terminal) done.insert("terminal");
         TRY(files_.take_rest(done, put_blob_));
         if (!files_.digests().empty()) {
@@ -311,6 +316,7 @@ private:
         if (old_.model)
             if (auto choice = model_choice_json(*old_.model)) set(prefs, *std::move(choice));
         auto rules = read_file(folder_, "permissions.json", kMaxRules);
+        if (!rules && rules.error() == "FileNotFound" && !rules_.empty()) rules = rules_;
         if (rules && !check_rules(*rules)) rules = fail("InvalidPermissionState");
         if (!rules && rules.error() != "FileNotFound")
             return fail("InvalidSessionFormat",
@@ -345,7 +351,7 @@ private:
     const OldSession& old_;
     StagedSession& staged_;
     OldFiles files_;
-    std::string first_prompt_;
+    std::string first_prompt_, rules_;
     int64_t at_ = 0;                 // of the record that is written
     std::vector<uint64_t> numbers_;  // of the turns, in the new log
     std::vector<std::string> loose_;

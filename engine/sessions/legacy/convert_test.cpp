@@ -79,10 +79,11 @@ protected:
 };
 
 TEST_F(OldSessions, GoOnAsSessionsOfToday) {
-    for (const bool events : {true, false}) {
-        const std::string id = events ? "events" : "single";
+    for (const OldLayout layout : {OldLayout::events, OldLayout::event_log_v1, OldLayout::single_file}) {
+        const bool events = layout == OldLayout::events, single = layout == OldLayout::single_file;
+        const std::string id = events ? "events" : single ? "single" : "log";
         const auto turns = conversation(events);
-        write_old_session(home, id, events ? OldLayout::events : OldLayout::single_file, turns);
+        write_old_session(home, id, layout, turns);
         EXPECT_EQ(list_previous_layout_sessions(store).value(), std::vector{id});
 
         const auto converted = convert(id);
@@ -97,7 +98,7 @@ TEST_F(OldSessions, GoOnAsSessionsOfToday) {
         EXPECT_EQ(loaded->workspace, "/work");
         EXPECT_EQ(loaded->language, "en");
         EXPECT_EQ(loaded->title, events ? "Old days" : "look");
-        EXPECT_EQ(loaded->model_choice.value_or(ModelChoice()).effort, events ? "high" : "auto");
+        EXPECT_EQ(loaded->model_choice.value_or(ModelChoice()).effort, single ? "auto" : "high");
         const auto page = list_sessions_page(store, {}, {}, 10);
         ASSERT_TRUE(page);
         EXPECT_EQ(page->entries.back().updated_at_ms / 1000, 1'600'000'000) << "it keeps its place in lists";
@@ -216,6 +217,18 @@ TEST_F(OldSessions, AreLeftAloneWhenTheyCannotBeRead) {
         EXPECT_FALSE(fs::exists(home / "sessions/v2/s"));
         const std::string building = home / "sessions/v2/.tmp";
         EXPECT_TRUE(!fs::exists(building) || fs::is_empty(building));
+        fs::remove_all(home / "sessions/s");
+    }
+    for (const auto& [from, to, error] :
+         {std::tuple("\"seq\":3", "\"seq\":4", "NonContiguousSequence"),
+          std::tuple("chunk_sha256", "chunk_sha257", "InvalidReplacement"),
+          std::tuple("session_started", "session_finished", "InvalidSessionFormat")}) {
+        write_old_session(home, "s", OldLayout::event_log_v1, conversation(false));
+        std::string log = home.read("sessions/s/events.jsonl");
+        log.replace(log.find(from), std::string_view(from).size(), to);
+        home.write("sessions/s/events.jsonl", log);
+        EXPECT_EQ(convert("s").error().text,
+                  "session.json can't be read in any format this zelk knows (" + std::string(error) + ")");
         fs::remove_all(home / "sessions/s");
     }
     write_old_session(home, "s", OldLayout::events, {});

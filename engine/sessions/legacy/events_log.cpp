@@ -1,54 +1,18 @@
 #include "engine/sessions/legacy/events_log.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 
 #include "base/files/file.h"
+#include "engine/sessions/legacy/lines.h"
 #include "engine/sessions/load/turn_builder.h"
 #include "engine/sessions/records/item_json.h"
-#include "engine/sessions/records/turn_json.h"
 
 namespace zelk::sessions {
 namespace {
 
 constexpr size_t kMaxLine = 64 << 20;
-
-class Lines {
-public:
-    explicit Lines(Fd file) : file_(std::move(file)) {}
-
-    // Without its line feed; nothing behind the last whole one.
-    Result<std::optional<std::string_view>> next() {
-        for (;;) {
-            const size_t end = text_.find('\n', searched_);
-            if (end != text_.npos) {
-                const std::string_view line = std::string_view(text_).substr(begin_, end - begin_);
-                begin_ = searched_ = end + 1;
-                return line;
-            }
-            text_.erase(0, begin_);
-            begin_ = 0;
-            searched_ = text_.size();
-            if (text_.size() >= kMaxLine) return fail("EventFrameTooLarge");
-            constexpr size_t kPiece = 1 << 20;
-            text_.resize(searched_ + kPiece);
-            ssize_t got;
-            do got = ::read(file_.get(), text_.data() + searched_, kPiece);
-            while (got < 0 && errno == EINTR);
-            if (got < 0) return fail_errno(errno);
-            text_.resize(searched_ + static_cast<size_t>(got));
-            if (got == 0) return std::nullopt;
-        }
-    }
-
-private:
-    Fd file_;
-    std::string text_;
-    size_t begin_ = 0, searched_ = 0;
-};
 
 class EventsReader {
 public:
@@ -183,14 +147,7 @@ Result<std::optional<Turn>> read_recovery(const Folder& folder, uint64_t last) {
     const auto seq = document["conversation_seq"].unsigned_();
     if (!seq || *seq > last) return fail("InvalidRecoveryCheckpoint");
     if (*seq < last) return std::nullopt;
-    const json::Value checkpoint = document["checkpoint"];
-    PictureSource pictures;
-    Turn turn {
-        .user = TRY(read_user(checkpoint["user"], pictures))
-        , .assistant = {.text = std::string(checkpoint["assistant_source"].text())},
-            .execution = TRY(read_turn(checkpoint["execution"], pictures))
-    };
-    return turn;
+    return read_checkpoint_turn(document["checkpoint"]);
 }
 
 }  // namespace
@@ -206,7 +163,7 @@ Result<void> read_events_log(const Folder& folder, const std::function<Result<vo
     if (!file && file.error() != "FileNotFound")
         return failed("events.jsonl", " can't be opened (", file.error());
     if (file) {
-        Lines lines(*std::move(file));
+        OldLines lines(*std::move(file));
         for (;;) {
             const auto line = lines.next();
             if (!line) return failed("events.jsonl", " can't be read (", line.error());

@@ -5,6 +5,7 @@
 #include "base/files/file.h"
 #include "base/text/cut.h"
 #include "engine/config/words.h"
+#include "engine/sessions/legacy/event_log_v1.h"
 #include "engine/sessions/legacy/events_log.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/sessions/records/item_check.h"
@@ -128,19 +129,33 @@ Result<OldSession> read_old_session(const Folder& folder, const std::string& id)
     const json::Document document = TRY(read_document(folder));
     const auto schema = document["schema_version"].unsigned_().value_or(0);
     if (schema < 1 || schema > 4) return fail("NotFound");
-    if (schema == 3)
-        return unfit("session.json can't be read in any format this zelk knows (UnsupportedSessionSchema)");
     if (schema == 4 && document.text().size() > kMaxFacts)
         return unfit("session.json SessionMetadataTooLarge");
-    auto session = TRY(schema == 4 ? read_facts(document.root()) : read_document_facts(document.root()));
+    auto session = TRY(schema == 4   ? read_facts(document.root())
+                       : schema == 3 ? read_event_log_facts(folder, document.root())
+                                     : read_document_facts(document.root()));
     if (session.id != id) return unfit("session.json names another session");
     return session;
 }
 
 Result<void> read_old_turns(const Folder& folder, const OldSession& session,
                             const std::function<Result<void>(OldEntry)>& receive) {
-    return session.layout == OldSession::Layout::events ? read_events_log(folder, receive)
-                                                        : read_document_turns(folder, session, receive);
+    switch (session.layout) {
+        case OldSession::Layout::events: return read_events_log(folder, receive);
+        case OldSession::Layout::event_log_v1: return read_committed_log(folder, session, receive);
+        case OldSession::Layout::single_file: return read_document_turns(folder, session, receive);
+    }
+    return {};
+}
+
+Result<Turn> read_checkpoint_turn(json::Value checkpoint) {
+    PictureSource pictures;
+    Turn turn {
+        .user = TRY(read_user(checkpoint["user"], pictures))
+        , .assistant = {.text = std::string(checkpoint["assistant_source"].text())},
+            .execution = TRY(read_turn(checkpoint["execution"], pictures))
+    };
+    return turn;
 }
 
 }  // namespace zelk::sessions

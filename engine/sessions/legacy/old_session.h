@@ -5,6 +5,7 @@
 #include <variant>
 
 #include "base/files/folder.h"
+#include "base/json/json.h"
 #include "engine/conversation/turn.h"
 
 namespace zelk::sessions {
@@ -15,7 +16,7 @@ struct OldSession {
     std::optional<ModelChoice> model;
     int64_t created_ms{}, updated_ms{};
     bool child{};  // a subagent's
-    enum class Layout { events, single_file } layout{};
+    enum class Layout { events, event_log_v1, single_file } layout{};
 };
 
 struct OldCompaction {
@@ -23,8 +24,11 @@ struct OldCompaction {
     std::optional<size_t> keep_turn;  // among the session's turns; none: only what came after it
     size_t keep_steps{}, keep_steering{};
 };
+struct OldRules {  // the session's permissions, where they stand in its log
+    std::string json;
+};
 struct OldEntry {
-    std::variant<Turn, OldCompaction> what;
+    std::variant<Turn, OldCompaction, OldRules> what;
     int64_t at_ms{};
     bool open{};  // its process ended first: it may be gone on with
 };
@@ -37,5 +41,8 @@ Result<OldSession> read_old_session(const Folder& folder, const std::string& id)
 // preview as output, and the handle of the file that has all of it.
 Result<void> read_old_turns(const Folder& folder, const OldSession& session,
                             const std::function<Result<void>(OldEntry)>& receive);
+
+// What a turn had when it was cut off, of a stored recovery checkpoint.
+Result<Turn> read_checkpoint_turn(json::Value checkpoint);
 
 }  // namespace zelk::sessions
