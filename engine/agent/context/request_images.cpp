@@ -77,9 +77,9 @@ uint64_t key_of(const ToolResult& result, const ToolImage& image) {
 // The images of a request, and what stands for those that don't go.
 class RequestImages {
 public:
-    explicit RequestImages(RunningTurn& turn)
-        : turn_(turn), limit_(turn.session.settings->now()->settings.max_tool_result_bytes) {
-        for (ModelMessage& message : turn.draft.request.messages) {
+    RequestImages(const RunningTurn& turn, Draft& draft)
+        : turn_(turn), draft_(draft), limit_(turn.session.settings->now()->settings.max_tool_result_bytes) {
+        for (ModelMessage& message : draft.request.messages) {
             if (auto* user = std::get_if<UserMessage>(&message); user && !user->content.images.empty())
                 users_.push_back(user);
             auto* result = std::get_if<ToolResult>(&message);
@@ -252,7 +252,7 @@ public:
             total = total - sizes[gone] + kNoteBytes;
         if (gone) trace("agent", "request_images_withheld {} of {}", gone, sizes.size());
         const bool any = gone > 0;
-        for (ModelMessage& message : turn_.draft.request.messages) {
+        for (ModelMessage& message : draft_.request.messages) {
             if (gone == 0) break;
             if (auto* user = std::get_if<UserMessage>(&message))
                 drop(*user, [&](const ImageAttachment& image) -> std::string {
@@ -336,7 +336,7 @@ private:
     }
 
     void each_in_order(const auto& visit) const {
-        for (const ModelMessage& message : turn_.draft.request.messages) {
+        for (const ModelMessage& message : draft_.request.messages) {
             if (auto* user = std::get_if<UserMessage>(&message))
                 std::ranges::for_each(user->content.images, visit);
             if (auto* result = std::get_if<ToolResult>(&message))
@@ -344,74 +344,75 @@ private:
         }
     }
 
-    RunningTurn& turn_;
+    const RunningTurn& turn_;
+    Draft& draft_;
     size_t limit_;
     std::vector<UserMessage*> users_;
     std::vector<ToolResult*> results_;
 };
 
 // What is known without the network may not do.
-Result<void> learn_vision(RunningTurn& turn) {
-    if (turn.model.info.vision) return {};
-    auto models = turn.model.provider->load_models(turn.model.credential, turn.cancel);
+Result<void> learn_vision(const RunningTurn& turn, TurnModel& model) {
+    if (model.info.vision) return {};
+    auto models = model.provider->load_models(model.credential, turn.cancel);
     if (!models && turn.cancel.requested()) return std::unexpected(std::move(models).error());
     if (!models) return {};
     auto found = std::ranges::find(*models, turn.draft.request.model, &providers::ModelInfo::id);
-    if (found != models->end()) turn.model.info.vision = found->vision;
+    if (found != models->end()) model.info.vision = found->vision;
     return {};
 }
 
-ImageMemory& memory_of(RunningTurn& turn) { return context_memory(turn.session).images; }
+ImageMemory& memory_of(const RunningTurn& turn) { return context_memory(turn.session).images; }
 
 }  // namespace
 
-Result<void> settle_images(RunningTurn& turn) {
-    RequestImages images(turn);
+Result<void> settle_images(const RunningTurn& turn, TurnModel& model, Draft& draft) {
+    RequestImages images(turn, draft);
     if (images.none()) return {};
     images.load();
     if (images.count() > 0) {
-        if (!std::exchange(turn.draft.vision_asked, true)) TRY(learn_vision(turn));
-        if (turn.model.info.vision.value_or(false)) {
+        if (!std::exchange(draft.vision_asked, true)) TRY(learn_vision(turn, model));
+        if (model.info.vision.value_or(false)) {
             images.check_each();
             images.drop_refused(memory_of(turn).refused);
-            images.fit(std::max(kMostRequestBytes, most_request_bytes(turn)));
+            images.fit(std::max(kMostRequestBytes, most_request_bytes(turn.session)));
         } else {
-            images.withhold_from_blind(turn.model.info.vision);
+            images.withhold_from_blind(model.info.vision);
         }
     }
     images.close();
     return {};
 }
 
-bool withhold_oldest_images(RunningTurn& turn, uint64_t excess) {
-    RequestImages images(turn);
+bool withhold_oldest_images(const RunningTurn& turn, Draft& draft, uint64_t excess) {
+    RequestImages images(turn, draft);
     const uint64_t carried = images.bytes();
     if (carried == 0 || !images.fit(carried - std::min(carried, excess))) return false;
     images.close();
     return true;
 }
 
-bool withhold_new_images(RunningTurn& turn, const providers::ModelFailure& failure) {
+bool withhold_new_images(const RunningTurn& turn, Draft& draft, const providers::ModelFailure& failure) {
     using providers::ProviderErrorClass;
-    if (!turn.draft.refused_images.empty()) {
+    if (!draft.refused_images.empty()) {
         trace("agent", "refused_images_not_the_cause status={}", failure.http_status.value_or(0));
-        turn.draft.refused_images.clear();  // the next turn shows them again
+        draft.refused_images.clear();  // the next turn shows them again
         return false;
     }
     if (turn.cancel.requested() || is_quota_error(failure.details) || is_context_overflow(failure) ||
         (failure.error_class != ProviderErrorClass::invalid_request &&
          failure.error_class != ProviderErrorClass::provider_error))
         return false;
-    RequestImages images(turn);
+    RequestImages images(turn, draft);
     const ImageMemory& memory = memory_of(turn);
     std::vector<uint64_t> fresh = images.keys();
-    if (memory.answered_by == turn.draft.request.model)
+    if (memory.answered_by == draft.request.model)
         std::erase_if(fresh, [&](uint64_t key) {
             return std::ranges::find(memory.answered, key) != memory.answered.end();
         });
     if (fresh.empty()) return false;
     size_t count = images.drop_refused(fresh);
-    turn.draft.refused_images = std::move(fresh);
+    draft.refused_images = std::move(fresh);
     trace("agent", "refused_request_resent_without_images status={} images={}",
           failure.http_status.value_or(0), count);
     turn.host.report(SessionText{
@@ -426,18 +427,18 @@ bool withhold_new_images(RunningTurn& turn, const providers::ModelFailure& failu
     return true;
 }
 
-void remember_answered_images(RunningTurn& turn) {
+void remember_answered_images(const RunningTurn& turn, Draft& draft) {
     constexpr size_t kMostRefused = 64;
-    std::vector<uint64_t> carried = RequestImages(turn).keys();
-    if (carried.empty() && turn.draft.refused_images.empty()) return;
+    std::vector<uint64_t> carried = RequestImages(turn, draft).keys();
+    if (carried.empty() && draft.refused_images.empty()) return;
     ImageMemory& memory = memory_of(turn);
-    for (uint64_t key : turn.draft.refused_images)
+    for (uint64_t key : draft.refused_images)
         if (std::ranges::find(memory.refused, key) == memory.refused.end()) memory.refused.push_back(key);
     while (memory.refused.size() > kMostRefused) memory.refused.pop_front();
-    turn.draft.refused_images.clear();
+    draft.refused_images.clear();
     if (carried.size() > kMostImages) carried.resize(kMostImages);
     memory.answered = std::move(carried);
-    memory.answered_by = turn.draft.request.model;
+    memory.answered_by = draft.request.model;
 }
 
 std::string saved_image_lines(const std::vector<ImageAttachment>& images) {

@@ -15,22 +15,22 @@ std::string key_of(const ModelChoice& choice) {
 
 }  // namespace
 
-uint64_t most_request_bytes(RunningTurn& turn) {
-    const RequestLimits& limits = context_memory(turn.session).request_limits;
-    auto learned = limits.find(key_of(turn.session.route.model));
+uint64_t most_request_bytes(AgentSession& session) {
+    const RequestLimits& limits = context_memory(session).request_limits;
+    auto learned = limits.find(key_of(session.route.model));
     return learned == limits.end() ? kMostRequestBytes : learned->second;
 }
 
-bool learn_request_limit(RunningTurn& turn, uint64_t refused_bytes) {
-    RequestLimits& limits = context_memory(turn.session).request_limits;
-    auto [learned, first] = limits.try_emplace(key_of(turn.session.route.model), UINT64_MAX);
+bool learn_request_limit(AgentSession& session, uint64_t refused_bytes) {
+    RequestLimits& limits = context_memory(session).request_limits;
+    auto [learned, first] = limits.try_emplace(key_of(session.route.model), UINT64_MAX);
     if (refused_bytes == 0 || refused_bytes >= learned->second) {
         if (first) limits.erase(learned);
         return false;
     }
     learned->second = refused_bytes / 4 * 3;
-    trace("agent", "request_size_retry model={} bytes={} limit={}", turn.session.route.model.model,
-          refused_bytes, learned->second);
+    trace("agent", "request_size_retry model={} bytes={} limit={}", session.route.model.model, refused_bytes,
+          learned->second);
     return true;
 }
 

@@ -1,17 +1,17 @@
 #pragma once
 #include <cstdint>
 
-#include "engine/agent/turn/running_turn.h"
+#include "engine/agent/session.h"
 
 namespace zelk::agent {
 
 inline constexpr uint64_t kMostRequestBytes = 30 << 20;
 
 // What the turn's model takes: that much, or what its provider's refusals have taught the session.
-uint64_t most_request_bytes(RunningTurn& turn);
+uint64_t most_request_bytes(AgentSession& session);
 
 // The provider refused the request as too large. Whether that taught anything: then the
 // next one is built to fit.
-bool learn_request_limit(RunningTurn& turn, uint64_t refused_bytes);
+bool learn_request_limit(AgentSession& session, uint64_t refused_bytes);
 
 }  // namespace zelk::agent

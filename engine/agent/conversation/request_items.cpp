@@ -137,7 +137,7 @@ Result<void> prepare_request_items(RunningTurn& turn) {
     put_in_form(messages, before);
     if (std::holds_alternative<AssistantMessage>(messages.back()))
         messages.push_back(UserMessage{.content = {.text = "Continue from the conversation above."}});
-    return settle_images(turn);
+    return settle_images(turn, turn.model, turn.draft);
 }
 
 }  // namespace zelk::agent

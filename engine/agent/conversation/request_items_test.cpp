@@ -173,18 +173,18 @@ TEST_F(RequestItems, RefusedImagesStayOut) {
     EXPECT_EQ(std::get<ToolResult>(turn.draft.request.messages.back()).images.size(), 2u);
 
     providers::ModelFailure refusal{.error_class = providers::ProviderErrorClass::invalid_request};
-    EXPECT_TRUE(withhold_new_images(turn, refusal));
+    EXPECT_TRUE(withhold_new_images(turn, turn.draft, refusal));
     EXPECT_EQ(
         text_of(turn.draft.request.messages.back()),
         "[2 images from this result not sent: the provider refused a request that carried them.]\nan image");
     EXPECT_EQ(host.heard.size(), 1u);
-    remember_answered_images(turn);
+    remember_answered_images(turn, turn.draft);
     end(turn);
 
     RunningTurn next = begin("And?");
     ASSERT_TRUE(prepare_request_items(next));
     EXPECT_TRUE(std::get<ToolResult>(next.draft.request.messages[2]).images.empty());
-    EXPECT_FALSE(withhold_new_images(next, refusal));
+    EXPECT_FALSE(withhold_new_images(next, next.draft, refusal));
 }
 
 }  // namespace

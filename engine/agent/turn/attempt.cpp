@@ -116,14 +116,15 @@ private:
         const size_t own = request.messages.size();
         if (std::string_view note = recovery_note(recovery_); !note.empty())
             request.messages.emplace_back(recovery_message(note));
-        const uint64_t most = most_request_bytes(turn_);
+        const uint64_t most = most_request_bytes(turn_.session);
         size_ = {};
         do {
             request.body.clear();
             auto body = turn_.model.provider->request_body(request);
             if (!body) return own;  // sending it will tell what is wrong
             request.body = std::move(*body);
-        } while (request.body.size() > most && withhold_oldest_images(turn_, request.body.size() - most));
+        } while (request.body.size() > most &&
+                 withhold_oldest_images(turn_, turn_.draft, request.body.size() - most));
         size_.bytes = request.body.size();
         return own;
     }
@@ -414,7 +415,7 @@ private:
     Result<Next> after_failure(ModelFailure failure) {
         using providers::ProviderErrorClass;
         if (failure.error_class == ProviderErrorClass::request_too_large &&
-            learn_request_limit(turn_, size_.bytes))
+            learn_request_limit(turn_.session, size_.bytes))
             return Next();
         if (is_context_overflow(failure)) {
             overflow_ = std::move(failure);
@@ -431,7 +432,7 @@ private:
             const bool renewed = TRY(replace_refused_credential());
             if (renewed || failure.retry_now) return Next();
         }
-        if (withhold_new_images(turn_, failure)) return Next();
+        if (withhold_new_images(turn_, turn_.draft, failure)) return Next();
         auto kind = failure_kind(failure, turn_.model.credential.source);
         if (!kind) return Next(failed(std::move(failure)));
         RetryFailure about = retry_failure(*kind, failure);
@@ -505,7 +506,7 @@ private:
             reply.failure != ModelReply::Failure::none)
             return after_bad_end(reply, completion);
         retry_.answered();
-        remember_answered_images(turn_);
+        remember_answered_images(turn_, turn_.draft);
         remember_count(reply.usage);
         if (completion == Completion::invalid)
             return Next(broken("ModelError", "invalid_tool_finish", reply.error_text));

@@ -40,11 +40,11 @@ bool steps_left(const RunningTurn& turn) {
     return most == 0 || turn.counts.steps < most;
 }
 
-void add_recovery_message(RunningTurn& turn, std::string text) {
+void add_recovery_message(TurnLog& log, std::string text) {
     UserMessage message;
     message.content.text = std::move(text);
     message.kind = UserMessage::Kind::recovery;
-    turn.log.messages.emplace_back(std::move(message));
+    log.messages.emplace_back(std::move(message));
 }
 
 bool continue_with_input(RunningTurn& turn, Deadline until) {
@@ -64,7 +64,7 @@ Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& 
     if (blank && !other && memory.silent_tool_steps >= 2 && !memory.summary_requested && more_steps) {
         memory.summary_requested = true;
         keep_replay(turn, reply);
-        add_recovery_message(turn, "Summarize what you just did.");
+        add_recovery_message(turn.log, "Summarize what you just did.");
         return std::nullopt;
     }
     // Mail that is on its way may be the reason for the silence.
@@ -86,7 +86,7 @@ Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& 
         memory.empty_reply_nudged = true;
         keep_replay(turn, reply);
         notice(turn, no_reply_notice(reply, "Asking it to continue."));
-        add_recovery_message(turn,
+        add_recovery_message(turn.log,
                              "Your last reply had no text and no tool call. Continue the task: call the next "
                              "tool you need, or give your final answer.");
         return std::nullopt;
@@ -147,7 +147,7 @@ Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelR
     if (after.run_calls) return after;
     if (cut.recovery == Recovery::continue_text) memory.carried_text += message.text;
     if (!message.text.empty()) turn.log.messages.emplace_back(std::move(message));
-    add_recovery_message(turn, std::move(after.go_on));
+    add_recovery_message(turn.log, std::move(after.go_on));
     return after;
 }
 

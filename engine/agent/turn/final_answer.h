@@ -22,6 +22,6 @@ Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, provid
 bool continue_with_input(RunningTurn& turn, Deadline until = Deadline::in_ms(0));
 
 bool steps_left(const RunningTurn& turn);
-void add_recovery_message(RunningTurn& turn, std::string text);
+void add_recovery_message(TurnLog& log, std::string text);
 
 }  // namespace zelk::agent

@@ -142,7 +142,7 @@ private:
         BatchEnd batch = TRY(run_tool_calls(turn_, calls));
         auto results = std::span(turn_.log.messages).subspan(results_at);
         auto guarded = memory_.guards.after_step(calls, results, batch.all_malformed, batch.changed_things);
-        if (!go_on.empty()) add_recovery_message(turn_, std::move(go_on));
+        if (!go_on.empty()) add_recovery_message(turn_.log, std::move(go_on));
         TRY(record_step());
 
         if (batch.cancelled) return interrupted();
