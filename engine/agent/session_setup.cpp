@@ -15,6 +15,7 @@
 #include "engine/sessions/legacy/convert.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
+#include "engine/tools/command_calls.h"
 
 namespace zelk::agent {
 namespace {
@@ -191,7 +192,9 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     if (wants_list && credential && *credential)
         (void)session.route.provider->load_models(**credential, cancel, Deadline::in_ms(0));
 
+    session.access = std::make_shared<policy::Access>(request.settings, settings.permission_mode);
     session.workshop = tools::make_workshop(request.settings, request.beside);
+    session.workshop.calls = std::make_shared<tools::CommandCalls>(session.access);
     session.setup.tools =
         with_clients_tools(tools::built_in_tools(session.workshop), std::move(request.tools));
     if (request.keeper && !session.store)
@@ -215,7 +218,6 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.setup.base_prompt = std::move(request.base_prompt);
     session.setup.system_texts = std::move(request.system_texts);
     session.setup.command_limit_ms = request.command_limit_ms;
-    session.access = std::make_shared<policy::Access>(request.settings, settings.permission_mode);
     session.inbox = std::make_shared<sessions::Inbox>(session.store);
     if (session.store) session.access->set_remembered(TRY(remembered_decisions(*session.store)));
     if (request.surface == Surface::ask) session.setup.retry_budget_ms = unattended_retry_budget();

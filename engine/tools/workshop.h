@@ -12,6 +12,7 @@ namespace shell {
 class Jobs;
 class LoginShell;
 }  // namespace shell
+class CommandCalls;
 class FolderServers;
 
 // What an agent's calls find again, and front ends look into: running commands, the shell's environment. Each
@@ -22,6 +23,7 @@ struct Workshop {
     std::shared_ptr<const config::ActiveSettings> settings;  // the folder's, as the next
     std::shared_ptr<FolderServers> servers;                  // MCP's; null: none are looked for
     std::shared_ptr<shell::Jobs> jobs;                       // the agent's own: they end with the last copy
+    std::shared_ptr<CommandCalls> calls;                     // that its commands make; null: none can
 };
 // Shares what is the process's with `beside`, and what is the folder's if the settings are the same.
 Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, const Workshop& beside = {});

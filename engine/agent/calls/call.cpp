@@ -76,28 +76,34 @@ void end_with_error(PendingCall& pending, const Error& error) {
     pending.end(Stage::failed, tools::failure(error_text(pending.call.name, error)));
 }
 
-// Asks the person where policy leaves it open, and tells the host what was allowed for good.
-Result<Verdict> decide(RunningTurn& turn, PendingCall& pending, const policy::Action& action,
-                       const policy::Permissions& permissions) {
-    Verdict verdict = TRY(policy::judge(action, permissions, {}, turn.cancel));
-    if (verdict.decision != Verdict::Decision::ask) return verdict;
-
-    policy::ApprovalRequest request = policy::approval_request(action, verdict);
-    request.title = tools::call_title(pending.tool.get(), pending.call, turn.session.setup.workspace_root);
+// Asks the person, and tells the host what was allowed for good. `said`: what they have for the model.
+Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const tools::Tool* tool,
+                           const policy::Action& action, const Verdict& open, const Cancel& cancel,
+                           std::string& said) {
+    policy::ApprovalRequest request = policy::approval_request(action, open);
+    request.title = tools::call_title(tool, call, turn.session.setup.workspace_root);
     if (turn.session.setup.agent_id) request.subagent = turn.session.setup.agent_name;
     // The same command is another one elsewhere.
     const std::string& workspace = turn.session.setup.workspace_root;
     if (auto* run = std::get_if<policy::CommandAction>(&action.detail); run && run->cwd != workspace)
         request.notes.push_back("runs in " + printable(relative_to(workspace, run->cwd)));
-    turn.tell({.kind = Moment::Kind::leave_wanted, .calls = {&pending.call, 1}, .leave = &request});
-    policy::ApprovalAnswer answer = TRY(turn.host.approve(request, turn.cancel));
-    verdict = policy::settle(answer, verdict);
+    turn.tell({.kind = Moment::Kind::leave_wanted, .calls = {&call, 1}, .leave = &request});
+    policy::ApprovalAnswer answer = TRY(turn.host.approve(request, cancel));
+    Verdict verdict = policy::settle(answer, open);
     if (answer.choice == policy::ApprovalAnswer::Choice::always)
         for (const policy::Grant& grant : turn.session.access->grant(policy::grants_for_session(action)))
             turn.host.report(grant);
-    turn.tell({.kind = Moment::Kind::leave_settled, .calls = {&pending.call, 1}, .verdict = &verdict});
-    pending.feedback = std::move(answer.note);
+    turn.tell({.kind = Moment::Kind::leave_settled, .calls = {&call, 1}, .verdict = &verdict});
+    said = std::move(answer.note);
     return verdict;
+}
+
+// The person is asked where policy leaves it open.
+Result<Verdict> decide(const RunningTurn& turn, PendingCall& pending, const policy::Action& action,
+                       const policy::Permissions& permissions) {
+    Verdict verdict = TRY(policy::judge(action, permissions, {}, turn.cancel));
+    if (verdict.decision != Verdict::Decision::ask) return verdict;
+    return ask_person(turn, pending.call, pending.tool.get(), action, verdict, turn.cancel, pending.feedback);
 }
 
 void refuse(PendingCall& pending, const Verdict& verdict) {
@@ -165,6 +171,15 @@ Result<void> admit(RunningTurn& turn, PendingCall& pending) {
         refuse(pending, *verdict);
     }
     return {};
+}
+
+Result<Verdict> judge_for_command(const RunningTurn& turn, const policy::Action& action,
+                                  const Cancel& cancel) {
+    Verdict verdict = TRY(policy::judge(action, *turn.session.access->now(), {}, cancel));
+    if (verdict.decision != Verdict::Decision::ask) return verdict;
+    const ToolCall call{.id = action.call_id, .name = action.tool, .arguments_json = action.arguments_json};
+    std::string said;  // nobody reads it
+    return ask_person(turn, call, nullptr, action, verdict, cancel, said);
 }
 
 void run(PendingCall& pending) {

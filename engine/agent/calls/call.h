@@ -29,6 +29,10 @@ struct PendingCall {
 // the turn.
 Result<void> admit(RunningTurn& turn, PendingCall& pending);
 
+// The same for what a command of this agent wants done, which no answer of the model holds; any thread.
+Result<policy::Verdict> judge_for_command(const RunningTurn& turn, const policy::Action& action,
+                                          const Cancel& cancel);
+
 // Runs an admitted call; any thread. It has ended afterwards, whatever the tool does.
 void run(PendingCall& pending);
 

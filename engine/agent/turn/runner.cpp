@@ -5,6 +5,7 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/calls/batch.h"
+#include "engine/agent/calls/call.h"
 #include "engine/agent/context/served_model.h"
 #include "engine/agent/conversation/tool_steps.h"
 #include "engine/agent/turn/attempt.h"
@@ -13,6 +14,7 @@
 #include "engine/agent/turn/mail.h"
 #include "engine/agent/turn/recent_prompts.h"
 #include "engine/agent/turn/start.h"
+#include "engine/tools/command_calls.h"
 
 namespace zelk::agent {
 namespace {
@@ -214,6 +216,11 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& ho
     RunningTurn turn{.session = session, .host = host, .cancel = cancel, .order = {.prompt = begun.prompt}};
     turn.counts.summary.started_at_ms = wall_ms();
     session.inbox->begin_turn();
+    const auto& calls = session.workshop.calls;
+    if (calls)
+        calls->begin_turn([&turn](const policy::Action& action, const Cancel& withdrawn) {
+            return judge_for_command(turn, action, withdrawn);
+        });
     const uint64_t noted = note_prompt(session.setup.session_id, session.route.model.model,
                                        session.route.model.effort, begun.prompt.text);
     host.report(begun);
@@ -231,6 +238,7 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& ho
         ending.error = std::move(ran).error();
     }
     note_prompt_end(noted, ending.outcome);
+    if (calls) calls->end_turn();
     return finish_turn(turn, std::move(ending));
 }
 

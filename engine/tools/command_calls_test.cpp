@@ -1,0 +1,46 @@
+#include "engine/tools/command_calls.h"
+
+#include <gtest/gtest.h>
+#include <poll.h>
+
+#include "base/sync/thread.h"
+#include "engine/policy/target.h"
+
+namespace zelk::tools {
+namespace {
+
+using policy::Verdict;
+
+TEST(CommandCalls, WaitForATurnThatCanAsk) {
+    auto settings = std::make_shared<config::ActiveSettings>(config::LoadedSettings(), "/w");
+    auto access = std::make_shared<policy::Access>(settings, PermissionMode::ask);
+    CommandCalls calls(access);
+    const policy::Action open = policy::describe_plain({.id = "1", .name = "mcp_files_write"}, false);
+
+    Result<Verdict> verdict = fail("Nothing");
+    Thread command = *Thread::start("command", [&] { verdict = calls.judge(open, Cancel::never()); });
+    const Cancel asked;
+    calls.begin_turn([&](auto&, const Cancel& withdrawn) -> Result<Verdict> {
+        asked.request();
+        (void)wait_for_fd(-1, 0, {}, withdrawn);
+        return fail("Cancelled");
+    });
+    ASSERT_GE(asked.fd(), 0);
+    (void)wait_for_fd(asked.fd(), POLLIN, Deadline::in_ms(10'000), Cancel::never());
+    calls.end_turn();  // nobody answered
+    calls.begin_turn([](auto&, auto&) { return Verdict{.decision = Verdict::Decision::run}; });
+    command.join();
+    ASSERT_TRUE(verdict) << verdict.error().name;
+    EXPECT_EQ(verdict->decision, Verdict::Decision::run);
+    calls.end_turn();
+
+    access->set_mode(PermissionMode::full_access);
+    EXPECT_TRUE(calls.judge(open, Cancel::never())) << "nobody has to be asked";
+    access->set_mode(PermissionMode::ask);
+    const Cancel gone;
+    gone.request();
+    EXPECT_EQ(calls.judge(open, gone).error(), "Cancelled");
+}
+
+}  // namespace
+}  // namespace zelk::tools
