@@ -1,6 +1,7 @@
 #include "tests/sign_in_server/sign_in_server.h"
 
 #include <fmt/format.h>
+#include <openssl/crypto.h>
 
 #include <algorithm>
 #include <atomic>
@@ -517,6 +518,7 @@ struct SignInServer::State {
         {
             std::lock_guard lock(mutex);
             answer_ = answer(issuer, endpoint, request, fault);
+            OPENSSL_thread_stop();  // the test may end before this thread, which would look like a leak
         }
         if (fault == "lost") return responder.cut();
         answer_.headers.push_back({"Content-Type", answer_.type});
