@@ -111,6 +111,8 @@ Cancel::Callback::~Callback() {
 Result<void> wait_until(std::unique_lock<std::mutex>& lock, std::condition_variable& changed,
                         Deadline deadline, const Cancel& cancel, const std::function<bool()>& condition) {
     if (condition()) return {};
+    // Who only looks pays for no timer.
+    if (deadline.passed()) return fail(cancel.requested() ? "Cancelled" : "Timeout");
     std::mutex& mutex = *lock.mutex();
     lock.unlock();
     // Registered without the lock: the callback takes it, so that no wake falls between test and wait.
