@@ -225,7 +225,8 @@ void open_agent(Face& face, AgentToOpen wanted) {
     opening.wanted = std::move(wanted);
     opening.tab->set_opening(true);
     Order order{opening.wanted.saved, face.settings, overrides_now(face), {}, {}};
-    if (const AgentTab& shows = face.agents.shown(); shows.is_open()) order.beside.login = shows.workshop().login;
+    if (const AgentTab& shows = face.agents.shown(); shows.is_open())
+        order.beside.login = shows.workshop().login;
     if (order.saved) order.given_back = face.agents.ending(order.saved->id);
     const bool shows_early = face.agents.find(opening.id) == opening.tab;
     auto started = opening.tab->jobs().start(
