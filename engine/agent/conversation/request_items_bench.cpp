@@ -25,6 +25,8 @@ struct Fixture {
                  {result}});
         }
         session.dialogue.history.push_back(std::make_shared<const HistoryEntry>(std::move(turn)));
+        session.settings = test::with_settings();
+        session.access = std::make_shared<policy::Access>(session.settings, PermissionMode::ask);
     }
     test::TempFolder home;
     test::TempEnvironment variable{"HOME", home.path().c_str()};
