@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "base/json/json.h"
+#include "base/json/writer.h"
 #include "tests/mcp_server/mcp_server.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
@@ -59,6 +60,24 @@ TEST_F(McpTools, AreFoundReadAndCalled) {
     const auto requests = model.requests();
     EXPECT_EQ(requests.front().tools.back(), "toolbox");
     EXPECT_EQ(requests.front().tools, requests.back().tools) << "the cached start of the request holds";
+}
+
+TEST_F(McpTools, AreCalledByCommands) {
+    configure("\"test\":" + stand_in());
+    auto command = [](std::string_view text) {
+        std::string arguments;
+        json::Writer(arguments).begin_object().member("action", "run").member("command", text).end_object();
+        return ModelCall{"shell", arguments};
+    };
+    const auto read =
+        ask({command("\"$ZELK_BIN\" mcp call mcp_test_echo '{\"text\":\"six\"}' | tr s S"),
+             command("\"$ZELK_BIN\" mcp call list test | head -3; \"$ZELK_BIN\" mcp call help mcp_test_echo"),
+             command("ZELK_MCP_CALL_TOKEN=0 \"$ZELK_BIN\" mcp call mcp_test_echo; echo $?")},
+            {"--permission-mode", "full-access"});
+    ASSERT_EQ(read.size(), 3u);
+    EXPECT_TRUE(read[0].contains("Six")) << read[0];
+    EXPECT_TRUE(read[1].contains("Arguments, as one JSON object:")) << read[1];
+    EXPECT_TRUE(read[2].contains("may not call MCP tools")) << read[2];
 }
 
 TEST_F(McpTools, WaitForAYesAsAllThatChangesThings) {

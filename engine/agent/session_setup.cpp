@@ -16,6 +16,7 @@
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/tools/command_calls.h"
+#include "engine/tools/mcp/command_bridge.h"
 
 namespace zelk::agent {
 namespace {
@@ -118,11 +119,11 @@ uint64_t unattended_retry_budget() {
     return budget && *budget >= 100 && *budget <= kBudget ? *budget : kBudget;
 }
 
-// Whether calls to a tool may do more than look.
+// Whether calls to a tool may do more than look; also to one that a server turns out to have.
 std::function<bool(std::string_view)> changes_things(tools::ToolSet tools) {
     return [tools = std::move(tools)](std::string_view name) {
         const tools::ToolRef tool = tools::find_tool(tools, name);
-        return tool && tool->group != tools::Tool::Group::read_only;
+        return !tool || tool->group != tools::Tool::Group::read_only;
     };
 }
 
@@ -195,6 +196,8 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.access = std::make_shared<policy::Access>(request.settings, settings.permission_mode);
     session.workshop = tools::make_workshop(request.settings, request.beside);
     session.workshop.calls = std::make_shared<tools::CommandCalls>(session.access);
+    session.workshop.bridge =
+        std::make_shared<tools::CommandBridge>(session.workshop.calls, session.workshop.servers);
     session.setup.tools =
         with_clients_tools(tools::built_in_tools(session.workshop), std::move(request.tools));
     if (request.keeper && !session.store)

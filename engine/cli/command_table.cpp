@@ -176,12 +176,10 @@ constexpr SubcommandSpec kMcp[] = {
     {"logout NAME", "Sign out and delete the login"},
     {"approve NAME", "Approve a project server from .mcp.json", kMcpApproveFlags},
     {"reject NAME", "Reject a project server"},
-    {.form = "call TOOL [JSON | -]",
-     .description = "Run an MCP tool from a command zelk's shell tool runs",
-     .missing = true},
-    {.form = "call list SERVER", .description = "List a server's tools", .missing = true},
-    {.form = "call search QUERY...", .description = "Find the tools that match QUERY", .missing = true},
-    {.form = "call help TOOL", .description = "Show a tool's arguments", .missing = true}};
+    {"call TOOL [JSON | -]", "Run an MCP tool from a command zelk's shell tool runs"},
+    {"call list SERVER", "List a server's tools"},
+    {"call search QUERY...", "Find the tools that match QUERY"},
+    {"call help TOOL", "Show a tool's arguments"}};
 
 constexpr FlagSpec kHookTestFlags[] = {{"--match <value>"}, {"--input <json>"}, {"--json"}};
 constexpr FlagSpec kHookLogFlags[] = {{"--limit <n>"}, {"--json"}};

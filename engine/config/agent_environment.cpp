@@ -44,6 +44,8 @@ std::vector<std::string> agent_environment(const AgentIdentity& identity,
     add("ZELK_AGENT", identity.agent_name);
     add("ZELK_PARENT_SESSION_ID", parent_session());
     add("ZELK_BIN", own_program());
+    add("ZELK_MCP_CALL_SOCKET", identity.call_socket);
+    add("ZELK_MCP_CALL_TOKEN", identity.call_token);
     if (identity.light_background) add("COLORFGBG", *identity.light_background ? "0;15" : "15;0");
     return entries;
 }

@@ -8,6 +8,7 @@ namespace zelk::config {
 // For whom a program runs that the agent starts. What is empty is not known.
 struct AgentIdentity {
     std::string session_id, agent_name;
+    std::string call_socket, call_token;   // its right to call MCP tools
     std::optional<bool> light_background;  // of the user's terminal
 };
 

@@ -12,6 +12,7 @@ namespace shell {
 class Jobs;
 class LoginShell;
 }  // namespace shell
+class CommandBridge;
 class CommandCalls;
 class FolderServers;
 
@@ -24,6 +25,7 @@ struct Workshop {
     std::shared_ptr<FolderServers> servers;                  // MCP's; null: none are looked for
     std::shared_ptr<shell::Jobs> jobs;                       // the agent's own: they end with the last copy
     std::shared_ptr<CommandCalls> calls;                     // that its commands make; null: none can
+    std::shared_ptr<CommandBridge> bridge;                   // by which they reach the servers
 };
 // Shares what is the process's with `beside`, and what is the folder's if the settings are the same.
 Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, const Workshop& beside = {});

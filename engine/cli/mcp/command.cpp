@@ -49,7 +49,7 @@ Result<int> run(const Words& words, bool in_session) {
         case Words::Verb::logout: return run_logout(context, words.name);
         case Words::Verb::call: break;
     }
-    return not_in_this_build("zelk mcp call");
+    return run_call(words);
 }
 
 }  // namespace
@@ -87,7 +87,8 @@ Result<int> run_mcp(const Invocation& invocation) {
             fmt::format("{} approve needs a person, so it does not run inside zelk's own agent.\n", prefix)));
         return 1;
     }
-    auto status = mcp::run(words, in_session);
+    // That one asks the session, whatever the files say here.
+    auto status = words.verb == mcp::Words::Verb::call ? mcp::run_call(words) : mcp::run(words, in_session);
     if (status || status.error() == "TerminalHungUp" || status.error() == "OutputReaderGone") return status;
     trace("mcp", "the command failed: {}", status.error().name);
     TRY(write_err(

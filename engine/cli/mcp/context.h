@@ -28,6 +28,7 @@ Result<int> run_add(const Context& context, const Words& words);
 Result<int> run_remove(const Context& context, const Words& words);
 Result<int> run_login(const Context& context, const std::string& name, bool open_browser);
 Result<int> run_logout(const Context& context, const std::string& name);
+Result<int> run_call(const Words& words);
 
 // Whether a page that zelk opens would show where the person is.
 bool may_open_browser();

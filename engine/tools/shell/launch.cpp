@@ -31,8 +31,7 @@ public:
 
     Result<CommandEnd> run() {
         const policy::CommandAction& action = what_.action;
-        if (action.plan)
-            return run_plan(*action.plan, action.cwd, {.session_id = what_.session_id}, limits(), hooks_);
+        if (action.plan) return run_plan(*action.plan, action.cwd, what_.identity, limits(), hooks_);
         if (action.env == policy::CommandAction::Env::clean)
             return run_shell(TRY(clean_shell(action.shell_path, action.command)));
         auto kind = shell_kind(action.shell_path);
@@ -79,8 +78,7 @@ private:
                                  const CommandHooks& hooks) {
         CommandStart command{.argv = std::move(argv),
                              .cwd = what_.action.cwd,
-                             .environment = config::agent_environment({.session_id = what_.session_id},
-                                                                      std::move(environment)),
+                             .environment = config::agent_environment(what_.identity, std::move(environment)),
                              .script = std::move(script)};
         return run_in_session(command, limits(), hooks);
     }

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/config/agent_environment.h"
 #include "engine/policy/action.h"
 #include "engine/tools/shell/command_session.h"
 #include "engine/tools/shell/login_shell.h"
@@ -11,7 +12,7 @@ namespace zelk::tools::shell {
 
 struct Launch {
     policy::CommandAction action;
-    std::string session_id;
+    config::AgentIdentity identity;
     std::optional<std::chrono::milliseconds> time;  // from now on, waits for the login shell included
     // Of the start-up files that the approval was given for; none: nobody was asked.
     std::optional<uint64_t> approved_generation;

@@ -10,6 +10,7 @@
 #include "engine/policy/direct_plan.h"
 #include "engine/policy/target.h"
 #include "engine/tools/answer.h"
+#include "engine/tools/mcp/command_bridge.h"
 #include "engine/tools/shell/arguments.h"
 #include "engine/tools/shell/invocation.h"
 #include "engine/tools/shell/jobs.h"
@@ -31,6 +32,7 @@ constexpr std::string_view kSteered =
 struct Shell {  // what lasts from call to call
     std::shared_ptr<LoginShell> login;
     std::shared_ptr<Jobs> jobs;
+    std::shared_ptr<CommandBridge> bridge;
 };
 
 ToolOutput shell_failure(const Error& error) { return failure(error_json(error.name)); }
@@ -74,7 +76,12 @@ ToolOutput answer_with(const Shell& shell, const std::shared_ptr<Job>& job, cons
 Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, uint64_t generation,
                                const Request& request, const ToolContext& context) {
     Launch what{.action = action};
-    if (context.session) what.session_id = context.session->id();
+    if (context.session) what.identity.session_id = context.session->id();
+    auto calls = shell.bridge ? shell.bridge->admit() : nullptr;
+    if (calls) {
+        what.identity.call_socket = calls->socket;
+        what.identity.call_token = calls->token;
+    }
     std::optional<uint64_t> limit = request.timeout_ms;
     if (context.command_limit_ms) limit = std::min(limit.value_or(UINT64_MAX), *context.command_limit_ms);
     if (limit) what.time = std::chrono::milliseconds(std::min<uint64_t>(*limit, INT32_MAX));
@@ -82,8 +89,9 @@ Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, 
         shell.login->reload();
     else if (context.mode != PermissionMode::full_access)
         what.approved_generation = generation;
-    auto run = [login = shell.login, what = std::move(what)](const CommandHooks& hooks, const Cancel& stop,
-                                                             const Cancel& force) {
+    auto run = [login = shell.login, what = std::move(what), calls = std::move(calls)](
+                   const CommandHooks& hooks, const Cancel& stop, const Cancel& force) mutable {
+        const auto ends_with_it = std::move(calls);
         return launch(what, *login, hooks, stop, force);
     };
     auto started = shell.jobs->start({action.command, action.cwd, limit, std::move(run)}, context.session);
@@ -171,7 +179,7 @@ Result<Prepared> prepare(const std::shared_ptr<const Shell>& shell, const ToolCa
 }  // namespace
 
 Tool shell_tool(const Workshop& workshop) {
-    auto shell = std::make_shared<const Shell>(workshop.login, workshop.jobs);
+    auto shell = std::make_shared<const Shell>(workshop.login, workshop.jobs, workshop.bridge);
     return {
         .definition =
             {.name = std::string(kName),

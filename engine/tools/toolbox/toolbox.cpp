@@ -209,7 +209,12 @@ std::string description_of(Catalog& catalog) {
     for (const ServerState& state : *catalog.servers().states())
         if (state.entry.held == Held::no || state.entry.held == Held::missing_variable)
             text += "- " + escape_markup(state.entry.name) + "\n";
-    return text + "</toolbox>";
+    return text +
+           "</toolbox>\nWhen an MCP tool's result would be large or needs filtering, run it from a shell "
+           "command "
+           "instead: zelk mcp call TOOL_NAME '<JSON arguments>' > FILE. Only what the command prints returns "
+           "to "
+           "you. It works until that command ends, also after the shell call returns.";
 }
 
 }  // namespace

@@ -1,0 +1,36 @@
+#pragma once
+#include <memory>
+#include <string>
+
+#include "engine/tools/command_calls.h"
+#include "engine/tools/mcp/folder_servers.h"
+
+namespace zelk::tools {
+
+// Lets the commands that an agent's shell runs call the tools of MCP servers, by `zelk mcp call`, as long as
+// they run: also between turns. Each call needs the leave that a call of the agent's own would.
+class CommandBridge {
+public:
+    CommandBridge(std::shared_ptr<CommandCalls> leave, std::shared_ptr<FolderServers> servers);
+    ~CommandBridge();  // ends what runs
+
+    // A command's right to call. It ends with this, and so do the calls that it made.
+    class Pass {
+    public:
+        ~Pass();
+        std::string socket, token;  // for its environment
+
+    private:
+        friend class CommandBridge;
+        struct Held;
+        std::shared_ptr<Held> held_;
+    };
+    // Null: no server is configured, or nobody can listen.
+    std::shared_ptr<const Pass> admit();
+
+private:
+    struct State;
+    const std::shared_ptr<State> state_;
+};
+
+}  // namespace zelk::tools
