@@ -8,7 +8,9 @@
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/open_session.h"
 #include "engine/sessions/store/index.h"
+#include "engine/sessions/store/index_queue.h"
 #include "engine/sessions/store/recover.h"
+#include "engine/sessions/store/saved_outputs.h"
 #include "tests/temp_folder.h"
 
 // What a disk may do to a saved session, and what it may cost.
@@ -283,6 +285,35 @@ TEST_F(DamageTest, ALostPictureCostsThatPicture) {
         EXPECT_EQ(images[0].bytes, nullptr);
         EXPECT_EQ(damage_, "1 picture or long text of this session can't be read any more.");
     }
+}
+
+TEST_F(DamageTest, ALostOutputIsTold) {
+    ToolResult result{.call_id = "call", .tool_name = "read_file", .output = std::string(5000, 'o')};
+    ASSERT_TRUE(save_result([&](std::string_view bytes) { return session_->put_blob(bytes); }, result));
+    const std::string blob = result.output_handle.substr(result.output_handle.rfind('-') + 1, 64);
+    ToolCall call{.id = "call", .name = "read_file", .arguments_json = "{}"};
+    running_.execution.tool_steps.push_back({{.tool_calls = {call}}, {result}});
+    ASSERT_TRUE(session_->record(running_));
+    ASSERT_TRUE(session_->close());
+    ASSERT_TRUE(open().starts_with(kEnded));
+    EXPECT_EQ(damage_, "");
+    ASSERT_TRUE(std::filesystem::remove(home_ / folder() + "/blobs/" + blob));
+    EXPECT_TRUE(open().starts_with(kEnded));
+    EXPECT_EQ(damage_, "1 picture or long text of this session can't be read any more.");
+}
+
+// Whoever copies files back gives them the modes of the day.
+TEST_F(DamageTest, AStoreFromABackupIsUsedAsBefore) {
+    ASSERT_TRUE(session_->close());
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(home_ / "state"))
+        std::filesystem::permissions(entry.path(),
+                                     std::filesystem::perms(entry.is_directory() ? 0755 : 0644));
+    EXPECT_EQ(listed(), 1u);
+    EXPECT_TRUE(open().starts_with(kEnded));
+    SessionStore& store = *SessionStore::of_home();
+    store.index().settle();
+    EXPECT_EQ(load_index(store)->find(id_)->turns, 4u) << "the index goes on too";
+    EXPECT_TRUE(delete_session(store, id_));
 }
 
 TEST_F(DamageTest, TheLastSessionIsNoOlderOne) {

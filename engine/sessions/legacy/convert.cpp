@@ -432,7 +432,7 @@ Result<Member> open_member(const SessionStore& store, const std::string& id, Dea
     }
     Member member{id, *std::move(folder), {}};
     if (!member.folder.exists("session.lock").value_or(false)) return member;
-    auto taken = FileLock::take(member.folder, "session.lock", lock_wait);
+    auto taken = take_lock(member.folder, "session.lock", lock_wait);
     if (!taken) return fail(taken.error() == "LockBusy" ? "SessionBusy" : "InvalidSessionFormat");
     member.lock = *std::move(taken);
     return member;

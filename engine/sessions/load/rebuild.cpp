@@ -153,7 +153,8 @@ private:
     Result<void> tool_result(Item& item) {
         auto result = TRY(read<ToolResult>(item));
         result.output = result.preview;
-        restore_output(read_blob_, result, result.completeness == ToolResult::Completeness::partial);
+        if (!restore_output(read_blob_, result, result.completeness == ToolResult::Completeness::partial))
+            ++turn_.lost;
         return builder_.tool_result(std::move(result));
     }
 

@@ -172,8 +172,8 @@ Result<void> write_to_index(SessionStore& store, std::span<const IndexRecord> re
         if (auto written = write_index_line(lines, record); !written)
             trace("session", "{} isn't in the index: {}", record.id, written.error().name);
     const Folder* root = TRY(store.root());
-    auto lock = FileLock::take(*root, "index.lock", Deadline::in_ms(0));  // when it is free, whoever cancels
-    if (!lock && lock.error() == "LockBusy") lock = FileLock::take(*root, "index.lock", deadline, cancel);
+    auto lock = take_lock(*root, "index.lock", Deadline::in_ms(0));  // when it is free, whoever cancels
+    if (!lock && lock.error() == "LockBusy") lock = take_lock(*root, "index.lock", deadline, cancel);
     if (!lock) return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(store_error(lock.error()));
     bool doubled = false;
     auto written = [&]() -> Result<void> {

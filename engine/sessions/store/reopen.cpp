@@ -64,7 +64,7 @@ bool still_there(SessionStore& store, std::string_view id, const Folder& folder)
 Result<ReopenedFiles> reopen_files(SessionStore& store, const ReopenRequest& request) {
     TRY(check_request(request));
     auto folder = TRY(store.session(request.id));
-    auto lock = FileLock::take(folder, "lock", Deadline::in_ms(request.lock_wait_ms));
+    auto lock = take_lock(folder, "lock", Deadline::in_ms(request.lock_wait_ms));
     if (!lock)
         return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(part_error("lock", lock.error()));
     if (!still_there(store, request.id, folder)) return fail("NotFound");

@@ -87,21 +87,19 @@ std::string lost_output_text(std::string_view preview) {
     return text;
 }
 
-void restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewed) {
-    if (result.output_handle.empty()) return;
+bool restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewed) {
+    if (result.output_handle.empty()) return true;
     if (previewed) {
         // The preview comes from a tool: it must not be able to close the tag and go on as if it were us.
         result.output =
             preview_element(result.output_handle, result.stored_bytes, escape_markup(result.preview));
-        return;
+        return true;
     }
-    if (result.output.size() == result.stored_bytes) return;
+    if (result.output.size() == result.stored_bytes) return true;
     auto output = whole_output(read_blob, result);
     if (!output) trace("session", "{} not restored: {}", result.output_handle, output.error().name);
-    if (output)
-        result.output = *std::move(output);
-    else
-        result.output = lost_output_text(result.preview);
+    result.output = output ? *output : lost_output_text(result.preview);
+    return output.has_value();
 }
 
 Result<std::string> image_list_json(const std::vector<ToolImage>& images,

@@ -35,8 +35,8 @@ Result<void> save_result(const PutBlob& put_blob, ToolResult& result);
 std::string lost_output_text(std::string_view preview);
 
 // Puts a loaded result's output back: the whole text, the preview with its handle where the model got only
-// that, or a sentence that says it is gone, with the preview.
-void restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewed);
+// that, or a sentence that says it is gone, with the preview. False: it is gone.
+bool restore_output(const ReadBlob& read_blob, ToolResult& result, bool previewed);
 
 // Images as stored documents list them: without their data where the reader has it, by the digests that it
 // knows.

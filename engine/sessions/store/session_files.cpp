@@ -41,8 +41,7 @@ void remove_leftovers(const Folder& building) {
         auto status = building.status(name);
         if (!status || status->st_mtim.tv_sec > wall_ms() / 1000 - kYoung) continue;
         auto folder = building.folder(name);
-        auto lock =
-            folder ? FileLock::take(*folder, "lock", Deadline::in_ms(0)) : std::unexpected(folder.error());
+        auto lock = folder ? take_lock(*folder, "lock", Deadline::in_ms(0)) : std::unexpected(folder.error());
         if (!lock) continue;
         auto removed = building.remove_tree(name);
         trace("session", "unfinished {} {}", name, removed ? "removed" : removed.error().name);

@@ -113,10 +113,19 @@ Error part_error(std::string_view part, const Error& error) {
     return store_error(error);
 }
 
+Result<FileLock> take_lock(const Folder& folder, std::string_view name, Deadline deadline,
+                           const Cancel& cancel) {
+    auto lock = FileLock::take(folder, name, deadline, cancel);
+    if (lock || lock.error() != "PrivateStatePermissionsUnsupported") return lock;
+    const Fd file = TRY(folder.file(name, O_RDWR));
+    if (::fchmod(file.get(), 0600) != 0) return lock;
+    return FileLock::take(folder, name, deadline, cancel);
+}
+
 Result<void> delete_session(SessionStore& store, std::string_view id) {
     auto folder = TRY(store.session(id));
     const Folder* root = TRY(store.root());
-    auto lock = FileLock::take(folder, "lock", Deadline::in_ms(0));
+    auto lock = take_lock(folder, "lock", Deadline::in_ms(0));
     if (!lock) return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(store_error(lock.error()));
     auto moved = [&]() -> Result<void> {
         auto trash = TRY(root->folder(".trash", Folder::Mode::any, true));

@@ -61,6 +61,10 @@ bool lacks_room(const Error& error);
 // all is said in a sentence's second half: Corrupt and DurablePathUnsafe.
 Error part_error(std::string_view part, const Error& error);
 
+// FileLock::take, also where a backup brought the lock's file back with the modes of every other file.
+Result<FileLock> take_lock(const Folder& folder, std::string_view name, Deadline deadline,
+                           const Cancel& cancel = Cancel::never());
+
 // Takes a session away, from the index too. One that is in use stays: Busy.
 Result<void> delete_session(SessionStore& store, std::string_view id);
 
