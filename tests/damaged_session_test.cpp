@@ -103,6 +103,12 @@ TEST_F(DamagedSession, EveryFaceSaysWhyItCantBeOpened) {
             std::erase(line, '\n');
             EXPECT_TRUE(line.contains(c.said)) << said;
         }
+        if (c.said != recover) {
+            const std::string rescue = zelk.run({"session", "recover", id_}).err;
+            EXPECT_EQ(rescue.contains("session " + id_ + " can't be recovered safely: "),
+                      c.said.contains("safely"))
+                << rescue;
+        }
         const std::string list = zelk.run({"sessions", "--all"}).out;
         EXPECT_TRUE(list.contains("Skipped 1 unreadable saved session; run `zelk doctor sessions`")) << list;
         const std::string doctor = zelk.run({"doctor", "sessions"}).out;

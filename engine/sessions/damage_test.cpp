@@ -330,7 +330,10 @@ TEST_F(DamageTest, TheLastSessionIsNoOlderOne) {
     write_log(log + "{");
     auto opened = OpenSession::create_or_open(last);
     EXPECT_EQ(opened.error(), "LastSessionDamaged");
-    EXPECT_TRUE(opened.error().text.contains(id_));
+    EXPECT_TRUE(opened.error().text.contains("zelk session recover " + id_)) << opened.error().text;
+    std::filesystem::remove(home_ / folder() + "/log.jsonl");  // nothing to rescue
+    opened = OpenSession::create_or_open(last);
+    EXPECT_TRUE(opened.error().text.contains("zelk doctor sessions")) << opened.error().text;
 }
 
 TEST_F(DamageTest, TheIndexIsOnlyACache) {

@@ -43,7 +43,7 @@ std::string loss_text(const RecoveredSession::Loss& loss) {
                            loss.lines == 1 ? "a line" : fmt::format("{} lines", loss.lines));
     const std::string_view what = loss.type == "user"          ? "a picture or long text of the prompt"
                                   : loss.type == "tool_result" ? "a tool's output"
-                                  : loss.type == "assistant"   ? "a long answer"
+                                  : loss.type == "assistant"   ? "a long answer or output"
                                                                : "a saved file";
     return fmt::format("turn {}: {} ({}: {})", loss.turn, what, loss.blob.substr(0, 12), loss.problem);
 }
@@ -84,8 +84,15 @@ Result<int> run_session_recover(const Invocation& invocation) {
         const std::string workspace = TRY(current_folder());
         return sessions::recover_session(*sessions::SessionStore::of_home(), request->id, workspace);
     }();
-    if (!recovered)
-        return report_session_error("session", session_command_error(recovered.error()), request->json);
+    if (!recovered) {
+        const Error error = session_command_error(recovered.error());
+        if (error != "DurablePathUnsafe" || error.text.empty() || request->json)
+            return report_session_error("session", error, request->json);
+        TRY(write_err("zelk session: " +
+                      printable("session " + request->id + " can't be recovered safely: " + error.text) +
+                      "\n"));
+        return 1;
+    }
     TRY(write_out(request->json ? recovery_json(request->id, *recovered)
                                 : recovery_text(request->id, *recovered)));
     return 0;

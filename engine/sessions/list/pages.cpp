@@ -116,9 +116,13 @@ Result<std::string> last_of(const Listing& listing, std::string_view none, const
     for (const Listing::Damaged& damaged : listing.damaged) look(damaged.entry);
     if (!last) return fail(none);
     if (last == whole) return whole->id;
-    return fail("LastSessionDamaged", "the last session here, " + last->id +
-                                          ", is damaged and can't be read; run `zelk session recover " +
-                                          last->id + "`, or name the one to go on with");
+    const auto& damaged =
+        *std::ranges::find(listing.damaged, last, [](const Listing::Damaged& one) { return &one.entry; });
+    const std::string recover = "zelk session recover " + last->id;
+    const bool helps = unopenable_text(last->id, damaged.error).contains(recover);
+    return fail("LastSessionDamaged",
+                "the last session here, " + last->id + ", is damaged and can't be read; run `" +
+                    (helps ? recover : "zelk doctor sessions") + "`, or name the one to go on with");
 }
 
 bool listed_before(const CatalogEntry& a, const CatalogEntry& b) {
