@@ -449,6 +449,10 @@ TEST_F(Interactive, TakesWhatIsTypedWhileItStarts) {
     model.add({.text = "Already here."});
     auto zelk = start({}, "hello\r");
     EXPECT_TRUE(zelk->shows("Already here.")) << zelk->screen();
+
+    model.add({.text = "Here as well."});
+    auto other = start({}, "hello\r/new\r");  // in place of the session that was on its way
+    EXPECT_TRUE(other->shows("Here as well.")) << other->screen();
 }
 
 // Some terminals say what a paste offers, and send it when they are asked to.

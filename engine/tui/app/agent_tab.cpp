@@ -24,6 +24,7 @@ AgentTab::AgentTab(Face& face)
                 }),
       jobs_(face.loop),
       choosing_(face.loop),
+      opening_(face.loop),
       prompt_(jobs_, face.workspace,
               {.words =
                    [&face](const CommandEntry& command) {
@@ -73,6 +74,10 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint6
 std::unique_ptr<AgentWork> AgentTab::take_work() {
     events_.watch(-1);
     return std::move(work_);
+}
+
+void AgentTab::stop_jobs() {
+    for (Jobs* jobs : {&jobs_, &choosing_, &opening_}) jobs->stop();
 }
 
 void AgentTab::take_events() {

@@ -29,8 +29,6 @@ public:
     // begin in the log.
     void open(agent::PreparedSession prepared, const History& shown, uint64_t begin);
     bool is_open() const { return work_ != nullptr; }
-    bool opening() const { return opening_; }  // is on its way
-    void set_opening(bool on) { opening_ = on; }
     std::unique_ptr<AgentWork> take_work();  // for whoever ends it
     const std::string& session_id() const { return session_id_; }
     bool was_used() const { return used_; }  // there is something to resume
@@ -41,6 +39,8 @@ public:
     const KnownModels& models() const { return models_; }
     Jobs& jobs() { return jobs_; }          // which end with it
     Jobs& choosing() { return choosing_; }  // its next provider, one at a time
+    Jobs& opening() { return opening_; }    // its session, one at a time
+    void stop_jobs();
 
     void submit(UserContent prompt);  // starts a turn, or joins the one that runs
     // Before the session is open only so many prompts can wait.
@@ -129,10 +129,10 @@ private:
     size_t turns_{};
     uint64_t last_question_{};  // that was taken
     int64_t active_ms_{};
-    bool opening_{}, running_{}, used_{}, broken_off_{};
+    bool running_{}, used_{}, broken_off_{};
     std::function<void()> ended_;
     Waker events_, patience_;
-    Jobs jobs_, choosing_;  // before all that they work on goes
+    Jobs jobs_, choosing_, opening_;  // before all that they work on goes
     PromptArea prompt_;
     KnownModels models_{*this};
 };

@@ -136,7 +136,7 @@ private:
     void follow() {
         if (!dirty_ || face_.exit) return;
         AgentTab& tab = agents_.shown();
-        if (!tab.is_open() && !tab.opening() && !layers_.menu_open())  // none was chosen
+        if (!tab.is_open() && !tab.opening().running() && !layers_.menu_open())  // none was chosen
             open_agent(face_, {.replaces = agents_.shown_id()});
         const auto now = settings_->now();
         if (std::exchange(shown_, agents_.shown_id()) != shown_ || std::exchange(seen_, now) != now)

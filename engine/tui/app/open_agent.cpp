@@ -59,8 +59,10 @@ config::RunOverrides overrides_now(const Face& face) {
 }
 
 // They end beside the loop. The tabs themselves go once what runs now has returned: it may be their own work.
+// What their jobs found has no place any more.
 void end_agents(Face& face, std::vector<std::unique_ptr<AgentTab>> tabs) {
     for (std::unique_ptr<AgentTab>& tab : tabs) {
+        tab->stop_jobs();
         std::shared_ptr<AgentWork> work = tab->take_work();
         if (work) {
             auto over = std::make_shared<std::promise<void>>();
@@ -81,7 +83,6 @@ void end_agents(Face& face, std::vector<std::unique_ptr<AgentTab>> tabs) {
 void not_opened(Face& face, const Opening& opening, const Error& error) {
     AgentTab* before = face.agents.find(opening.id);
     if (before == opening.tab && opening.wanted.replaces) {  // there never was one
-        before->set_opening(false);
         if (opening.wanted.failed) return opening.wanted.failed(error);
         face.exit = Face::Exit{.failure = error};
         return;
@@ -131,7 +132,6 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     AgentTab& before = *face.agents.find(opening.id);
     const bool fresh = !opening.wanted.saved, replaces = &before != &tab;
     agent::PreparedSession& prepared = ready->session;
-    tab.set_opening(false);
     std::string unsent;
     if (const AgentTab& shows = face.agents.shown(); fresh && shows.is_open()) {  // as it was chosen there
         prepared.session.route.model = shows.model();
@@ -222,14 +222,17 @@ void open_agent(Face& face, AgentToOpen wanted) {
         }
         opening.tab = next;
     }
+    if (opening.tab->opening().running()) {  // another session was on its way here
+        opening.tab->opening().stop();
+        if (face.launch.resume) opening.tab->transcript().load({});  // it may show already
+    }
     opening.wanted = std::move(wanted);
-    opening.tab->set_opening(true);
     Order order{opening.wanted.saved, face.settings, overrides_now(face), {}, {}};
     if (const AgentTab& shows = face.agents.shown(); shows.is_open())
         order.beside.login = shows.workshop().login;
     if (order.saved) order.given_back = face.agents.ending(order.saved->id);
     const bool shows_early = face.agents.find(opening.id) == opening.tab;
-    auto started = opening.tab->jobs().start(
+    auto started = opening.tab->opening().start(
         "open", [&face, opening, order, shows_early](const Jobs::Running& running) -> Jobs::Done {
             auto show = [&](const LastTurns& last) {
                 if (last.turns.empty() || !shows_early) return;

@@ -31,16 +31,14 @@ void open_session_menu(Face& face, std::string wanted) {
 
 void open_named_session(Face& face, std::string id) {
     AgentTab& tab = face.agents.shown();
-    tab.set_opening(true);
     auto open = [&face, id] {
         open_agent(face, {.saved = saved_session(id), .replaces = face.agents.shown_id()});
     };
-    auto started = face.jobs.start("where", [&face, &tab, id, open, here = face.workspace](const Cancel&) {
+    auto started = tab.opening().start("where", [&face, id, open, here = face.workspace](const Cancel&) {
         const bool elsewhere =
             sessions::works_elsewhere(*sessions::SessionStore::of_home(), id, here).has_value();
-        return Jobs::Done([&face, &tab, id, open, elsewhere] {
+        return Jobs::Done([&face, id, open, elsewhere] {
             if (!elsewhere) return open();
-            tab.set_opening(false);
             open_session_menu(face, id);
         });
     });
