@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -536,6 +537,37 @@ TEST_F(Interactive, AgentsWorkSideBySide) {
     ASSERT_TRUE(zelk->shows("Cancelled sleep 60")) << zelk->screen();
     zelk->type("/close\r");  // the last one ends the program
     EXPECT_EQ(zelk->wait_for_end(), 0);
+}
+
+TEST_F(Interactive, TheWholeConversationGoesWithItsSession) {
+    auto zelk = start();
+    zelk->type("/new\r\x0f");  // it opens while the next session is on its way
+    EXPECT_TRUE(zelk->shows("a new one begins")) << zelk->screen();
+    model.add({.text = "Still here."});
+    zelk->type("hello\r");
+    EXPECT_TRUE(zelk->shows("Still here.")) << zelk->screen();
+}
+
+TEST_F(Interactive, AModelGoesToTheAgentThatItWasChosenFor) {
+    std::atomic<bool> listed = false;
+    model.serve("/v1/models", [&](const http::ServerRequest&, http::Responder& out) {
+        while (!listed && out.wait(std::chrono::milliseconds(20))) continue;
+        out.reply(200, {}, R"({"data":[{"id":"tiny"},{"id":"large"}]})");
+    });
+    std::string settings = home.read(".zelk/settings.json");
+    settings.insert(settings.find(R"("base_url")"), R"("fetch_models":true,)");
+    home.write(".zelk/settings.json", settings);
+    auto zelk = start();
+    zelk->type("/model large\r");
+    ASSERT_TRUE(zelk->shows("Loading the model list")) << zelk->screen();
+    zelk->type("/launch\r");
+    constexpr std::string_view kFirstLine = "/help lists the commands";
+    auto both_opened = [&] { return zelk->screen().find(kFirstLine) != zelk->screen().rfind(kFirstLine); };
+    ASSERT_TRUE(zelk->wait_for(both_opened)) << zelk->screen();
+    listed = true;
+    zelk->type("\x18");
+    EXPECT_TRUE(zelk->shows("zelk 1  new session  large")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("zelk 2  new session  tiny")) << zelk->screen();
 }
 
 // Whoever closes the window doesn't mean the turn: it is no crash, and the next start can go on with it.

@@ -43,9 +43,10 @@ void say_model(const ModelChoice& choice, AgentTab& tab) {
                     effort_label(choice.effort), speed_label(choice)));
 }
 
-void change_model(Face& face, AgentTab& tab, const ModelChoice& choice, std::string_view what) {
+void change_model(Face& face, AgentId agent, const ModelChoice& choice, std::string_view what) {
+    AgentTab& tab = *face.agents.find(agent);
     const ModelChoice before = tab.model();
-    SettingChange change{.agent = face.agents.shown_id(), .about = std::string(what), .model = choice};
+    SettingChange change{.agent = agent, .about = std::string(what), .model = choice};
     if (what == "model")
         change.values.model = config::SavedModel{config::provider_word(choice.provider), choice.model};
     if (choice.effort != before.effort) change.values.set("effort", choice.effort);
@@ -92,7 +93,7 @@ void change_speed(Face& face, std::string_view word, bool ultra) {
                          : "This model does not come with a Fast mode.");
     mode = on;
     if (on) (ultra ? choice.fast_mode : choice.ultrafast_mode) = false;  // one of them at a time
-    change_model(face, *tab, choice, name);
+    change_model(face, face.agents.shown_id(), choice, name);
     say_model(choice, *tab);
 }
 
@@ -138,6 +139,37 @@ private:
     unsigned lists_ = face_.agents.shown().models().lists_read();
 };
 
+void use_model(Face& face, AgentId agent, std::string_view query) {
+    AgentTab& tab = *face.agents.find(agent);
+    if (query.empty()) return say(tab, Tone::info, "model", tab.model().model);
+    KnownModels& models = tab.models();
+    const std::string_view wanted = query.substr(0, query.find(' '));
+    const bool in_use = wanted == tab.model().model;  // whether or not the provider lists it
+    const ModelInfo* found = in_use ? nullptr : models.find(wanted);
+    if (!found && !in_use && models.loading()) {
+        models.when_listed([&face, agent, query = std::string(query)] { use_model(face, agent, query); });
+        return say(tab, Tone::info, "model", "Loading the model list to find " + printable(query) + ".");
+    }
+    // "MODEL EFFORT SPEED", as the palette completes it.
+    std::vector<std::string_view> words = split(query, ' ');
+    std::erase(words, std::string_view());
+    ModelChoice choice = tab.model();
+    choice.model = found ? found->id : std::string(words[0]);
+    auto effort = config::parse_effort(words.size() > 1 ? words[1] : std::string_view(choice.effort));
+    if (!config::is_model_id(choice.model) || !effort || words.size() > 3)
+        return say(tab, Tone::error, "model", "no model is called " + printable(query));
+    choice.effort = *effort;
+    if (words.size() > 2) {
+        choice.fast_mode = equal_ignoring_case(words[2], "fast");
+        choice.ultrafast_mode = equal_ignoring_case(words[2], "ultrafast");
+    }
+    const ModelInfo info = models.info(choice.model);
+    choice.fast_mode = choice.fast_mode && info.fast.value_or(false);
+    choice.ultrafast_mode = choice.ultrafast_mode && info.ultrafast.value_or(false);
+    change_model(face, agent, choice, "model");
+    say_model(choice, tab);
+}
+
 }  // namespace
 
 void open_model_menu(Face& face) {
@@ -166,35 +198,7 @@ std::vector<PaletteWord> effort_words(Face& face) {
 }
 
 void run_model(Face& face, std::string_view query) {
-    AgentTab* tab = ready_agent(face);
-    if (!tab) return;
-    if (query.empty()) return say(*tab, Tone::info, "model", tab->model().model);
-    KnownModels& models = tab->models();
-    const std::string_view wanted = query.substr(0, query.find(' '));
-    const bool in_use = wanted == tab->model().model;  // whether or not the provider lists it
-    const ModelInfo* found = in_use ? nullptr : models.find(wanted);
-    if (!found && !in_use && models.loading()) {
-        models.when_listed([&face, query = std::string(query)] { run_model(face, query); });
-        return say(*tab, Tone::info, "model", "Loading the model list to find " + printable(query) + ".");
-    }
-    // "MODEL EFFORT SPEED", as the palette completes it.
-    std::vector<std::string_view> words = split(query, ' ');
-    std::erase(words, std::string_view());
-    ModelChoice choice = tab->model();
-    choice.model = found ? found->id : std::string(words[0]);
-    auto effort = config::parse_effort(words.size() > 1 ? words[1] : std::string_view(choice.effort));
-    if (!config::is_model_id(choice.model) || !effort || words.size() > 3)
-        return say(*tab, Tone::error, "model", "no model is called " + printable(query));
-    choice.effort = *effort;
-    if (words.size() > 2) {
-        choice.fast_mode = equal_ignoring_case(words[2], "fast");
-        choice.ultrafast_mode = equal_ignoring_case(words[2], "ultrafast");
-    }
-    const ModelInfo info = models.info(choice.model);
-    choice.fast_mode = choice.fast_mode && info.fast.value_or(false);
-    choice.ultrafast_mode = choice.ultrafast_mode && info.ultrafast.value_or(false);
-    change_model(face, *tab, choice, "model");
-    say_model(choice, *tab);
+    if (ready_agent(face)) use_model(face, face.agents.shown_id(), query);
 }
 
 void run_effort(Face& face, std::string_view word) {
@@ -214,7 +218,7 @@ void run_effort(Face& face, std::string_view word) {
         return say(*tab, Tone::info, "effort",
                    fmt::format("{} is not available for {}; levels: {}", *effort, choice.model, list));
     choice.effort = *effort;
-    change_model(face, *tab, choice, "effort");
+    change_model(face, face.agents.shown_id(), choice, "effort");
     say(*tab, Tone::info, {},
         fmt::format(
             "{}{} for {}",
@@ -240,7 +244,7 @@ void next_effort(Face& face) {
     levels.insert(levels.begin(), "auto");
     auto now = std::ranges::find(levels, choice.effort.empty() ? "auto" : choice.effort);
     choice.effort = now == levels.end() ? levels[1] : now + 1 == levels.end() ? levels[0] : *(now + 1);
-    change_model(face, tab, choice, "effort");
+    change_model(face, face.agents.shown_id(), choice, "effort");
 }
 
 void use_preset(Face& face, const ModelChoice& choice) {
@@ -260,7 +264,7 @@ void use_preset(Face& face, const ModelChoice& choice) {
              choice.effort != "auto" && std::ranges::find(levels, choice.effort) == levels.end())
         refusal = "that effort is not available for the model";
     if (!refusal.empty()) return say(tab, Tone::info, "shortcut", std::string(refusal));
-    change_model(face, tab, choice, "model");
+    change_model(face, face.agents.shown_id(), choice, "model");
     say_model(choice, tab);
 }
 

@@ -36,25 +36,39 @@ Result<TurnPage> read_turns(sessions::OpenSession& session, uint64_t begin, uint
     return sessions::turns_from(log, blobs_of(session), begin, kPage, cancel);
 }
 
+// It goes when another agent shows, or another session takes this one's place.
 class WholeConversation : public FullView {
 public:
-    WholeConversation(Loop& loop, AgentTab& tab)
-        : FullView(tab.transcript(),
+    explicit WholeConversation(Face& face)
+        : FullView(face.agents.shown().transcript(),
                    [this](uint64_t begin, uint64_t end, Side side) { read(begin, end, side); }),
-          store_(tab.store()),
-          jobs_(loop) {}
+          face_(face),
+          agent_(face.agents.shown_id()),
+          jobs_(face.loop) {}
+
+    bool key(const Key& key) override { return shows() && FullView::key(key); }
+    View view(const Room& room, const Theme& theme) override {
+        return shows() ? FullView::view(room, theme) : View();
+    }
 
 private:
+    bool shows() {
+        closed |= face_.agents.shown_id() != agent_;
+        return !closed;
+    }
     void read(uint64_t begin, uint64_t end, Side side) {
-        auto started = jobs_.start(
-            "turns", [this, store = store_, begin, end, side](const Cancel& cancel) -> Jobs::Done {
+        const auto store = shows() ? face_.agents.shown().store() : nullptr;
+        if (!store) return add(fail("NotOpen"));  // it shows before its session is open
+        auto started =
+            jobs_.start("turns", [this, store, begin, end, side](const Cancel& cancel) -> Jobs::Done {
                 auto page = std::make_shared<Result<TurnPage>>(read_turns(*store, begin, end, side, cancel));
                 return [this, page] { add(std::move(*page)); };
             });
         if (!started) add(std::unexpected(started.error()));
     }
 
-    const std::shared_ptr<sessions::OpenSession> store_;
+    Face& face_;
+    const AgentId agent_;
     Jobs jobs_;
 };
 
@@ -74,7 +88,7 @@ LastTurns read_last_turns(sessions::OpenSession& session, uint64_t short_log, co
 }
 
 void open_whole_conversation(Face& face) {
-    face.layers.open(std::make_unique<WholeConversation>(face.loop, face.agents.shown()), Layers::Over::all);
+    face.layers.open(std::make_unique<WholeConversation>(face), Layers::Over::all);
 }
 
 }  // namespace zelk::tui
