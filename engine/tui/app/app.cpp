@@ -435,7 +435,10 @@ private:
     }
 
     void leave_all() {
-        for (const Agents::Entry& entry : agents_.all()) unsent_ += entry.tab->leave();
+        for (const Agents::Entry& entry : agents_.all()) {
+            unsent_ += entry.tab->leave();
+            if (entry.next) unsent_ += entry.next->leave();
+        }
     }
 
     bool any_running() const {

@@ -133,9 +133,10 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     const bool fresh = !opening.wanted.saved, replaces = &before != &tab;
     agent::PreparedSession& prepared = ready->session;
     std::string unsent;
-    if (const AgentTab& shows = face.agents.shown(); fresh && shows.is_open()) {  // as it was chosen there
-        prepared.session.route.model = shows.model();
-        prepared.session.route.provider = shows.provider();
+    const bool shows = !replaces || face.agents.shown_id() == opening.id;  // else another one does by now
+    if (const AgentTab& like = replaces ? before : face.agents.shown(); fresh && like.is_open()) {
+        prepared.session.route.model = like.model();  // as it was chosen there
+        prepared.session.route.provider = like.provider();
     }
     if (replaces) {
         prepared.session.access->set_mode(before.access()->now()->mode);
@@ -143,8 +144,8 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
         tab.prompt().take_draft(before.prompt());
         end_agents(face, face.agents.take_next(opening.id));
     }
-    if (replaces) face.screen.start_below();
-    if (!opening.wanted.behind) face.layers.close_menus();
+    if (replaces && shows) face.screen.start_below();
+    if (shows && !opening.wanted.behind) face.layers.close_menus();
     if (!opening.wanted.replaces && !opening.wanted.behind) show_agent(face, opening.id);
 
     const std::vector<UserContent> undelivered = std::move(prepared.loaded.open_inputs);
