@@ -24,6 +24,9 @@ namespace {
 
 constexpr int64_t kServersMs = 60'000;
 
+// Tools that come and go between steps. A feature that brings one adds its row.
+constexpr std::optional<Tool> (*kComeAndGo[])(const Workshop&) = {toolbox_tool};
+
 // With full access rules don't count.
 bool is_offered(const Tool& tool, const policy::Permissions& permissions) {
     if (permissions.mode == PermissionMode::full_access) return true;
@@ -71,11 +74,13 @@ ToolSet tools_of_step(const ToolSet& own, const Workshop& workshop, const policy
                       const ToolSet& last) {
     if (!own) return own;
     auto offered = [&](const Tool& tool) { return is_offered(tool, permissions); };
-    const std::optional<Tool> toolbox = toolbox_tool(workshop);
-    if (!toolbox && (permissions.rules.empty() || std::ranges::all_of(*own, offered))) return own;
+    std::vector<Tool> there_now;
+    for (auto look : kComeAndGo)
+        if (auto tool = look(workshop)) there_now.push_back(std::move(*tool));
+    if (there_now.empty() && (permissions.rules.empty() || std::ranges::all_of(*own, offered))) return own;
     auto some = std::make_shared<std::vector<Tool>>();
     std::ranges::copy_if(*own, std::back_inserter(*some), offered);
-    if (toolbox && offered(*toolbox)) some->push_back(*toolbox);
+    std::ranges::copy_if(there_now, std::back_inserter(*some), offered);
     const bool same = last && std::ranges::equal(*some, *last, {}, &Tool::definition, &Tool::definition);
     return same ? last : some;
 }
