@@ -161,6 +161,11 @@ TEST(Program, SaysWhatIsWrongWithItsFiles) {
     limited.argv.insert(limited.argv.begin(), {"/bin/sh", "-c", "ulimit -f 0; exec \"$@\"", "sh"});
     EXPECT_EQ(run(limited, {})->err,
               "zelk config: failed to save ~/.zelk/settings.json: a file-size limit was reached\n");
+    zelk.home.write(".zelk/settings.json", "{\"effort\": 5}");
+    EXPECT_EQ(
+        zelk.run({"config", "set", "fast_mode", "on"}).err,
+        "zelk config: failed to save ~/.zelk/settings.json: its value for effort can't be used; correct "
+        "or remove it\n");
     zelk.home.write(".zelk/settings.json", "{\"provider\"");
     EXPECT_EQ(zelk.run({"config"}).err, "zelk config: ~/.zelk/settings.json isn't valid JSON\n");
     EXPECT_TRUE(zelk.run({"models"}).err.starts_with("zelk: ~/.zelk/settings.json is ignored"));

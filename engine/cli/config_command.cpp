@@ -260,6 +260,9 @@ std::string save_failure(const Error& error) {
         {"ShortcutInvalid", "the shortcuts would not load; fix or unset the invalid entry first"},
         {"ShortcutsMalformed", "shortcuts isn't an object; edit the file"},
         {"ShortcutOccupied", "that key already has a shortcut; unset it first"}};
+    if (error == "InvalidSettingsFormat" && !error.text.empty())
+        return fmt::format("failed to save {}: its value for {} can't be used; correct or remove it",
+                           config::user_settings_label(), error.text);
     auto row = std::ranges::find(kRows, error.name, &Row::name);
     return fmt::format("failed to save {}: {}", config::user_settings_label(),
                        row == std::end(kRows) ? error_notice(error.name) : row->reason);

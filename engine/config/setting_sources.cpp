@@ -32,14 +32,21 @@ Result<std::optional<json::Document>> read_object(const std::string& folder, std
     return *std::move(document);
 }
 
+// Of a name that stands there twice, the first counts, as for the reader of settings.
+bool is_first(const json::Value& object, const json::Member& member) {
+    return object[member.key].raw().data() == member.value.raw().data();
+}
+
 class Collector {
 public:
     explicit Collector(SettingSources& out) : out_(out) {}
 
     void add_layer(const json::Value& object, Source source) {
-        for (auto [name, value] : object.members()) {
+        for (const json::Member& each : object.members()) {
+            const auto& [name, value] = each;
             const SettingsKey* key = find_settings_key(name);
             if (!key || key->is(kIgnored) || key->kind == KeyKind::workspace_map) continue;
+            if (!is_first(object, each)) continue;
             if (source == Source::project && !key->is(kProjectFile)) continue;
             if (key->successor.empty()) {
                 add(std::string(name), value, source, key);
@@ -85,9 +92,9 @@ private:
             out_.entries.push_back({std::move(key), json::compact(value), source});
             return;
         }
-        for (auto [name, member] : value.members())
-            if (!known || known->switches.empty() || known->has_switch(name))
-                add(key + "." + std::string(name), member, source, nullptr);
+        for (const json::Member& each : value.members())
+            if (!known || known->switches.empty() || (known->has_switch(each.key) && is_first(value, each)))
+                add(key + "." + std::string(each.key), each.value, source, nullptr);
     }
 
     void add(std::string key, std::string json, std::string_view variable) {

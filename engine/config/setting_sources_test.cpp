@@ -32,6 +32,12 @@ TEST(SettingSources, EachPlaceOfAValueIsListedAndTheLastCounts) {
               "/themme?theme experimental/color? /effrt?effort ");
     EXPECT_EQ(listed(SettingScope::workspace), "context=false@3 /effrt?effort ");
 
+    // Of a name that stands there twice, the first is what runs.
+    folder.write("home/settings.json",
+                 R"({"permission_mode": "full-access", "sound": {"max": true, "max": false},
+        "permission_mode": "ask"})");
+    EXPECT_EQ(listed(SettingScope::global), "permission_mode=\"full-access\"@2 sound.max=true@2 ");
+
     folder.write("work/.zelk.json", "{");
     auto broken = find_setting_sources(workspace, SettingScope::all);
     ASSERT_FALSE(broken);

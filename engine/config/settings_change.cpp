@@ -28,11 +28,12 @@ public:
     Value object() const { return workspace_ ? file_.root()["workspaces"][*workspace_] : file_.root(); }
 
     Result<void> set(std::string_view key, std::string_view json) {
-        return note(workspace_ ? file_.set({"workspaces", *workspace_, key}, json) : file_.set({key}, json));
+        return note(key,
+                    workspace_ ? file_.set({"workspaces", *workspace_, key}, json) : file_.set({key}, json));
     }
     Result<void> set(std::string_view key, std::string_view member, std::string_view json) {
-        return note(workspace_ ? file_.set({"workspaces", *workspace_, key, member}, json)
-                               : file_.set({key, member}, json));
+        return note(key, workspace_ ? file_.set({"workspaces", *workspace_, key, member}, json)
+                                    : file_.set({key, member}, json));
     }
     bool remove(std::string_view key) {
         bool removed = workspace_ ? file_.remove({"workspaces", *workspace_, key}) : file_.remove({key});
@@ -56,9 +57,10 @@ public:
     }
 
 private:
-    Result<void> note(Result<bool> changed) {
-        if (!changed)
-            return fail(changed.error() == "WrongKind" ? "InvalidSettingsFormat" : changed.error().name);
+    Result<void> note(std::string_view key, Result<bool> changed) {
+        if (!changed && changed.error() == "WrongKind")
+            return fail("InvalidSettingsFormat", std::string(key));
+        if (!changed) return fail(changed.error().name);
         changed_ |= *changed;
         return {};
     }
@@ -125,7 +127,7 @@ Shadow shadow_of(std::string_view key) {
 Result<void> clear_overrides(json::Editor& file, const std::vector<std::string>& keys, AppliedChange& out) {
     Value workspaces = file.root()["workspaces"];
     if (!workspaces) return {};
-    if (!workspaces.is(json::Kind::object)) return fail("InvalidSettingsFormat");
+    if (!workspaces.is(json::Kind::object)) return fail("InvalidSettingsFormat", "workspaces");
     for (const std::string& workspace : names_of(workspaces)) {
         Section entry(file, &workspace, out.changed);
         if (!entry.object().is(json::Kind::object)) continue;

@@ -119,14 +119,20 @@ Result<void> check_settings_object(const json::Value& object, bool is_workspace)
         }
         return good;
     });
-    if (!models || !theme || !limits || !order || !directories) return fail("InvalidSettingsFormat");
+    // The error's text is the key whose value is to blame.
+    for (auto [key, good] : {std::pair{"models", models},
+                             {"theme", theme},
+                             {"context_limits", limits},
+                             {"provider_order", order},
+                             {"additional_directories", directories}})
+        if (!good) return fail("InvalidSettingsFormat", key);
     for (std::string_view key :
          {"provider", "permission_mode", "credential_source", "max_agent_steps", "max_tool_result_bytes",
           "auto_compact_percent", "context", "fast_mode", "ultrafast_mode", "auto_upgrade",
           "korv_resume_rule", "slash_menu_categories", "yolo_acknowledged", "provider_strict",
           "update_channel", "effort"})
         if (!good_or_absent(key, [&](const json::Value& value) { return is_good_value(key, value); }))
-            return fail("InvalidSettingsFormat");
+            return fail("InvalidSettingsFormat", std::string(key));
 
     auto is_switch = [&](std::string_view group, std::string_view name) {
         json::Value value = object[group][name];
@@ -134,9 +140,10 @@ Result<void> check_settings_object(const json::Value& object, bool is_workspace)
     };
     json::Value history = object["prompt_history"];
     if ((history && !history.is(json::Kind::object) && !is_workspace) ||
-        !is_switch("prompt_history", "enabled") || !is_switch("status_line", "context") ||
-        (!is_workspace && !is_switch("status_line", "workspace")))
-        return fail("InvalidSettingsFormat");
+        !is_switch("prompt_history", "enabled"))
+        return fail("InvalidSettingsFormat", "prompt_history");
+    if (!is_switch("status_line", "context") || (!is_workspace && !is_switch("status_line", "workspace")))
+        return fail("InvalidSettingsFormat", "status_line");
     return {};
 }
 
