@@ -195,12 +195,12 @@ void remember_project(background::AppStore& store, std::string_view folder) {
 void hide_project(background::AppStore& store, std::string_view folder) {
     const std::string key = project_key(folder);
     if (key.empty()) return;
-    const bool is_last = project_key(store.text("last_cwd")) == key;
     change(store, [&](background::StoreEdit& edit) {
         Paths known = edit.list("known_projects");
         std::erase_if(known, [&](const std::string& path) { return project_key(path) == key; });
         edit.set_list("known_projects", known);
-        if (is_last) edit.set_pref("last_cwd", "null");
+        auto last = json::Document::parse(edit.pref("last_cwd"));
+        if (last && project_key(last->root().text()) == key) edit.set_pref("last_cwd", "null");
         Paths hidden = hidden_keys(edit);
         std::erase(hidden, key);
         hidden.push_back(key);

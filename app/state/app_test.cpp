@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include "app/sidebar/projects.h"
 #include "app/state/composer.h"
 #include "app/state/engine_events.h"
 #include "app/state/project_list.h"
@@ -72,6 +73,24 @@ TEST_F(Window, ShowsWhatWasSaidWhereNoEngineStarts) {
     submit_composer_message(*app, "anything else?");  // it starts again by now
     ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
     close();
+}
+
+TEST_F(Window, StillSaysThatNothingIsKeptWhenItIsReady) {
+    home.write(".zelk/zelk.db", std::string(9000, '?'));
+    open();
+    ASSERT_TRUE(until_ready());
+    EXPECT_TRUE(app->notice.starts_with("Settings and drafts can't be kept: ")) << app->notice;
+    close();
+    EXPECT_EQ(read_file(home / ".zelk/zelk.db", 10000).value_or(""), std::string(9000, '?'));
+}
+
+TEST(Projects, HidingOneKeepsWhereAnotherWindowWorks) {
+    test::TempFolder home;
+    auto here = background::AppStore::open(home.path()), there = background::AppStore::open(home.path());
+    ASSERT_TRUE(here->set_text("last_cwd", "/a") && there->set_text("last_cwd", "/b"));
+    hide_project(*here, "/a");
+    there->refresh();
+    EXPECT_EQ(there->text("last_cwd"), "/b");
 }
 
 TEST_F(Window, KeepsWhatItCantDelete) {

@@ -51,8 +51,7 @@ void submit_composer_message(App& app, std::string_view given) {
     }
     ThreadState* thread = current_thread(app);
     if (!thread) {
-        if (app.notice.empty())
-            app.notice = translate("Getting your workspace ready. Send again in a moment.");
+        if (app.notice.empty()) app.notice = preparing_notice();
         if (app.current_thread_id.empty())
             prepare_new_task(app);
         else if (app.opening_thread_id.empty())

@@ -62,7 +62,7 @@ void take_new_session(App& app, const std::string& folder, Result<OpenedSession>
     app.provider_missing = false;
     if (!app.current_thread_id.empty()) return;
     app.current_thread_id = thread.id;
-    app.notice.clear();  // "getting your workspace ready"
+    if (app.notice == preparing_notice()) app.notice.clear();
 }
 
 void finish_loading(App& app, ThreadState& thread, background::EngineConnection::Reply reply,
@@ -222,6 +222,7 @@ void select_thread(App& app, std::string_view id) {
     if (const SidebarThread* thread = find_sidebar_thread(app, id)) select_thread(app, *thread);
 }
 
+std::string preparing_notice() { return translate("Getting your workspace ready. Send again in a moment."); }
 std::string reconnecting_notice() { return translate("Reconnecting. Send again in a moment."); }
 
 void reconnect(App& app) {

@@ -45,11 +45,12 @@ void update_keep_awake(App& app) {
 // For the next time that the thread is opened: its turns by their number, with their seconds.
 void record_duration(background::AppStore& store, const ThreadState& thread, uint64_t secs) {
     const std::string key = "turns:" + thread.id;
-    std::string known = store.pref(key);
-    auto turns = json::Editor::open(known.starts_with('{') ? known : "{}");
-    if (!turns) return;
     const std::string turn = std::to_string(count_user_messages(thread, thread.turn_start_index));
-    if (turns->set({turn}, std::to_string(secs))) (void)store.set_pref(key, turns->text());
+    (void)store.change([&](background::StoreEdit& edit) {
+        const std::string known = edit.pref(key);
+        auto turns = json::Editor::open(known.starts_with('{') ? known : "{}");
+        if (turns && turns->set({turn}, std::to_string(secs))) edit.set_pref(key, turns->text());
+    });
 }
 
 template <typename Message>
