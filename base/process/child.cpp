@@ -269,6 +269,9 @@ ChildEnd Child::stop(milliseconds grace) {
 
 namespace {
 
+// So long those who hold the output of a command that has ended may say nothing.
+constexpr milliseconds kQuiet{500};
+
 // One run: both directions of its pipes, its limits, and the steps of ending it.
 class Run {
 public:
@@ -280,7 +283,9 @@ public:
 
     RunResult finish() {
         while (child_.out() || child_.err() || !ended_) {
-            Deadline next = !stopping() ? limits_.deadline : killed_ ? Deadline() : kill_at_;
+            Deadline next = !stopping() ? limits_.deadline.or_earlier(over_at_)
+                            : killed_   ? Deadline()
+                                        : kill_at_;
             enum { in, out, err, end, cancelled };
             std::array<pollfd, 5> waits{{{child_.in().get(), POLLOUT, 0},
                                          {child_.out().get(), POLLIN, 0},
@@ -292,6 +297,9 @@ public:
             if (waits[out].revents) read(child_.out(), result_.out, limits_.out_bytes, result_.out_cut);
             if (waits[err].revents) read(child_.err(), result_.err, limits_.err_bytes, result_.err_cut);
             if (waits[end].revents) ended_ = true;
+            if (ended_ && (waits[out].revents || waits[err].revents || waits[end].revents))
+                over_at_ = limits_.deadline.or_earlier(Deadline::in(kQuiet));
+            if (!stopping() && over_at_.passed()) break;
             if (!stopping()) {
                 if (cancel_.requested()) {
                     stop(RunResult::Stop::cancelled);
@@ -354,7 +362,7 @@ private:
     std::string_view input_;
     RunResult result_;
     bool ended_ = false, killed_ = false;
-    Deadline kill_at_;
+    Deadline kill_at_, over_at_;
 };
 
 }  // namespace

@@ -90,8 +90,9 @@ struct RunResult {
     enum class Stop { none, cancelled, timeout, output_limit } stop{};  // why we ended it: the first reason
 };
 
-// Runs the command until it ended and its output is closed, feeding `input` meanwhile; what it left behind in
-// its group is killed. An error only when it could not start.
+// Runs the command until it ended and its output is closed, feeding `input` meanwhile. Where others still
+// hold its output, it is over once they were quiet for half a second; what is left in its group is killed
+// then. An error only when it could not start.
 Result<RunResult> run(Command command, const RunLimits& limits, const Cancel& cancel = Cancel::never(),
                       std::string_view input = {});
 

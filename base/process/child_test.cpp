@@ -95,6 +95,14 @@ TEST(Child, LeavesNothingBehind) {
     EXPECT_EQ(waitpid(pid, nullptr, WNOHANG), -1);  // reaped
 }
 
+TEST(Child, IsNotWaitedForByWhatItLeftWithItsOutput) {
+    auto result =
+        run(shell("(sleep 0.1; echo late; sleep 100) & echo begun"), {.deadline = Deadline::in_ms(20'000)});
+    EXPECT_EQ(result->stop, Stop::none);
+    EXPECT_TRUE(result->end.ok());
+    EXPECT_EQ(result->out, "begun\nlate\n");
+}
+
 // In a process of its own: the table stays closed.
 TEST(LiveChildren, EndWithUs) {
     for (int signal : {0, SIGTERM}) {
