@@ -68,7 +68,8 @@ protected:
     AgentSession session_{
         .setup = {.workspace_root = "/w", .tools = tools_},
         .settings = test::with_settings(),
-        .access = std::make_shared<policy::Access>(session_.settings, PermissionMode::full_access)};
+        .access = std::make_shared<policy::Access>(session_.settings, PermissionMode::full_access),
+        .inbox = std::make_shared<sessions::Inbox>()};
     Host host_;
     Cancel cancel_;
     RunningTurn turn_{.session = session_, .host = host_, .cancel = cancel_};

@@ -142,6 +142,8 @@ Result<void> admit(RunningTurn& turn, PendingCall& pending) {
     // What it was prepared by is what it is judged by, whatever the person changes meanwhile.
     const auto permissions = turn.session.access->now();
     pending.context = context_of(turn, pending, *permissions);
+    pending.news = turn.session.inbox->news();
+    pending.context.steer = &pending.news;
     turn.tell({.kind = Moment::Kind::call_read, .calls = {&pending.call, 1}});
     auto prepared = guarded([&] { return pending.tool->prepare(pending.call, pending.context); });
     if (!prepared) {

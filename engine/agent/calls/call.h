@@ -12,6 +12,7 @@ struct PendingCall {
     ToolCall call;
     tools::ToolRef tool;  // null: the step had none of that name
     tools::ToolContext context;
+    Cancel news = Cancel::never();        // for the context: somebody has more for this turn
     std::unique_ptr<tools::ToolRun> run;  // what was allowed
 
     // How it ended.

@@ -34,7 +34,8 @@ protected:
             made.prepare = [this, name, fails](const ToolCall& call, const tools::ToolContext&) {
                 policy::Action action{
                     .call_id = call.id, .tool = name, .arguments_json = call.arguments_json};
-                return Result<tools::Prepared>(tools::make_run(action, [this, fails, call](auto&) {
+                return Result<tools::Prepared>(tools::make_run(action, [this, fails, call](auto& context) {
+                    news = context.steer;
                     if (during_tool) during_tool(call);
                     return fails ? tools::failure("exit 1") : tools::answer("noted " + call.id);
                 }));
@@ -68,6 +69,7 @@ protected:
     providers::ModelInfo info{.id = "tiny", .fast = true};
     std::shared_ptr<test::ScriptedProvider> model;
     std::function<void(const ToolCall&)> during_tool;
+    const Cancel* news{};  // what the running tool was given
 };
 
 ModelFailure refusal(uint32_t status, std::string details,
@@ -132,7 +134,11 @@ TEST_F(TurnTest, StopsWhereItIsCancelled) {
 }
 
 TEST_F(TurnTest, TakesSteeringBetweenStepsAndAtTheEnd) {
-    during_tool = [&](auto&) { steer(session, "use tabs"); };
+    during_tool = [&](auto&) {
+        ASSERT_TRUE(news && !news->requested());
+        steer(session, "use tabs");
+        EXPECT_TRUE(news->requested()) << "a long command would answer now";
+    };
     ModelStep answer{.text = "With tabs."};
     answer.before = [&](auto&) { steer(session, "and test it"); };
     TurnEnd end = run({call_tool("note", "a"), answer, {.text = "Tested."}});
