@@ -65,6 +65,9 @@ public:
         if (session_.store)
             if (auto closed = session_.store->close(); !closed)
                 trace("ask", "the session was not closed: {}", closed.error().name);
+        // It may still be reading the user's start-up files, for commands that nobody will run: that ends
+        // with the process, and the result doesn't wait for it.
+        [[maybe_unused]] static const auto& left = *new auto(session_.workshop.login);
         if (auto lost = output_.failure()) return std::unexpected(*lost);
         return result_of(host, end);
     }
