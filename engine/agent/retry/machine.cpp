@@ -53,7 +53,7 @@ StatusLine RetryMachine::countdown(uint64_t now) const {
 }
 
 StatusLine RetryMachine::sign_in_wait(uint64_t now) const {
-    return sign_in_line(since(state_.wait_started_at, now),
+    return sign_in_line(state_.title, since(state_.wait_started_at, now),
                         state_.sign_in_probe ? std::nullopt : std::optional(since(now, state_.next_try_at)));
 }
 
@@ -252,6 +252,7 @@ RetryStep RetryMachine::failed(const RetryFailure& failure, uint64_t now) {
                 return begin_try(now);
             }
             if (!was_probe) state_.wait_started_at = now;
+            state_.title = failure.title;
             return wait_for_sign_in(now);
         case TurnFailureKind::quota:
             return wait_for_user(NeedUser::quota, need_user_line(NeedUser::quota), now);

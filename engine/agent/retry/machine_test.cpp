@@ -117,6 +117,9 @@ TEST_F(Retry, LooksForANewSignIn) {
     step = machine.user_continue(now);
     EXPECT_EQ(step.line->text, "Signed in · retrying (try 3)");
     EXPECT_EQ(machine.responding(now).line->phase, StatusLine::Phase::clear);
+    start();
+    EXPECT_TRUE(
+        fail({.kind = Kind::sign_in, .title = "Not signed in"}).starts_with("Not signed in · waiting 0s"));
 }
 
 TEST_F(Retry, GoesOnFromACheckpoint) {

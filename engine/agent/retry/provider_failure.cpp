@@ -109,6 +109,8 @@ std::optional<TurnFailureKind> failure_kind(const ModelFailure& failure, Credent
 
 RetryFailure retry_failure(TurnFailureKind kind, const ModelFailure& failure) {
     RetryFailure about{.kind = kind};
+    if (kind == TurnFailureKind::sign_in && failure.error == "MissingCredentials")
+        about.title = "Not signed in";
     if (failure.retry_after_s && *failure.retry_after_s <= UINT32_MAX / 1000)
         about.retry_after_ms = *failure.retry_after_s * 1000;
     return about;

@@ -87,9 +87,10 @@ StatusLine countdown_line(std::string_view title, uint64_t remaining_ms, unsigne
             {}};
 }
 
-StatusLine sign_in_line(uint64_t waited_ms, std::optional<uint64_t> next_try_ms) {
+StatusLine sign_in_line(std::string_view title, uint64_t waited_ms, std::optional<uint64_t> next_try_ms) {
     constexpr uint64_t kLongest = 3599940;  // 999h 59m
-    std::string waiting = "Sign-in expired · waiting " + wait_duration(std::min(waited_ms / 1000, kLongest));
+    std::string waiting = fmt::format("{} · waiting {}", title.empty() ? "Sign-in expired" : title,
+                                      wait_duration(std::min(waited_ms / 1000, kLongest)));
     std::string next = next_try_ms ? " · next try in " + wait_duration(seconds_left(*next_try_ms))
                                    : std::string(" · trying again");
     return need_line(NeedUser::sign_in, waiting + next, waiting);

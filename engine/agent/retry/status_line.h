@@ -40,7 +40,8 @@ struct RetryingText {
 };
 StatusLine retrying_line(const RetryingText& about);
 StatusLine countdown_line(std::string_view title, uint64_t remaining_ms, unsigned next_try);
-StatusLine sign_in_line(uint64_t waited_ms, std::optional<uint64_t> next_try_ms);  // none: trying now
+// Without a title the sign-in has expired; without a next try one is on its way.
+StatusLine sign_in_line(std::string_view title, uint64_t waited_ms, std::optional<uint64_t> next_try_ms);
 StatusLine need_user_line(NeedUser need);
 StatusLine usage_limit_line(std::optional<uint32_t> resets_in_ms);
 
