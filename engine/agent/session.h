@@ -8,6 +8,7 @@
 #include "engine/conversation/choices.h"
 #include "engine/extensions/hooks/hooks.h"
 #include "engine/policy/access.h"
+#include "engine/providers/auth/session_login.h"
 #include "engine/sessions/inbox.h"
 #include "engine/sessions/open_session.h"
 #include "engine/tools/workshop.h"
@@ -30,6 +31,7 @@ struct Route {
     ModelChoice model;
     std::optional<CredentialSource> credential;     // pinned; none: what the provider's requests usually take
     std::shared_ptr<providers::Provider> provider;  // of that model; null: selected by each turn
+    providers::SessionLogin login;                  // that its requests went out with
 };
 struct Dialogue {
     History history;

@@ -98,7 +98,7 @@ public:
                               .notice =
                                   "Estimated input limit reached. Reduce the context or adjust the limit in "
                                   "Agent & Runtime."};
-            take_renewed_credential();
+            TRY(take_renewed_credential());
             started_ms_ = monotonic_ms();
             providers::ModelResult result = send(own);
             record(result);
@@ -155,7 +155,7 @@ private:
 
         turn_.draft.request.messages.resize(own);
         turn_.draft.request.body.clear();
-        take_renewed_credential();
+        TRY(take_renewed_credential());
         auto made = compact_turn(
             turn_, {.why = overflow ? CompactionOrder::Why::overflow : CompactionOrder::Why::automatic,
                     .instructions = {},
@@ -386,10 +386,15 @@ private:
 
     // A long turn outlives its token, and somebody may have signed in again. Where nothing better is found
     // the request goes out with what there is.
-    void take_renewed_credential() {
+    Result<void> take_renewed_credential() {
         auto next = renewed(providers::RefreshPolicy::if_needed);
-        if (next && *next) turn_.model.credential = std::move(**next);
+        if (next && *next) {
+            if (!turn_.session.route.login.take(**next))  // who signed in for a turn that waited
+                return std::unexpected(providers::credential_error("CredentialAuthorityChanged"));
+            turn_.model.credential = std::move(**next);
+        }
         login_trouble_ = next ? Error() : std::move(next).error();
+        return {};
     }
 
     // With another account or team too: the next try then tells of it.
@@ -403,8 +408,10 @@ private:
         using providers::RefreshPolicy;
         for (RefreshPolicy policy : {RefreshPolicy::reload, RefreshPolicy::force}) {
             auto next = renewed(policy);
-            if (!next && next.error() == "CredentialAuthorityChanged")
+            if (!next && next.error() == "CredentialAuthorityChanged") {
+                turn_.session.route.login.forget();  // told now, not once more by the next turn
                 return std::unexpected(std::move(next).error());
+            }
             if (!next || !*next) continue;
             turn_.model.credential = std::move(**next);
             return true;

@@ -109,6 +109,8 @@ Result<void> choose_model(RunningTurn& turn) {
                     providers::missing_credential_text(session.route.model.provider, now->settings,
                                                        session.route.credential,
                                                        session.setup.surface == Surface::interactive));
+    if (!providers::is_awaited(*credential) && !turn.session.route.login.take(*credential))
+        return std::unexpected(providers::credential_error("CredentialAuthorityChanged"));
     turn.model.credential = std::move(*credential);
     turn.model.info = turn.model.provider->model_info(session.route.model.model);
     if (session.route.model.effort != "auto") turn.model.effort = session.route.model.effort;
@@ -187,12 +189,16 @@ void take_route(AgentSession& session, const ModelRoute& route) {
     const bool other_provider = !(now.model.provider == route.model.provider);
     now.model = route.model;
     if (other_provider) now.provider = providers::select_provider(now.model.provider, session.settings);
-    if (other_provider || route.credential) now.credential = route.credential;
+    if (other_provider || route.credential) {
+        now.credential = route.credential;
+        now.login.forget();
+    }
 }
 
 Result<void> change_route(RunningTurn& turn, const ModelRoute& route) {
     AgentSession& session = turn.session;
     take_route(session, route);
+    session.route.login.forget();  // whoever signed in meanwhile: the person says go on
     turn.model.effort.reset();
     TRY(choose_model(turn));
     turn.host.report(session.route.model);

@@ -217,11 +217,28 @@ TEST_F(TurnTest, GoesOnWithANewTokenOfTheSameLoginOnly) {
     host.heard.clear();
     EXPECT_EQ(run({{.text = "Here."}}).outcome, TurnEnd::Outcome::completed);
     EXPECT_EQ(model->tokens, (Texts{"newer"}));
+    EXPECT_TRUE(host.heard.front().starts_with("Not signed in")) << host.heard.front();
+
+    // Nor does another team pay for it that is merely found.
+    ASSERT_EQ(::unlink((state / "auth.json").c_str()), 0);
+    host.heard.clear();
+    host.in_trouble = [&] { sign_in("strange", "t9"); };
+    TurnEnd end = run({});
+    ASSERT_TRUE(end.error);
+    EXPECT_EQ(end.error->name, "CredentialAuthorityChanged");
     host.in_trouble = {};
+    EXPECT_EQ(run({{.text = "Here."}}).outcome, TurnEnd::Outcome::completed) << "told already";
+    sign_in("newer");
+    EXPECT_EQ(run({}).error->name, "CredentialAuthorityChanged") << "between two turns";
+    sign_in("strange", "t9");
+    providers::note_login_choice();
+    EXPECT_EQ(run({{.text = "Here."}}).outcome, TurnEnd::Outcome::completed) << "the person chose it here";
+    sign_in("newer");
+    providers::note_login_choice();
 
     ModelStep work = call_tool("note", "a");
     work.before = [&](auto&) { sign_in("other", "t2"); };
-    TurnEnd end = run({work, refused()});
+    end = run({work, refused()});
     ASSERT_TRUE(end.error);
     EXPECT_EQ(end.error->name, "CredentialAuthorityChanged");
     EXPECT_EQ(model->tokens, (Texts{"newer", "newer"})) << "the other team doesn't pay";

@@ -15,6 +15,7 @@
 #include "engine/providers/auth/device_sign_in.h"
 #include "engine/providers/auth/kept_team.h"
 #include "engine/providers/auth/old_logins.h"
+#include "engine/providers/auth/session_login.h"
 #include "engine/providers/auth/sign_out.h"
 
 namespace zelk::providers {
@@ -105,6 +106,7 @@ struct SignIn::Work {
             give_up_login(account, login);
             return std::unexpected(std::move(saved).error());
         }
+        note_login_choice();
         return SignedIn{
             .credential = credential_of(account, login), .saved = true, .label = login.email, .teams = {}};
     }

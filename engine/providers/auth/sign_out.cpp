@@ -9,6 +9,7 @@
 #include "engine/providers/auth/kept_team.h"
 #include "engine/providers/auth/login_store.h"
 #include "engine/providers/auth/old_logins.h"
+#include "engine/providers/auth/session_login.h"
 
 namespace zelk::providers {
 namespace {
@@ -109,6 +110,7 @@ Result<SignedOut> sign_out(Account account, bool disconnect) {
         result.revocation.reset();
     }
     if (!removed) return failed(std::move(removed).error());
+    note_login_choice();
     result.removed = removed->removed;
     result.unsynced = removed->unsynced;
     // What never was a login of the maker's needs no warning.

@@ -18,6 +18,7 @@
 #include "engine/providers/auth/kept_team.h"
 #include "engine/providers/auth/login_renewal.h"
 #include "engine/providers/auth/login_store.h"
+#include "engine/providers/auth/session_login.h"
 #include "engine/providers/errors.h"
 #include "engine/providers/gateway/catalogue.h"
 
@@ -239,7 +240,9 @@ Result<void> save_team(const Team& team, const Secret& token, const Cancel& canc
     if (!login || !(login->access_token == now->access_token)) return fail("SessionChanged");
     login->team_id = team.id;
     login->team_slug = team.slug;
-    return store->write(*login);
+    TRY(store->write(*login));
+    note_login_choice();
+    return {};
 }
 
 }  // namespace zelk::providers

@@ -8,6 +8,7 @@
 #include "engine/config/write_settings.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/probe.h"
+#include "engine/providers/auth/session_login.h"
 #include "engine/tui/accounts/accounts.h"
 #include "engine/tui/accounts/key_screen.h"
 #include "engine/tui/app/face.h"
@@ -55,6 +56,7 @@ void prefer(Source source, const std::shared_ptr<config::ActiveSettings>& settin
 void Accounts::take_credential(Source source) const {
     later("credential", [*this, source, settings = face_.settings](const Cancel& cancel) -> Jobs::Done {
         prefer(source, settings, cancel);
+        providers::note_login_choice();
         return [*this, source] {
             const ProviderRef provider = provider_of(source);
             if (turn_waits_for(provider.kind)) return continue_turn();
@@ -104,6 +106,7 @@ void Accounts::use_credential(std::optional<Source> source) const {
         else
             change.reset.emplace_back("credential_source");
         const bool saved = there && config::write_settings(change) && settings->reload({"credential_source"});
+        if (saved) providers::note_login_choice();
         return [*this, source, there, saved] {
             if (!there)
                 return say(Tone::warning, "auth",
