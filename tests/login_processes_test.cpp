@@ -35,6 +35,7 @@ protected:
         std::vector<std::string> environment = people.environment();
         environment.push_back("ZELK_HOME=" + folder.path() + "/state");
         environment.push_back("ZELK_TRACE_LOG=" + folder.path() + "/trace");
+        environment.emplace_back("ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=1500");
         auto child = Child::start(zelk.command({"ask", "hello"}, std::move(environment)));
         EXPECT_TRUE(child);
         return std::move(*child);
@@ -75,6 +76,19 @@ TEST_F(LoginProcesses, DieWithoutKeepingItsLock) {
     ASSERT_TRUE(end) << "it waits for a dead process";
     // At worst the issuer has given the tokens to nobody.
     EXPECT_TRUE(end->ok() || read_all(next.err().get(), 10'000).value_or("").contains("zelk login"));
+}
+
+TEST_F(LoginProcesses, WaitForAnIssuerAsForAProvider) {
+    auto store = providers::LoginStore::lock(Account::brantel, providers::LoginStore::Open::existing);
+    providers::Login login = **(*store)->read();
+    login.expires_at_ms = 1000;
+    ASSERT_TRUE((*store)->write(login));
+    store = std::nullopt;
+    people.misbehave("zelk.token", "busy");
+    Child asks = ask();
+    ASSERT_TRUE(asks.wait(Deadline::in_ms(30'000)));
+    const std::string told = read_all(asks.err().get(), 10'000).value_or("");
+    EXPECT_TRUE(told.contains("retrying in")) << told;
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/auth/renewal.h"
 #include "engine/sessions/legacy/convert.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
@@ -180,6 +181,11 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
                                            request.surface == Surface::interactive));
     if (credential)
         prepared.credential = (*credential)->source;
+    else if (auto awaited =
+                 providers::awaited_login(session.route.model.provider, settings, settings.credential_source);
+             awaited && request.surface == Surface::ask &&
+             credential.error() == "CredentialTemporarilyUnavailable")
+        prepared.credential = awaited->source;  // the turn waits for the issuer as it would for the provider
     else if (credential.error() != "Cancelled" && request.surface == Surface::interactive)
         // The person can look around, and put it right meanwhile.
         prepared.credential_trouble =
