@@ -29,6 +29,7 @@ constexpr Row kErrors[] = {
     {"CredentialTemporarilyUnavailable", "Credential refresh is temporarily unavailable. Retry shortly."},
     {"CredentialRefreshPersistenceUncertain", "Credential could not be saved. Check authentication storage before signing in again."},
     {"CredentialAuthorityChanged", "The credential account or team changed. Review authentication before retrying."},
+    {"LoginWithoutTeam", "You are signed in to Brantel, but no team is chosen yet. Choose one with zelk teams, or under /login in zelk."},
     {"ClientIdMissing", "This build of zelk can't sign in there: it has no client id for that account."},
     {"GoogleClientNotConfigured", "This build has no Google client secret, so it cannot sign in with Google. Use Gemini API key."},
     {"GoogleSessionDamaged", "Your saved Google sign-in is damaged. Run zelk login google to sign in again."},

@@ -59,7 +59,7 @@ Found from_account(Account account, RefreshPolicy policy, const Secret* rejected
     if (account == Account::brantel &&
         !is_team_name(credential.team_id.empty() ? credential.team_slug : credential.team_id)) {
         trace("auth", "the login names no team");
-        return std::nullopt;
+        return std::unexpected(credential_error("LoginWithoutTeam"));
     }
     return found;
 }

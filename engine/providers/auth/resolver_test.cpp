@@ -61,6 +61,7 @@ TEST_F(Credentials, TheGatewaysSourcesHaveAnOrder) {
     EXPECT_EQ(resolve(), "3 pasted");
     login(wall_ms() + 3'600'000, R"("team_id":"a team")");
     EXPECT_EQ(resolve(), "3 pasted");
+    EXPECT_EQ(resolve({}, zelk_login), "LoginWithoutTeam") << "who has signed in isn't told to sign in";
     state_.write("auth.json", "{}");
     EXPECT_EQ(resolve(), "3 pasted") << "a damaged login hides no key";
     EXPECT_EQ(resolve({}, zelk_login), "CredentialStorageUnavailable");
