@@ -7,6 +7,7 @@
 
 #include "engine/config/settings.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/auth/session_login.h"
 #include "engine/providers/errors.h"
 #include "engine/sessions/host_session.h"
 #include "engine/tools/answer.h"

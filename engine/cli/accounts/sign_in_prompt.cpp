@@ -125,6 +125,8 @@ std::string failure_text(Account account, std::string_view error) {
         {"GrokAuthorizationFailed", kDenied},
         {"ExpiredToken", kExpired},
         {"LoginTimedOut", kExpired},
+        {"NoSpaceLeft",
+         "the disk is full, so no sign-in could be saved; the current credential is unchanged"},
         {"TeamRequestFailed", "Brantel teams could not be loaded; the current credential is unchanged"},
         {"InvalidTeamSelection", "no team selected; the current credential is unchanged"},
     };

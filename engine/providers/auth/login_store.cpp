@@ -1,5 +1,6 @@
 #include "engine/providers/auth/login_store.h"
 
+#include <errno.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -295,6 +296,15 @@ Result<void> check_private(const Folder& folder, std::string_view name) {
     return {};
 }
 
+// A full disk had better show before the person goes to his browser.
+Result<void> check_room(const Folder& folder) {
+    constexpr off_t kRoom = 65'536;
+    const Fd nameless(::openat(folder.fd(), ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
+    if (!nameless) return {};  // not on every file system
+    const int error = ::posix_fallocate(nameless.get(), 0, kRoom);
+    return error == ENOSPC || error == EDQUOT ? fail("NoSpaceLeft") : Result<void>();
+}
+
 }  // namespace
 
 ResolvedCredential credential_of(Account account, const Login& login) {
@@ -391,7 +401,8 @@ Result<void> check_login_can_be_saved(Account account) {
         return writable ? Result<void>() : fail("CredentialStorageUnavailable");
     }
     TRY(check_private(state->folder, row.file));
-    return check_private(state->folder, row.lock);
+    TRY(check_private(state->folder, row.lock));
+    return check_room(state->folder);
 }
 
 }  // namespace zelk::providers

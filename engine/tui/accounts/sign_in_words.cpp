@@ -49,6 +49,8 @@ std::string failed(Account account, const Error& error) {
         return account == Account::brantel
                    ? "zelk login is not configured yet." + std::string(kUnchanged)
                    : "This build of zelk has no client id for " + name + ", so it cannot sign in there.";
+    if (error == "NoSpaceLeft")
+        return "The disk is full, so no sign-in could be saved." + std::string(kUnchanged);
     if (error == "TeamRequestFailed")
         return "Your Brantel teams could not be loaded." + std::string(kUnchanged);
     if (error == "GoogleOAuthStateMismatch")
