@@ -310,6 +310,7 @@ TEST_F(DamageTest, AStoreFromABackupIsUsedAsBefore) {
                                      std::filesystem::perms(entry.is_directory() ? 0755 : 0644));
     EXPECT_EQ(listed(), 1u);
     EXPECT_TRUE(open().starts_with(kEnded));
+    EXPECT_EQ(std::filesystem::status(home_ / folder()).permissions(), std::filesystem::perms::owner_all);
     SessionStore& store = *SessionStore::of_home();
     store.index().settle();
     EXPECT_EQ(load_index(store)->find(id_)->turns, 4u) << "the index goes on too";

@@ -59,6 +59,14 @@ bool still_there(SessionStore& store, std::string_view id, const Folder& folder)
     return named && ::fstat(folder.fd(), &ours) == 0 && identity_of(*named) == identity_of(ours);
 }
 
+// A backup may have brought it back readable for everybody.
+void close_to_others(const Folder& folder) {
+    struct stat status{};
+    if (::fstat(folder.fd(), &status) == 0 && status.st_mode & 0077 &&
+        ::fchmod(folder.fd(), status.st_mode & 0700) != 0)
+        trace("session", "others can read a session's folder: {}", error_from_errno(errno).name);
+}
+
 }  // namespace
 
 Result<ReopenedFiles> reopen_files(SessionStore& store, const ReopenRequest& request) {
@@ -68,6 +76,7 @@ Result<ReopenedFiles> reopen_files(SessionStore& store, const ReopenRequest& req
     if (!lock)
         return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(part_error("lock", lock.error()));
     if (!still_there(store, request.id, folder)) return fail("NotFound");
+    close_to_others(folder);
 
     auto log = folder.file("log.jsonl", O_RDWR);
     if (!log) return std::unexpected(part_error("log.jsonl", log.error()));
