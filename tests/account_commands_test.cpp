@@ -78,6 +78,27 @@ TEST_F(AccountCommands, ACodeAndATeamAreAllThatItTakes) {
     EXPECT_FALSE(is_saved("auth-revocations.json")) << "the next sign-out has tried again";
 }
 
+TEST_F(AccountCommands, MoreTeamsThanRowsCanBeChosenFrom) {
+    std::vector<Team> teams;
+    for (int i = 1; i <= 40; ++i) {
+        const std::string name = "t" + std::to_string(i);
+        teams.push_back({.id = name, .slug = name, .name = name});
+    }
+    people.set_teams(teams);
+    auto login = start({"login"});
+    browse(address(*login));
+    ASSERT_TRUE(login->shows("› 1. t1 (t1)")) << login->screen();
+    login->type("\x1b[A");
+    ASSERT_TRUE(login->shows("› 40. t40 (t40)")) << login->screen();
+    login->type("\x1b[A");
+    ASSERT_TRUE(login->shows("› 39. t39 (t39)")) << login->screen();
+    const std::string screen = login->screen();
+    EXPECT_EQ(screen.find("38. t38"), screen.rfind("38. t38")) << screen;
+    login->type("\r");
+    EXPECT_EQ(login->wait_for_end(), 0);
+    EXPECT_EQ(saved("auth.json")["team_id"].text(), "t39");
+}
+
 TEST_F(AccountCommands, ABrowserOrWhatItShowsBringsThePlans) {
     struct Case {
         const char *account, *file, *done;

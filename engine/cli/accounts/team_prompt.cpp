@@ -30,9 +30,12 @@ constexpr std::string_view kQuestion =
 
 std::string named(const Team& team) { return printable(fmt::format("{} ({})", team.name, team.slug)); }
 
-int terminal_columns() {
+winsize terminal_size() {
     winsize size{};
-    return ::ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col > 0 ? size.ws_col : 80;
+    (void)::ioctl(STDOUT_FILENO, TIOCGWINSZ, &size);
+    if (size.ws_col == 0) size.ws_col = 80;
+    if (size.ws_row == 0) size.ws_row = 24;
+    return size;
 }
 
 // The rows that the text takes in a terminal of that width, which moves a wide character as a whole.
@@ -58,7 +61,8 @@ public:
         : labels_(std::move(labels)), highlighted_(highlighted) {}
 
     Result<void> draw() {
-        const int columns = terminal_columns();
+        const winsize size = terminal_size();
+        const int columns = size.ws_col;
         std::string out;
         if (!drawn_.empty()) {
             int rows = 0;
@@ -66,7 +70,11 @@ public:
             out = fmt::format("\x1b[{}A\r\x1b[J", rows);
         }
         drawn_.clear();
-        for (size_t i = 0; i < labels_.size(); ++i) {
+        // What has left the screen at its top can't be drawn again.
+        const size_t shown = std::min(labels_.size(), static_cast<size_t>(std::max(size.ws_row - 1, 1)));
+        const size_t first =
+            std::min(highlighted_ - std::min(highlighted_, shown / 2), labels_.size() - shown);
+        for (size_t i = first; i < first + shown; ++i) {
             const std::string row =
                 fmt::format("{}{}. {}", i == highlighted_ ? "  › " : "    ", i + 1, labels_[i]);
             drawn_.push_back(one_line(row, std::max(columns - 1, 1)));
