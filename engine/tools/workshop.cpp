@@ -24,8 +24,15 @@ namespace {
 
 constexpr int64_t kServersMs = 60'000;
 
-// Tools that come and go between steps. A feature that brings one adds its row.
-constexpr std::optional<Tool> (*kComeAndGo[])(const Workshop&) = {toolbox_tool};
+// Tools that come and go between steps. A feature that brings one adds its line.
+std::vector<Tool> passing_tools(const Workshop& workshop) {
+    std::vector<Tool> there;
+    auto add = [&](std::optional<Tool> tool) {
+        if (tool) there.push_back(std::move(*tool));
+    };
+    add(toolbox_tool(workshop));
+    return there;
+}
 
 // With full access rules don't count.
 bool is_offered(const Tool& tool, const policy::Permissions& permissions) {
@@ -74,9 +81,7 @@ ToolSet tools_of_step(const ToolSet& own, const Workshop& workshop, const policy
                       const ToolSet& last) {
     if (!own) return own;
     auto offered = [&](const Tool& tool) { return is_offered(tool, permissions); };
-    std::vector<Tool> there_now;
-    for (auto look : kComeAndGo)
-        if (auto tool = look(workshop)) there_now.push_back(std::move(*tool));
+    const std::vector<Tool> there_now = passing_tools(workshop);
     if (there_now.empty() && (permissions.rules.empty() || std::ranges::all_of(*own, offered))) return own;
     auto some = std::make_shared<std::vector<Tool>>();
     std::ranges::copy_if(*own, std::back_inserter(*some), offered);
