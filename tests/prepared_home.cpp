@@ -43,7 +43,7 @@ void write_many_sessions(const std::string& state_folder, int count) {
         NewLines lines;
         const uint64_t time = 1'000'000'000'000 + static_cast<uint64_t>(i);
         for (const Record& record :
-             {Record(SessionCreated{.id = id, .workspace = "/work/" + std::to_string(i % 10)}),
+             {Record(SessionCreated{.id = id, .workspace = "/srv/project-" + std::to_string(i % 10)}),
               Record(TurnStarted{1}), Record(Item{"user", "\"do it\"", {}, 1}),
               Record(SettingChanged{SessionSettingKey::title, "\"Do what was asked\"", {}}),
               Record(TurnCommitted{1}), Record(Closed{})})

@@ -170,6 +170,11 @@ std::expected<size_t, HostError> host_length(std::string_view authority) {
     return host.size();
 }
 
+std::string without_slashes(std::string address) {
+    while (address.ends_with('/')) address.pop_back();
+    return address;
+}
+
 std::string percent_encode(std::string_view text, std::string_view also_plain) {
     std::string out;
     out.reserve(text.size());

@@ -42,6 +42,7 @@ enum class HostError {
 };
 std::expected<size_t, HostError> host_length(std::string_view authority);
 
+std::string without_slashes(std::string address);  // at its end
 std::string percent_encode(std::string_view text, std::string_view also_plain = "-._~");
 Result<std::string> percent_decode(std::string_view text);  // InvalidUrl on a broken code or NUL
 

@@ -18,6 +18,10 @@ struct ProviderRef {
     std::string connection;         // a declared connection's id
     std::optional<Digest> binding;  // its fingerprint; none: never the same route
     bool operator==(const ProviderRef&) const = default;
+    // Whatever their bindings are.
+    bool is_same_provider(const ProviderRef& other) const {
+        return kind == other.kind && connection == other.connection;
+    }
 };
 struct ModelChoice {
     ProviderRef provider;

@@ -105,15 +105,11 @@ std::optional<ProviderRef> named_provider(const ActiveSession& session, std::str
     return bound ? std::optional(std::move(*bound)) : std::nullopt;
 }
 
-bool same_provider(const ProviderRef& a, const ProviderRef& b) {
-    return a.kind == b.kind && a.connection == b.connection;
-}
-
 Checked change_provider(ActiveSession& session, std::string_view word, const Cancel& cancel) {
     if (!config::parse_provider(word)) return refuse(errors::invalid_provider);
     auto provider = named_provider(session, word);
     if (!provider) return refuse(errors::provider_changed);
-    if (same_provider(*provider, session.agent()->route.model.provider)) return {};
+    if (provider->is_same_provider(session.agent()->route.model.provider)) return {};
     return switch_provider(session, *provider, {}, cancel);
 }
 
@@ -127,7 +123,7 @@ Checked change_model(ActiveSession& session, std::string_view value, const Cance
     if (slash != std::string_view::npos && slash + 1 < value.size()) {
         auto provider = named_provider(session, value.substr(0, slash));
         const std::string_view rest = value.substr(slash + 1);
-        if (provider && same_provider(*provider, session.agent()->route.model.provider))
+        if (provider && provider->is_same_provider(session.agent()->route.model.provider))
             model = rest;
         else if (provider && !listed && providers::select_provider(*provider, session.agent()->settings))
             return switch_provider(session, *provider, std::string(rest), cancel);

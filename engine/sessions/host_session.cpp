@@ -79,11 +79,6 @@ public:
         if (auto shown = title_from(history_); shown.from_text) loaded.title = std::move(shown.title);
         return loaded;
     }
-    Result<History> load_last_turns() override { return History(); }
-    Result<History> load_all_turns() override {
-        std::lock_guard lock(mutex_);
-        return history_;
-    }
 
     Result<uint64_t> begin_turn(const UserContent& prompt, bool extends, const Cancel& cancel) override {
         std::unique_lock lock(mutex_);

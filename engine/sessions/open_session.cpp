@@ -107,8 +107,6 @@ public:
     ~LoggedSession() override { (void)close(); }
     const std::string& id() const override;
     Result<LoadedSession> load() override;
-    Result<History> load_last_turns() override;
-    Result<History> load_all_turns() override;
 
     Result<uint64_t> begin_turn(const UserContent&, bool extends, const Cancel& cancel) override;
     Result<void> record(const Turn& so_far, const TurnRoute& route, const Cancel& cancel) override;
@@ -242,28 +240,6 @@ Result<LoadedSession> LoggedSession::load() {
     if (loaded.title.empty())
         if (auto shown = title_from(loaded.history); shown.from_text) loaded.title = std::move(shown.title);
     return loaded;
-}
-
-Result<History> LoggedSession::load_last_turns() {
-    std::lock_guard lock(mutex_);
-    const DurableSession& session = *session_;
-    return sessions::load_last_turns(session.store(), session.id(), session.state());
-}
-
-Result<History> LoggedSession::load_all_turns() {
-    std::lock_guard lock(mutex_);
-    const DurableSession& session = *session_;
-    const StoredLog log = TRY(open_log(session.store(), session.id()));
-    LogReader lines(log.file.get(), 0, log.end);
-    History turns;
-    TRY(rebuild_conversation(
-        lines, [&](std::string_view digest) { return session.read_blob(digest); },
-        [&](StoredEntry entry) -> Result<void> {
-            if (std::holds_alternative<Turn>(entry.entry))
-                turns.push_back(std::make_shared<const HistoryEntry>(std::move(entry.entry)));
-            return {};
-        }));
-    return turns;
 }
 
 Result<uint64_t> LoggedSession::begin_turn(const UserContent& prompt, bool extends, const Cancel&) {

@@ -52,10 +52,6 @@ public:
     // program must know of and doesn't.
     virtual bool kept_by_host() const { return false; }
     virtual Result<LoadedSession> load() = 0;
-    // What load() will have at the end of its history, where that is long: to be shown meanwhile. Else none.
-    virtual Result<History> load_last_turns() = 0;
-    // All turns of the session, also those that compactions took out of the conversation: for people.
-    virtual Result<History> load_all_turns() = 0;
 
     // Its number; supersedes an open one. `extends`: the turn goes on with the one that load() found broken
     // off. That one leaves the history; this one has its steps as well.

@@ -372,26 +372,6 @@ TEST_F(OpenSessionTest, KeepsWhatACompactionKept) {
     EXPECT_EQ(texts(), (Texts{"S4", "e"}));
 }
 
-TEST_F(OpenSessionTest, HasTheEndOfALongHistoryAheadOfTheRest) {
-    auto session = open({});
-    const std::string id = session->id();
-    for (int i = 0; i < 60; ++i) {
-        Turn turn = plain_turn("prompt " + std::to_string(i), 1);
-        turn.assistant.text = std::string(100'000, 'a');
-        ASSERT_TRUE(session->begin_turn(turn.user, false));
-        ASSERT_TRUE(session->end_turn(turn));
-        if (i == 2) {
-            EXPECT_TRUE(session->load_last_turns()->empty());  // a short one is there at once
-        }
-    }
-    session.reset();
-    session = reopen(id);
-    const History last = *session->load_last_turns(), all = load(*session).history;
-    ASSERT_GT(last.size(), 2u);
-    ASSERT_LT(last.size(), 8u);
-    for (size_t i = 1; i <= last.size(); ++i) EXPECT_EQ(*last[last.size() - i], *all[all.size() - i]);
-}
-
 // The end of a conversation alone is what a reading of all of it ends with.
 TEST_F(OpenSessionTest, ReadsTheLastEntriesAlone) {
     auto session = open({});

@@ -21,11 +21,6 @@ Result<std::optional<std::string>> test_address(TestSwitch which, std::string_vi
     return value;
 }
 
-std::string without_slashes(std::string text) {
-    while (text.ends_with('/')) text.pop_back();
-    return text;
-}
-
 std::string or_else(std::string_view text, std::string_view otherwise) {
     return std::string(text.empty() ? otherwise : text);
 }

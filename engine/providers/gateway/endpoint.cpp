@@ -1,6 +1,7 @@
 #include "engine/providers/gateway/endpoint.h"
 
 #include "base/net/loopback_url.h"
+#include "base/net/url.h"
 #include "base/process/environment.h"
 #include "base/test_switches.h"
 #include "base/text/cut.h"
@@ -21,11 +22,6 @@ std::string local_url(std::string_view value) {
         return {};
     }
     return std::string(value);
-}
-
-std::string without_slashes(std::string url) {
-    while (url.ends_with('/')) url.pop_back();
-    return url;
 }
 
 }  // namespace

@@ -47,28 +47,6 @@ ReadBlob blobs_of(const StoredLog& log, Folder& blobs) {
 
 }  // namespace
 
-Result<History> load_last_turns(SessionStore& store, std::string_view id, const SessionState& state) {
-    constexpr uint64_t kEnough = 256 << 10;
-    StoredLog log = TRY(open_log(store, id));
-    const uint64_t first = state.compaction_offset.value_or(0);
-    History turns;
-    if (log.end - first < 4 * kEnough) return turns;
-    uint64_t start = 0;
-    BackwardLogReader back(log.file.get(), log.end);
-    while (auto line = TRY(back.previous())) {
-        start = line->offset;
-        if (start < log.end - kEnough && line->kind == "turn_started") break;
-    }
-    if (start <= first) return turns;
-    Folder blobs;
-    LogReader lines(log.file.get(), start, log.end);
-    TRY(rebuild_conversation(lines, blobs_of(log, blobs), [&](StoredEntry stored) -> Result<void> {
-        turns.push_back(std::make_shared<const HistoryEntry>(std::move(stored.entry)));
-        return {};
-    }));
-    return turns;
-}
-
 Result<StoredHistory> load_history(SessionStore& store, std::string_view id, const SessionState& state) {
     StoredLog log = TRY(open_log(store, id));
     Folder blobs;

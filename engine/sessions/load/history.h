@@ -27,10 +27,6 @@ struct StoredHistory {
 // Reads the log once. InvalidSessionFormat and InvalidConversationFrame: it can't be trusted.
 Result<StoredHistory> load_history(SessionStore& store, std::string_view id, const SessionState& state);
 
-// The last turns of a conversation that takes its time to read, from about the log's last 256 KiB: to be
-// shown until the rest is there. None of a short one, or where a compaction is as near.
-Result<History> load_last_turns(SessionStore& store, std::string_view id, const SessionState& state);
-
 // The last parts of a stored conversation, turns and compactions, without reading what is before them.
 struct LastEntries {
     std::vector<StoredEntry> entries;

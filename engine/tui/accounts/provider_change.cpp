@@ -19,10 +19,6 @@ namespace {
 using providers::ModelInfo;
 using Source = CredentialSource;
 
-bool same_provider(const ProviderRef& one, const ProviderRef& other) {
-    return one.kind == other.kind && one.connection == other.connection;
-}
-
 // The model that was chosen for the provider, with as much of the other choices as it can do.
 ModelChoice choice_of(const ProviderRef& target, const std::vector<ModelInfo>& models,
                       const std::string& wanted, ModelChoice now) {
@@ -50,7 +46,7 @@ struct Accounts::Prepared {
 void Accounts::activate(const ProviderRef& target, std::optional<Source> signed_in) const {
     if (tab().choosing().running())
         return say(Tone::info, "provider", "Provider preparation is still in progress. ctrl+c cancels.");
-    if (signed_in && same_provider(tab().model().provider, target)) return tab().models().ask();
+    if (signed_in && tab().model().provider.is_same_provider(target)) return tab().models().ask();
     if (busy())
         return say(
             signed_in ? Tone::warning : Tone::info, "provider",
@@ -133,7 +129,7 @@ void Accounts::take_provider(const ProviderRef& target, std::optional<Source> si
                    "Provider switching is unavailable until active and queued work finishes.");
 
     const ModelChoice before = tab().model();
-    if (same_provider(before.provider, target))
+    if (before.provider.is_same_provider(target))
         return say(Tone::info, "provider", "Already using " + name + ".");
     const ModelChoice choice = choice_of(target, prepared.models, prepared.wanted, before);
     SettingChange change{.agent = agent_, .about = "provider", .model = choice};

@@ -5,6 +5,7 @@
 #include "base/json/writer.h"
 #include "base/net/oauth_endpoint.h"
 #include "base/net/redirect.h"
+#include "base/net/url.h"
 #include "base/text/cut.h"
 #include "engine/extensions/mcp/auth/challenge.h"
 #include "engine/extensions/mcp/auth/endpoint.h"
@@ -22,10 +23,6 @@ std::unexpected<Error> give_up(std::string_view why) { return fail("SignInFailed
 
 std::string origin_of(const Url& url) { return url.scheme + "://" + url.authority(); }
 
-std::string without_slashes(std::string text) {
-    while (text.ends_with('/')) text.pop_back();
-    return text;
-}
 std::string path_of(const Url& url) { return without_slashes(url.target.substr(0, url.target.find('?'))); }
 
 bool contains(const std::vector<std::string>& all, std::string_view one) {
