@@ -110,28 +110,29 @@ Cancel::Callback::~Callback() {
 
 Result<void> wait_until(std::unique_lock<std::mutex>& lock, std::condition_variable& changed,
                         Deadline deadline, const Cancel& cancel, const std::function<bool()>& condition) {
-    if (condition()) return {};
-    // Who only looks pays for no timer.
-    if (deadline.passed()) return fail(cancel.requested() ? "Cancelled" : "Timeout");
     std::mutex& mutex = *lock.mutex();
-    lock.unlock();
-    // Registered without the lock: the callback takes it, so that no wake falls between test and wait.
-    auto callback = std::make_unique<Cancel::Callback>(cancel, [&] {
-        std::lock_guard hold(mutex);
-        changed.notify_all();
-    });
-    lock.lock();
-    auto done = [&] { return condition() || cancel.requested(); };
-    if (deadline.never()) {
-        changed.wait(lock, done);
-    } else {
-        changed.wait_until(lock, deadline.at(), done);
+    // Again where the condition held, and somebody was quicker while the lock was free.
+    while (!condition()) {
+        if (cancel.requested()) return fail("Cancelled");
+        if (deadline.passed()) return fail("Timeout");
+        lock.unlock();
+        // Registered without the lock: the callback takes it, so that no wake falls between test and wait.
+        auto callback = std::make_unique<Cancel::Callback>(cancel, [&] {
+            std::lock_guard hold(mutex);
+            changed.notify_all();
+        });
+        lock.lock();
+        auto done = [&] { return condition() || cancel.requested(); };
+        if (deadline.never()) {
+            changed.wait(lock, done);
+        } else {
+            changed.wait_until(lock, deadline.at(), done);
+        }
+        lock.unlock();
+        callback.reset();
+        lock.lock();
     }
-    lock.unlock();
-    callback.reset();
-    lock.lock();
-    if (condition()) return {};
-    return fail(cancel.requested() ? "Cancelled" : "Timeout");
+    return {};
 }
 
 Result<short> wait_for_fd(int fd, short events, Deadline deadline, const Cancel& cancel) {

@@ -24,6 +24,15 @@ TEST(Cancel, WakesEveryKindOfWait) {
     EXPECT_TRUE(cancel.requested());
 }
 
+// Others may have taken what was waited for before the lock is held again.
+TEST(Cancel, AWaitGoesOnWhenSomebodyElseWasQuicker) {
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::unique_lock lock(mutex);
+    int looks = 0;
+    EXPECT_TRUE(wait_until(lock, changed, {}, Cancel(), [&] { return ++looks % 3 == 2 || looks > 3; }));
+}
+
 TEST(Cancel, ChildLeavesItsParentAlone) {
     Cancel parent;
     parent.child().request();
