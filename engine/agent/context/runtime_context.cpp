@@ -1,7 +1,6 @@
 #include "engine/agent/context/runtime_context.h"
 
 #include <fmt/format.h>
-#include <pwd.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -18,6 +17,7 @@
 #include "base/version.h"
 #include "engine/agent/compaction/state.h"
 #include "engine/config/words.h"
+#include "engine/tools/shell/invocation.h"
 
 namespace zelk::agent {
 namespace {
@@ -57,11 +57,8 @@ std::string operating_system() {
     return std::string(system.sysname) + (release.empty() ? "" : " ") + std::string(release);
 }
 
-std::string login_shell() {
-    struct passwd entry, *found = nullptr;
-    char memory[4096];
-    if (::getpwuid_r(::getuid(), &entry, memory, sizeof memory, &found) == 0 && found && *found->pw_shell)
-        return found->pw_shell;
+std::string users_shell() {
+    if (std::string shell = tools::shell::login_shell(); !shell.empty()) return shell;
     const char* shell = std::getenv("SHELL");
     return shell ? shell : "";
 }
@@ -72,7 +69,7 @@ std::string or_else(std::string_view text, std::string_view otherwise) {
 
 std::string turn_context(const AgentSession& session) {
     // Neither changes while we run.
-    static const std::string system = operating_system(), shell = login_shell();
+    static const std::string system = operating_system(), shell = users_shell();
     std::string folder = session.setup.workspace_root;
     char here[PATH_MAX];
     if (folder.empty() && ::getcwd(here, sizeof here)) folder = here;
