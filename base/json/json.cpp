@@ -196,13 +196,11 @@ private:
     }
 
     Result<void> word(std::string_view word, Kind kind) {
-        std::string_view rest(at_, static_cast<size_t>(end_ - at_));
-        if (!rest.starts_with(word)) {
-            if (word.starts_with(rest)) at_ = end_;
-            return wrong("not a value");
-        }
         uint32_t start = place();
-        at_ += word.size();
+        for (char letter : word) {
+            if (*at_ != letter) return wrong("not a value");
+            ++at_;
+        }
         add(kind, start, place());
         return {};
     }

@@ -20,7 +20,7 @@ RE2::Options quiet() {
 
 Result<Pattern> Pattern::compile(std::string_view pattern, Options options) {
     if (pattern.size() > kLongestPattern) return fail("PatternTooLong");
-    SearchSyntax syntax = read_search_pattern(pattern, options.by_line);
+    SearchSyntax syntax = read_search_pattern(pattern);
     if (syntax.refusal) return fail("InvalidPattern");
     RE2::Options re2 = quiet();
     re2.set_case_sensitive(!options.ignore_case);
@@ -45,29 +45,13 @@ bool Pattern::found_in(std::string_view text) const {
 }
 
 size_t Pattern::next_line(std::string_view text, size_t from) const {
-    // A line's end stands before its carriage return, where RE2 sees none: such texts are asked line by line.
-    if (compiled_->pattern().find('$') != std::string::npos && text.find('\r', from) != text.npos) {
-        for (size_t start = from; start < text.size();) {
-            const size_t end = std::min(text.find('\n', start), text.size());
-            std::string_view line = text.substr(start, end - start);
-            if (line.ends_with('\r')) line.remove_suffix(1);
-            if (found_in(line)) return start;
-            start = end + 1;
-        }
-        return text.npos;
-    }
     re2::StringPiece match;
-    while (from < text.size() && compiled_->Match(text, from, text.size(), RE2::UNANCHORED, &match, 1)) {
-        size_t at = match.data() - text.data();
-        if (at == text.size() && text.ends_with('\n')) break;  // no line comes after the last line feed
-        size_t start = at == 0 ? 0 : text.rfind('\n', at - 1) + 1;
-        size_t end = std::min(text.find('\n', at), text.size());
-        // A carriage return at the end belongs to no line, but may have been matched.
-        std::string_view line = text.substr(start, end - start);
-        if (!line.ends_with('\r') || found_in(line.substr(0, line.size() - 1))) return start;
-        from = end + 1;
-    }
-    return text.npos;
+    if (from >= text.size() || !compiled_->Match(text, from, text.size(), RE2::UNANCHORED, &match, 1))
+        return text.npos;
+    size_t at = match.data() - text.data();
+    if (at == text.size() && text.ends_with('\n'))
+        return text.npos;  // no line comes after the last line feed
+    return at == 0 ? 0 : text.rfind('\n', at - 1) + 1;
 }
 
 }  // namespace zelk

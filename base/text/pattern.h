@@ -32,8 +32,8 @@ public:
     bool found_in(std::string_view text) const;
 
     // Where the next line starts, at or after the line that starts at `from`, of which a part
-    // matches; npos when there is none. For patterns by line, over text that is UTF-8. Much faster
-    // than asking line by line.
+    // matches; npos when there is none. For patterns by line, over text that is UTF-8 and has no carriage
+    // returns at the ends of its lines. Much faster than asking line by line.
     size_t next_line(std::string_view text, size_t from) const;
 
 private:

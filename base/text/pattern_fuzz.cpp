@@ -15,6 +15,7 @@ static void require(bool holds) {
 // The first line is the pattern, the rest the text.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     std::string input = to_valid_utf8({reinterpret_cast<const char*>(data), size});
+    std::erase(input, '\r');
     std::string_view pattern = std::string_view(input).substr(0, input.find('\n'));
     std::string_view text = std::string_view(input).substr(std::min(pattern.size() + 1, input.size()));
 

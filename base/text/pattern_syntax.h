@@ -14,7 +14,7 @@ struct SearchSyntax {
     std::string re2;
     std::optional<PatternRefusal> refusal;
 };
-SearchSyntax read_search_pattern(std::string_view pattern, bool by_line);
+SearchSyntax read_search_pattern(std::string_view pattern);
 
 Result<std::string> read_form_pattern(std::string_view pattern);
 

@@ -70,11 +70,9 @@ TEST(Pattern, FindsLines) {
     EXPECT_EQ(lines("^b|c$", "ab\nbc\nac"), (Starts{3, 6}));
     EXPECT_EQ(lines("a[^x]*c", "a\nc\nabc\n"), Starts{4});  // never over the end of a line
     EXPECT_EQ(lines("", "a\n\nb\n"), (Starts{0, 2, 3}));
-    EXPECT_EQ(lines("^$", "a\r\n\r\nb"), Starts{3});
-    EXPECT_EQ(lines("a$", "ba\r\na\n"), (Starts{0, 4}));
-    EXPECT_EQ(lines("a.$", "a\r\nab\r\n"),
-              Starts{3});  // a carriage return before the line feed is no character
-    EXPECT_EQ(lines("\\s", "a\r\nb c\n"), Starts{3});
+    EXPECT_EQ(lines("^$", "a\n\nb"), Starts{2});
+    EXPECT_EQ(lines("a$", "ba\nab\na\n"), (Starts{0, 6}));
+    EXPECT_EQ(lines("\\s", "a\nb c\n"), Starts{2});
 }
 
 TEST(Pattern, RefusesWhatTheDialectLacks) {
@@ -174,11 +172,6 @@ TEST(FormPattern, RefusesAndLimits) {
           repeat("(", 64) + repeat(")", 64), std::string(1024, 'a')}) {
         EXPECT_TRUE(Pattern::compile_form(pattern)) << pattern;
     }
-}
-
-TEST(Pattern, FindsTheEndOfLinesWithCarriageReturns) {
-    Pattern pattern = *Pattern::compile("r$", {.by_line = true});
-    EXPECT_EQ(pattern.next_line("red\r\nbar\r\n", 0), 5u);
 }
 
 }  // namespace

@@ -31,7 +31,7 @@ std::string_view class_escape(char c) {
 
 class SearchReader {
 public:
-    SearchReader(std::string_view pattern, bool by_line) : pattern_(pattern), by_line_(by_line) {}
+    explicit SearchReader(std::string_view pattern) : pattern_(pattern) {}
 
     SearchSyntax read() && {
         if (alternation() && at_ < pattern_.size()) refuse(at_, 1, PatternRefusal::unmatched_close);
@@ -69,8 +69,8 @@ private:
     bool atom() {
         switch (char c = pattern_[at_]) {
             case '.':
-            case '^': out_ += c; break;
-            case '$': out_ += by_line_ ? "(?:\\r?$)" : "$"; break;
+            case '^':
+            case '$': out_ += c; break;
             case '(': return group();
             case '[': return set();
             case '\\': return escape();
@@ -193,7 +193,6 @@ private:
     }
 
     std::string_view pattern_;
-    bool by_line_;
     size_t at_ = 0;
     int depth_ = 0;
     std::string out_;
@@ -240,12 +239,10 @@ void append_re2_literal(std::string& out, char32_t character) {
     }
 }
 
-SearchSyntax read_search_pattern(std::string_view pattern, bool by_line) {
-    return SearchReader(pattern, by_line).read();
-}
+SearchSyntax read_search_pattern(std::string_view pattern) { return SearchReader(pattern).read(); }
 
 std::optional<PatternRefusal> refuse_pattern(std::string_view pattern) {
-    return read_search_pattern(pattern, false).refusal;
+    return read_search_pattern(pattern).refusal;
 }
 
 std::string explain_search_refusal(std::string_view pattern, const PatternRefusal& refusal) {

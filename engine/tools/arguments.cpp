@@ -40,6 +40,13 @@ uint64_t Arguments::count(std::string_view field, uint64_t standard) {
     return number.value_or(0) > 0 ? static_cast<uint64_t>(*number) : standard;
 }
 
+std::optional<int64_t> Arguments::optional_integer(std::string_view field) {
+    json::Value value = fields_[field];
+    if (!value || value.is(json::Kind::null)) return std::nullopt;
+    if (!value.integer()) refuse_field(field, "must be an integer");
+    return value.integer();
+}
+
 bool Arguments::flag(std::string_view field, bool standard) {
     json::Value value = fields_[field];
     if (!value) return standard;

@@ -4,10 +4,13 @@
 #include <fmt/format.h>
 #include <sys/stat.h>
 
+#include <algorithm>
+
 #include "base/files/file.h"
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
+#include "engine/policy/target.h"
 
 namespace zelk::tools {
 namespace {
@@ -39,6 +42,28 @@ std::expected<std::string, ToolOutput> resolve_tool_path(std::string_view worksp
     else
         (text += " could not open ").quote(path) += fmt::format(" ({})", error.name);
     return std::unexpected(failure(std::move(text)));
+}
+
+ToolPath find_tool_path(std::string_view workspace_root, std::string_view tool, std::string given) {
+    auto real = resolve_tool_path(workspace_root, tool, given);
+    return {std::move(given), std::move(real)};
+}
+
+policy::Action look_action(const ToolCall& call, std::string_view workspace_root,
+                           const std::vector<ToolPath>& paths, Shows shows) {
+    policy::Action action = policy::describe_plain(call, true);
+    // Nobody is asked about a call that only says what is wrong with its path.
+    if (!std::ranges::all_of(paths, [](const ToolPath& path) { return path.real.has_value(); }))
+        return action;
+    action.targets.clear();
+    for (const ToolPath& path : paths) {
+        action.targets.push_back(*path.real);
+        if (shows == Shows::names) continue;
+        // Rules for reading are rules for whatever shows what a file holds.
+        action.more.push_back(policy::describe_read(call, *path.real));
+        action.more.back().targets = rule_targets(workspace_root, path.given, *path.real);
+    }
+    return action;
 }
 
 std::vector<std::string> rule_targets(std::string_view workspace_root, std::string_view given,

@@ -13,6 +13,18 @@ namespace zelk::tools {
 std::expected<std::string, ToolOutput> resolve_tool_path(std::string_view workspace_root,
                                                          std::string_view tool, std::string_view path);
 
+// A path that a call names, resolved as above before the call is judged: what is judged is what is read.
+struct ToolPath {
+    std::string given;
+    std::expected<std::string, ToolOutput> real;
+};
+ToolPath find_tool_path(std::string_view workspace_root, std::string_view tool, std::string given);
+
+// What is judged: looking at these places, or showing what their files hold.
+enum class Shows { names, contents };
+policy::Action look_action(const ToolCall& call, std::string_view workspace_root,
+                           const std::vector<ToolPath>& paths, Shows shows);
+
 // What rules are asked about for a resolved path: also the name that the model wrote, where that is another
 // one in the workspace. Who forbids `vendor/**` means it whatever `vendor` links to.
 std::vector<std::string> rule_targets(std::string_view workspace_root, std::string_view given,

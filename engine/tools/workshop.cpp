@@ -8,6 +8,7 @@
 #include "engine/policy/target.h"
 #include "engine/tools/ask_user.h"
 #include "engine/tools/files/edit_tools.h"
+#include "engine/tools/files/file_readers.h"
 #include "engine/tools/files/read_file.h"
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tools/mcp/mcp_tool.h"
@@ -18,6 +19,7 @@
 #include "engine/tools/shell/shell_tool.h"
 #include "engine/tools/toolbox/toolbox.h"
 #include "engine/tools/toolbox_calls.h"
+#include "engine/tools/update_plan.h"
 
 namespace zelk::tools {
 namespace {
@@ -72,6 +74,13 @@ ToolSet built_in_tools(const Workshop& workshop) {
     tools->push_back(edit_file_tool());
     tools->push_back(shell_tool(workshop));
     tools->push_back(read_tool_result_tool());
+    tools->push_back(file_outline_tool());
+    tools->push_back(regex_search_tool());
+    tools->push_back(json_query_tool());
+    tools->push_back(diff_files_tool());
+    tools->push_back(update_plan_tool());
+    tools->push_back(find_symbol_tool());
+    tools->push_back(git_history_tool());
     tools->push_back(folder_tree_tool());
     tools->push_back(ask_user_question_tool());
     return tools;

@@ -25,9 +25,12 @@ Result<git::WalkResult> list_candidates(const std::string& folder, bool hidden_f
     return found;
 }
 
-std::string candidate_notes(const git::WalkResult& candidates) {
+std::string candidate_notes(const git::WalkResult& candidates, uint64_t held_back) {
     std::string notes;
     auto out = std::back_inserter(notes);
+    if (held_back)
+        fmt::format_to(out, "... left out {} file{} that may not be read without permission\n", held_back,
+                       held_back == 1 ? "" : "s");
     if (candidates.truncated)
         fmt::format_to(out,
                        "... candidate list may be incomplete; candidate cap {} reached before all files were "

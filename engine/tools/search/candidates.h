@@ -9,7 +9,7 @@ namespace zelk::tools {
 // for. Fails with FileNotFound where there is no folder that can be read, or with Cancelled.
 Result<git::WalkResult> list_candidates(const std::string& folder, bool hidden_folders, const Cancel& cancel);
 
-// What the list may lack, in lines for the end of an output.
-std::string candidate_notes(const git::WalkResult& candidates);
+// What the list may lack, in lines for the end of an output. `held_back`: files that may not be read unasked.
+std::string candidate_notes(const git::WalkResult& candidates, uint64_t held_back = 0);
 
 }  // namespace zelk::tools

@@ -7,7 +7,6 @@
 #include "engine/tools/arguments.h"
 #include "engine/tools/paths.h"
 #include "engine/tools/search/candidates.h"
-#include "engine/tools/search/search_root.h"
 #include "engine/tools/search/search_tools.h"
 
 namespace zelk::tools {
@@ -77,9 +76,9 @@ private:
     std::string text_;
 };
 
-Result<ToolOutput> run_tree(const std::string& given, uint64_t depth, const ToolContext& context) {
-    auto folder = resolve_tool_path(context.workspace_root, kFolderTree, given);
-    if (!folder) return std::move(folder).error();
+Result<ToolOutput> run_tree(const ToolPath& path, uint64_t depth, const ToolContext& context) {
+    const auto& [given, folder] = path;
+    if (!folder) return folder.error();
     auto candidates = list_candidates(*folder, false, *context.cancel);
     if (!candidates && candidates.error() == "Cancelled")
         return std::unexpected(std::move(candidates).error());
@@ -100,17 +99,15 @@ Result<ToolOutput> run_tree(const std::string& given, uint64_t depth, const Tool
 Result<Prepared> prepare_tree(const ToolCall& call, const ToolContext& context) {
     Arguments arguments(kFolderTree, call.arguments_json);
     std::string path = arguments.optional_text("path").value_or(".");
-    int64_t depth = 2;
-    if (json::Value value = arguments["depth"]; value && !value.is(json::Kind::null)) {
-        if (!value.integer()) arguments.refuse_field("depth", "must be an integer");
-        depth = value.integer().value_or(1);
-        if (depth < 1) arguments.refuse_field("depth", "must be at least 1");
-    }
+    const int64_t depth = arguments.optional_integer("depth").value_or(2);
+    if (depth < 1) arguments.refuse_field("depth", "must be at least 1");
     if (arguments.refusal()) return *arguments.refusal();
     uint64_t levels = std::min(static_cast<uint64_t>(depth), kMaxDepth);
-    std::string target = resolve_search_root(context.workspace_root, path).real.value_or(path);
-    return make_run(search_action(call, kFolderTree, std::move(target)),
-                    [path, levels](const ToolContext& now) { return run_tree(path, levels, now); });
+    ToolPath folder = find_tool_path(context.workspace_root, kFolderTree, std::move(path));
+    policy::Action action = look_action(call, context.workspace_root, {folder}, Shows::names);
+    return make_run(std::move(action), [folder = std::move(folder), levels](const ToolContext& now) {
+        return run_tree(folder, levels, now);
+    });
 }
 
 }  // namespace

@@ -1,11 +1,8 @@
 #pragma once
-#include <optional>
 #include <string>
 #include <vector>
 
-#include "base/git/walk.h"
-#include "base/text/glob.h"
-#include "engine/policy/readable_files.h"
+#include "engine/tools/search/folder_files.h"
 #include "engine/tools/search/line_scan.h"
 
 namespace zelk::tools {
@@ -13,13 +10,10 @@ namespace zelk::tools {
 inline constexpr size_t kMaxCollected = 2000;
 
 struct GrepQuery {
-    std::string workspace_root;
-    std::string root;  // resolved: a folder or a file
+    SearchScope scope;
     std::string pattern;
     bool ignore_case{};
     bool only_count{};
-    std::optional<PathGlob> include;
-    policy::ReadableFiles readable;  // below the root
 };
 struct GrepFound {
     struct File {

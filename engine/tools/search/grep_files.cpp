@@ -94,10 +94,7 @@ public:
                 fmt::format_to(out_, "[grep] count {} matching lines in {} files for {}\n", found_.lines,
                                found_.files.size(), pattern_);
         }
-        if (found_.held_back)
-            fmt::format_to(out_, "... left out {} file{} that may not be read without permission\n",
-                           found_.held_back, found_.held_back == 1 ? "" : "s");
-        return text_ + candidate_notes(found_.candidates);
+        return text_ + candidate_notes(found_.candidates, found_.held_back);
     }
 
 private:
@@ -183,25 +180,25 @@ Result<ToolOutput> run_grep(const GrepRequest& request, const SearchRoot& root, 
     if (!root.real)
         return search_failure(kGrepFiles, "Unable to resolve grep search root:", root.given,
                               root.real.error());
-    GrepQuery query{.workspace_root = context.workspace_root,
-                    .root = *root.real,
+    GrepQuery query{.scope = {.workspace_root = context.workspace_root,
+                              .root = *root.real,
+                              .readable = context.readable.below(*root.real)},
                     .pattern = request.pattern,
                     .ignore_case = request.ignore_case,
-                    .only_count = request.mode == Mode::count,
-                    .readable = context.readable.below(*root.real)};
+                    .only_count = request.mode == Mode::count};
     if (request.include) {
         auto include = PathGlob::compile(*request.include);
         if (!include) return failure("grep_files field \"include\" must be at most 4096 bytes");
-        query.include = *std::move(include);
+        query.scope.include = *std::move(include);
     }
     struct stat status;
-    if (::stat(query.root.c_str(), &status) != 0)
-        return search_failure(kGrepFiles, "Unable to stat grep search root:", query.root,
+    if (::stat(query.scope.root.c_str(), &status) != 0)
+        return search_failure(kGrepFiles, "Unable to stat grep search root:", query.scope.root,
                               error_from_errno(errno));
     bool folder = S_ISDIR(status.st_mode);
     if (!folder && !S_ISREG(status.st_mode)) {
         DualText text;
-        (text += "Not a regular file or directory: ").quote(query.root);
+        (text += "Not a regular file or directory: ").quote(query.scope.root);
         return failure(std::move(text));
     }
     auto found = folder ? grep_folder(query, *context.cancel) : grep_file(query);
@@ -209,7 +206,7 @@ Result<ToolOutput> run_grep(const GrepRequest& request, const SearchRoot& root, 
     if (!found)
         return search_failure(kGrepFiles,
                               folder ? "Unable to walk grep search root:" : "Unable to scan grep file root:",
-                              query.root, found.error());
+                              query.scope.root, found.error());
     return answer(Answer(request, *found, context.workspace_root).text());
 }
 

@@ -19,6 +19,13 @@ ToolOutput search_failure(std::string_view tool, std::string_view before, std::s
     return failure(std::move(text));
 }
 
+Result<ToolOutput> no_folder(std::string_view tool, std::string_view path, Error error) {
+    if (error == "Cancelled") return std::unexpected(std::move(error));
+    DualText text;
+    ((text += tool) += ": no folder at ").quote(path.empty() ? "." : path) += ".";
+    return failure(std::move(text));
+}
+
 policy::Action search_action(const ToolCall& call, std::string_view kind, std::string target) {
     return {.call_id = call.id,
             .tool = call.name,

@@ -19,6 +19,9 @@ SearchRoot resolve_search_root(std::string_view workspace_root, std::string_view
 ToolOutput search_failure(std::string_view tool, std::string_view before, std::string_view path,
                           const Error& error);
 
+// TOOL: no folder at path. Or the cancellation that it was.
+Result<ToolOutput> no_folder(std::string_view tool, std::string_view path, Error error);
+
 // What is judged: looking for files (or in them) at that place.
 policy::Action search_action(const ToolCall& call, std::string_view kind, std::string target);
 

@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include "base/json/writer.h"
+#include "base/process/child.h"
+#include "engine/tools/files/file_readers.h"
 #include "tests/run_tool.h"
 #include "tests/temp_folder.h"
 
@@ -19,6 +21,10 @@ protected:
     std::string output(const Tool& tool, const std::string& arguments) {
         last_ = test::run_tool(tool, folder_.path(), arguments);
         return last_.result.output;
+    }
+    void shell(const std::string& line) {
+        auto done = run({.argv = {"sh", "-c", line}, .cwd = folder_.path()}, {});
+        ASSERT_TRUE(done && done->end.ok()) << line << (done ? done->err : "");
     }
     test::TempFolder folder_;
     ToolOutput last_;
@@ -154,6 +160,145 @@ TEST_F(SearchTools, ShowTheLayoutOfAProject) {
                     .ends_with("\n... cut at 400 rows; pass a folder in path or a smaller depth\n"));
 }
 
+TEST_F(SearchTools, ShowLinesThatMatchAPattern) {
+    folder_.write("src/a.c", "int one(int x)\r\n{\r\n  return x;\r\n");
+    folder_.write("src/b.py", "ONE\ntwo one\n" + std::string(3000, 'y') + " one");
+    folder_.write("top.py", "one\n");
+    folder_.write("odd", "one \xff");
+    folder_.write("large", std::string((2 << 20) + 1, '\n'));
+    const std::string notes = "... skipped 1 file over 2 MiB\n... skipped 1 binary or non-UTF-8 file\n";
+    auto search = [&](const std::string& arguments) { return output(regex_search_tool(), arguments); };
+    struct Case {
+        std::string arguments, output;
+    };
+    for (
+        const Case& c : {
+            Case{R"x({"pattern":"one(\\(|$)"})x",
+                 "[regex] 4 matches for one(\\(|$)\n - src/a.c:1: int one(int x)\n"
+                 " - src/b.py:2: two one\n - src/b.py:3: " +
+                     std::string(2000, 'y') + "...\n - top.py:1: one\n" + notes},
+            Case{R"({"pattern":"one","head_limit":1,"offset":1,"include":"src/*.py"})",
+                 "[regex] 2 matches for one (showing 2-2)\n - src/b.py:3: " + std::string(2000, 'y') +
+                     "...\n"},
+            Case{R"({"pattern":"one","head_limit":1,"path":"src","include":"src/*.py"})",
+                 "[regex] 2 matches for one (showing 1-1)\n - src/b.py:2: two one\n"
+                 "... more matches available; use offset 1 to continue\n"},
+            Case{R"({"pattern":"x;$","path":"src/a.c","include":"*.py"})",  // a file that is named is meant
+                 "[regex] 1 matches for x;$\n - src/a.c:3:   return x;\n"},
+            Case{R"({"pattern":"one","offset":9,"path":"top.py"})",
+                 "[regex] no matches for one at offset 9 (1 matches in all)\n"},
+            Case{
+                R"({"pattern":"[N-P]ne$","case_insensitive":true,"mode":"files_with_matches","include":"*.py"})",
+                "[regex] 2 files match [N-P]ne$\n - src/b.py\n - top.py\n"},
+            Case{R"({"pattern":"one","mode":"count","include":"*.py"})",
+                 "[regex] 3 matches in 2 files for one (2 files searched)\n"},
+            Case{R"({"pattern":"\\W+z","path":"src"})", "[regex] no matches for \\W+z (2 files searched)\n"},
+        }) {
+        EXPECT_EQ(search(c.arguments), c.output) << c.arguments;
+        EXPECT_FALSE(last_.result.failed);
+    }
+}
+
+TEST_F(SearchTools, ShowWhereANameIsDefinedAndUsed) {
+    folder_.write("a.c",
+                  "struct foo;\nstatic int foo(void)\n{\n  return foo + foobar;\n}\nvoid bar(int foo) {\n");
+    folder_.write("b.go", "func (r *Recv) foo() {\nfunc (r *foo) Bar() {\n");
+    folder_.write("c.md", "# foo\n");
+    folder_.write("none.py", "foobar foo1 $foo Foo\n");
+    folder_.write("binary", std::string("foo\0", 4));
+    for (const char* name : {"foo", " a.b::foo() "})
+        EXPECT_EQ(output(find_symbol_tool(), std::string(R"({"name":")") + name + "\"}"),
+                  "[symbol] foo: 2 definitions, 5 other lines in 3 files (4 searched)\ndefinitions:\n"
+                  " - a.c:2: static int foo(void)\n - b.go:1: func (r *Recv) foo() {\nreferences:\n"
+                  " - a.c:1: struct foo;\n - a.c:4: return foo + foobar;\n - a.c:6: void bar(int foo) {\n"
+                  " - b.go:2: func (r *foo) Bar() {\n - c.md:1: # foo\n"
+                  "... skipped 1 large, binary or unreadable file\n");
+    std::string lines;
+    for (int i = 0; i < 50; ++i) lines += "def many():\n";
+    folder_.write("many.py", lines);
+    const std::string many = output(find_symbol_tool(), R"({"name":"many","path":"many.py"})");
+    EXPECT_TRUE(
+        many.ends_with(" - many.py:40: def many():\n... 10 more; pass a narrower path to see them\n"));
+}
+
+TEST_F(SearchTools, OutlineAFile) {
+    auto outline = [&](const std::string& path) {
+        return output(file_outline_tool(), R"({"path":")" + path + "\"}");
+    };
+    folder_.write("a.js",
+                  "  class A {\n          get b() {\n          static get c() { }\n  function d ( ) {  \n");
+    EXPECT_EQ(outline("a.js"),
+              "[outline] a.js (js/ts, 4 lines, 2 symbols)\n     1: class A\n     4: function d ( )\n");
+    folder_.write("a<b.md", "# One\n```\n# no\n```\n## Two\n");
+    EXPECT_EQ(outline("a<b.md"),
+              "[outline] a&lt;b.md (markdown, 5 lines, 2 symbols)\n     1: # One\n     5: ## Two\n");
+    folder_.write("empty", "");
+    EXPECT_EQ(outline("empty"),
+              "[outline] empty (generic, 0 lines, 0 symbols)\n"
+              "No functions, types, or headings found. Use read_file to read it.\n");
+    std::string lines;
+    for (int i = 0; i < 401; ++i) lines += i ? "    def x():\n" : "class X:\n\n";
+    folder_.write("many.py", lines);
+    const std::string many = outline("many.py");
+    EXPECT_TRUE(
+        many.starts_with("[outline] many.py (python, 402 lines, 400+ symbols)\n     1: class X:\n"
+                         "     3:   def x():\n"))
+        << many;
+    EXPECT_TRUE(
+        many.ends_with("... cut at 400 symbols; read_file with start_line shows the rest of the file.\n"));
+}
+
+TEST_F(SearchTools, TellWhoChangedWhat) {
+    auto history = [&](const std::string& arguments) { return output(git_history_tool(), arguments); };
+    folder_.write("a*.txt", "one\ntwo\n");
+    EXPECT_EQ(history("{}"), "git_history: . is not in a git repository.");
+    shell("git init -q . && git config user.name Ann && git config user.email a@b");
+    EXPECT_EQ(history("{}"),
+              "git_history: git has no history for .. The repository may have no commits yet.");
+    shell(
+        "git add -A && GIT_AUTHOR_DATE=2024-05-06T12:00:00Z git commit -qm 'Begin <it>' && echo x > ab.txt "
+        "&& "
+        "git add -A && GIT_AUTHOR_DATE=2024-05-07T12:00:00Z git commit -qm Second");
+    const std::string all = history(R"({"limit":1000})");
+    EXPECT_TRUE(all.starts_with("[git] commits to .\n") && all.contains(" 2024-05-07 Ann: Second\n")) << all;
+    const std::string one = history(R"({"path":"a*.txt"})");  // names are no patterns
+    EXPECT_TRUE(one.contains(" 2024-05-06 Ann: Begin <it>\n") && !one.contains("Second")) << one;
+    const std::string blame = history(R"({"path":"a*.txt","start_line":2})");
+    EXPECT_TRUE(blame.starts_with("[git] blame of a*.txt\n^") && blame.contains("2) two\n")) << blame;
+    EXPECT_EQ(
+        history(R"({"path":"ab.txt","start_line":5})"),
+        "git_history: git cannot blame ab.txt. It may not be committed yet, or start_line may be past its "
+        "end.");
+    EXPECT_EQ(history(R"({"start_line":5})"), "git_history: . is a folder. start_line needs a file.");
+
+    // Another project's history, by a `.git` that names it.
+    folder_.write("lure/.git", "gitdir: ../.git\n");
+    EXPECT_EQ(
+        history(R"({"path":"lure"})"),
+        "git_history: this repository's git config cannot be read safely. Use git in the shell instead.");
+}
+
+// What `read` rules keep is kept by whatever shows a file.
+TEST_F(SearchTools, AskForWhatTheyShow) {
+    folder_.write("a.json", "{}");
+    ASSERT_EQ(::symlink("a.json", (folder_ / "link").c_str()), 0);
+    for (const auto& [tool, arguments] : {std::pair(regex_search_tool(), R"({"pattern":"x","path":"link"})"),
+                                          {find_symbol_tool(), R"({"name":"x","path":"link"})"},
+                                          {file_outline_tool(), R"({"path":"link"})"},
+                                          {git_history_tool(), R"({"path":"link","start_line":1})"},
+                                          {json_query_tool(), R"({"path":"link"})"},
+                                          {diff_files_tool(), R"({"path":"link","text":""})"}}) {
+        ToolContext context;
+        context.workspace_root = folder_.path();
+        auto prepared =
+            tool.prepare({.id = "1", .name = tool.definition.name, .arguments_json = arguments}, context);
+        const policy::Action action = std::get<std::unique_ptr<ToolRun>>(*prepared)->action();
+        ASSERT_EQ(action.more.size(), 1u) << tool.definition.name;
+        EXPECT_EQ(action.more[0].kind, "read");
+        EXPECT_EQ(action.more[0].targets, (Texts{folder_ / "a.json", folder_ / "link"}));
+    }
+}
+
 TEST_F(SearchTools, RefuseWhatTheyDoNotUnderstand) {
     struct Case {
         Tool tool;
@@ -173,6 +318,32 @@ TEST_F(SearchTools, RefuseWhatTheyDoNotUnderstand) {
                   "Unable to resolve grep search root:    (InvalidPath)"},
              Case{glob_files_tool(), R"({"pattern":"x","mode":"Count"})",
                   R"(glob_files field "mode" must be one of matches, count)"},
+             Case{regex_search_tool(), R"({"pattern":""})",
+                  R"(regex_search field "pattern" must not be empty)"},
+             Case{regex_search_tool(), R"({"pattern":")" + std::string(1025, 'x') + "\"}",
+                  R"(regex_search field "pattern" must be at most 1024 bytes)"},
+             Case{
+                 regex_search_tool(), R"({"pattern":"fn (?i)main"})",
+                 "regex_search field \"pattern\" is not a supported regex at byte 3 (\"(?i)\"). Inline flags "
+                 "are not supported; pass case_insensitive=true instead. Supported: literals, . ^ $ ( ) (?:) "
+                 "| "
+                 "* + ? and lazy forms, [...] classes, \\d \\w \\s \\D \\W \\S."},
+             Case{regex_search_tool(), R"({"pattern":"x","head_limit":0})",
+                  R"(regex_search field "head_limit" must be at least 1)"},
+             Case{regex_search_tool(), R"({"pattern":"x","offset":-1})",
+                  R"(regex_search field "offset" must not be negative)"},
+             Case{regex_search_tool(), R"({"pattern":"x","path":"/etc"})",
+                  "regex_search reads only inside the workspace, and /etc is outside it. Use read_file for "
+                  "files "
+                  "elsewhere."},
+             Case{find_symbol_tool(), R"x({"name":"f()()"})x",
+                  "find_symbol field \"name\" must be one identifier, such as parseConfig. Use grep_files or "
+                  "regex_search for other text."},
+             Case{find_symbol_tool(), R"({"name":"x","path":"gone"})",
+                  "find_symbol: no file or folder at gone. Check the path with glob_files."},
+             Case{file_outline_tool(), R"({"path":" "})", R"(file_outline field "path" must name a file)"},
+             Case{git_history_tool(), R"({"start_line":0})",
+                  R"(git_history field "start_line" must be at least 1)"},
              Case{folder_tree_tool(), R"({"depth":0})", R"(folder_tree field "depth" must be at least 1)"},
              Case{folder_tree_tool(), R"({"depth":2.0})", R"(folder_tree field "depth" must be an integer)"},
          }) {
