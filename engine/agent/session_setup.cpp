@@ -230,8 +230,8 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.inbox = std::make_shared<sessions::Inbox>(session.store);
     if (session.store) session.access->set_remembered(TRY(remembered_decisions(*session.store)));
     if (request.surface == Surface::ask) session.setup.retry_budget_ms = unattended_retry_budget();
-    for (const tools::Tool& tool : *session.setup.tools)
-        if (tool.get_ready) tool.get_ready();
+    // While the person types; else there is time once the first request is on its way.
+    if (request.surface != Surface::ask) tools::get_ready(session.setup.tools);
     session.settings = std::move(request.settings);
     if (session.store && choice.kept) {
         auto kept = TRY(sessions::model_choice_json(*choice.kept));

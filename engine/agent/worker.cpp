@@ -48,6 +48,18 @@ Result<void> Worker::compact(std::string instructions) {
     return add({.what = std::move(instructions), .cancel = {}});
 }
 
+Result<void> Worker::work_off(PromptBegun prompt, Cancel cancel) {
+    std::unique_lock lock(mutex_);
+    if (closing_) return fail("Cancelled");
+    orders_.push_back({.what = std::move(prompt), .cancel = std::move(cancel)});
+    const bool there = std::exchange(alive_, true);  // a thread, for mail that came first
+    woken_ = true;
+    at_rest_ = false;
+    lock.unlock();
+    if (!there) run();
+    return wait({}, Cancel::never());
+}
+
 Result<void> Worker::add(Order order) {
     std::lock_guard lock(mutex_);
     orders_.push_back(std::move(order));

@@ -26,6 +26,8 @@ public:
 
     // Ahead of the mail. SystemResources.
     Result<void> begin(PromptBegun prompt);
+    // The same on the caller's own thread, for who only waits: ends when nothing is left.
+    Result<void> work_off(PromptBegun prompt, Cancel cancel);
     Result<void> compact(std::string instructions);  // the conversation
 
     void choose(ModelRoute route);  // from the next turn on, or the next try of one with trouble

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "base/sync/workers.h"
 #include "tests/scripted_turn.h"
@@ -77,6 +78,23 @@ TEST_F(WorkerTest, MailJoinsTheTurnThatRunsOrBeginsTheNext) {
     }
     EXPECT_EQ(host.heard, (Texts{"turn a", "read and b", "steering_handoff", "turn see", "assistant", "rest",
                                  "turn c", "assistant", "rest"}));
+}
+
+TEST_F(WorkerTest, WhoOnlyWaitsDoesTheWorkHimself) {
+    Worker worker(session, host);
+    std::vector<std::thread::id> threads;
+    during = [&](const providers::ModelRequest& request) {
+        threads.push_back(std::this_thread::get_id());
+        if (request.messages.size() == 1) steer(session, "and b");
+    };
+    ASSERT_TRUE(worker.work_off({.prompt = {.text = "a"}}, {}));
+    EXPECT_EQ(threads, std::vector(2, std::this_thread::get_id()));
+    EXPECT_TRUE(session.inbox->waiting().empty());
+
+    Cancel cancel;
+    cancel.request();
+    ASSERT_TRUE(worker.work_off({.prompt = {.text = "c"}}, cancel));
+    EXPECT_EQ(threads.size(), 2u);
 }
 
 TEST_F(WorkerTest, ACancelTakesNoMailAndWhoRestsBeginsNothing) {

@@ -22,7 +22,9 @@ public:
 
     ModelResult run(const Cancel& cancel) {
         request_.method = "POST";
-        request_.sent = [this] { sent_ = true; };
+        request_.sent = [this, tell = std::move(request_.sent)] {
+            if (!std::exchange(sent_, true) && tell) tell();
+        };
         http::BodySink sink{[this](const http::Response& head) { return start(head); },
                             [this](std::string_view piece) { return take(piece); }};
         const auto first_byte = request_.limits.first_byte;

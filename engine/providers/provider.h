@@ -34,6 +34,7 @@ struct ModelRequest {
     std::string body;                           // from request_body(): sent as it is
     std::string session_id, parent_session_id;  // for providers that keep a session's requests together
     std::optional<Deadline> deadline;
+    std::function<void()> sent;  // called when it is on its way: what has time until the answer
 };
 // The first thing wrong with the tool calls of an answer, where they can't be trusted as a whole.
 enum class ProviderResultDefect : int {

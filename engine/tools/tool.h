@@ -61,5 +61,6 @@ struct Tool {                                                          // built 
 using ToolSet = std::shared_ptr<const std::vector<Tool>>;  // of a step; what comes or goes makes a new one
 using ToolRef = std::shared_ptr<const Tool>;               // what a call holds: keeps the set alive
 ToolRef find_tool(const ToolSet& set, std::string_view name);  // null: it has none
+void get_ready(const ToolSet& set);
 
 }  // namespace zelk::tools

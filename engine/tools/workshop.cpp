@@ -53,6 +53,11 @@ ToolRef find_tool(const ToolSet& set, std::string_view name) {
     return found == set->end() ? nullptr : ToolRef(set, &*found);
 }
 
+void get_ready(const ToolSet& set) {
+    for (const Tool& tool : *set)
+        if (tool.get_ready) tool.get_ready();
+}
+
 Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, const Workshop& beside) {
     std::shared_ptr<FolderServers> servers;
     if (settings && settings == beside.settings)

@@ -238,7 +238,9 @@ private:
             output_.take(event);
             keep_text();
         };
-        const providers::ModelRequest& request = turn_.draft.request;
+        providers::ModelRequest& request = turn_.draft.request;
+        request.sent = {};
+        if (number == 1) request.sent = [tools = turn_.session.setup.tools] { tools::get_ready(tools); };
         turn_.tell({.kind = Moment::Kind::request_sent, .number = number, .request = &request});
         auto result = turn_.model.provider->send_chat(request, turn_.model.credential, take, turn_.cancel);
         turn_.tell({.kind = Moment::Kind::request_ended,

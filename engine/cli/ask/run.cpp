@@ -189,10 +189,9 @@ private:
     // Until nothing is left to do.
     TurnEnd work_off(const agent::PromptBegun& begun, AskHost& host) {
         agent::Worker worker(session_, host);
-        if (auto started = worker.begin(begun); !started)
-            return {.outcome = TurnEnd::Outcome::failed, .error = std::move(started).error()};
         Cancel::Callback stop(cancel_, [&] { worker.cancel(); });
-        (void)worker.wait({}, Cancel::never());
+        if (auto done = worker.work_off(begun, cancel_); !done)
+            return {.outcome = TurnEnd::Outcome::failed, .error = std::move(done).error()};
         session_ = *worker.session();
         return std::move(host.end);
     }

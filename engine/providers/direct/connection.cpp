@@ -113,6 +113,7 @@ public:
         if (!prepared) return failed(prepared.error());
         prepared->http.headers.push_back({"content-type", "application/json"});
         prepared->http.body = request.body.empty() ? written : request.body;
+        prepared->http.sent = request.sent;
         prepared->http.limits = {
             .connect = milliseconds(connection_.connect_ms.value_or(30'000)),
             .first_byte = milliseconds(connection_.first_response_ms.value_or(120'000)),

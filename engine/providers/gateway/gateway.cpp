@@ -109,6 +109,7 @@ public:
         auto prepared = prepare(request, credential, written, cancel);
         if (!prepared) return std::unexpected(wire::stream_failure(std::move(prepared).error()));
         std::span<const Secret> secrets(&credential.token, 1);
+        prepared->sent = request.sent;
         auto decoder = make_gateway_decoder({request, gateway_identity().provider, sink, cancel, secrets});
         auto reply = exchange("gateway", *prepared, secrets, *decoder, cancel);
         if (!reply) explain(reply.error(), *prepared);

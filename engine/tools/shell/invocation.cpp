@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
+#include <cstring>
 
 #include "base/text/cut.h"
 
@@ -63,6 +65,13 @@ bool is_shell_program(std::string_view path) {
 std::string login_shell() {
     passwd entry{}, *found = nullptr;
     char buffer[kLongestPath];
+    // Nearly everybody stands in the file. To ask the system's directories costs a millisecond at the start.
+    if (std::FILE* file = std::fopen("/etc/passwd", "re")) {
+        while (fgetpwent_r(file, &entry, buffer, sizeof buffer, &found) == 0 &&
+               (entry.pw_uid != getuid() || std::strchr("+-", entry.pw_name[0]))) {}
+        std::fclose(file);
+        if (found) return entry.pw_shell;
+    }
     if (getpwuid_r(getuid(), &entry, buffer, sizeof buffer, &found) != 0 || !found || !found->pw_shell)
         return {};
     return found->pw_shell;
