@@ -14,6 +14,7 @@ struct LaunchOptions;
 namespace zelk::tui {
 
 class Agents;
+class BesideCommands;
 class Jobs;
 class Layers;
 class Loop;
@@ -29,6 +30,7 @@ struct Face {
     Agents& agents;
     Layers& layers;
     SettingChanges& changes;
+    BesideCommands& beside;
     Paster& paster;
     const std::string& workspace;
     const config::LaunchOptions& launch;                      // as the program was started

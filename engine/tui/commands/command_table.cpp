@@ -8,6 +8,7 @@
 #include "engine/tui/commands/agent_commands.h"
 #include "engine/tui/commands/allowlist.h"
 #include "engine/tui/commands/appearance.h"
+#include "engine/tui/commands/beside_commands.h"
 #include "engine/tui/commands/copy.h"
 #include "engine/tui/commands/help.h"
 #include "engine/tui/commands/image_commands.h"
@@ -60,7 +61,8 @@ constexpr CommandEntry kCommands[] = {
      "Security", run_allowlist, Takes::may, "", [](Face&) { return allowlist_words(); }, true},
     {"/undo", "", "/undo", "undo the latest tracked file operation", "Session"},
     {"/mcp", "", "/mcp [list|show|add|remove|login|logout|approve|reject]",
-     "manage MCP servers and their logins", "Extensions", nullptr, Takes::may},
+     "manage MCP servers and their logins", "Extensions", run_mcp, Takes::may,
+     "list show add remove login logout approve reject"},
     {"/hook", "/hooks", "/hook [list|show|trust|untrust|enable|disable|test|log]",
      "list, trust, and test hooks", "Extensions", nullptr, Takes::may},
     {"/mods", "", "/mods [list|show|add|update|enable|disable|remove]", "install and manage mods",

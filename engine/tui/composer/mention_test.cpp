@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/tui/composer/skill_mention.h"
+
 using namespace zelk::tui;
 
 // The cursor is at |; the answer is what is looked for.
@@ -41,4 +43,14 @@ TEST(Mention, IsWrittenSoThatItIsReadAgain) {
         EXPECT_EQ(mention->end, std::string_view(text).size());
     }
     EXPECT_EQ(mention_text("my folder/", true), "@\"my folder/");
+}
+
+TEST(Mention, OfASkillEndsWhereItsNameDoes) {
+    for (auto [text, query] : {std::pair{"use $mod:review, please", "mod:review"}, std::pair{"use $", ""},
+                               std::pair{"use $größe!", "größe"}, std::pair{"use it", "-"}})
+        EXPECT_EQ(skill_query(text, 4).value_or("-"), query) << text;
+    EXPECT_EQ(skill_query("$review", 0, 4), "rev") << "what stands behind the cursor isn't looked for";
+    EXPECT_EQ(chosen_skill({4, 2, 7}, 5, 9), 7u) << "the selection goes round";
+    EXPECT_EQ(chosen_skill({4, 9}, 1, 9), std::nullopt);
+    EXPECT_EQ(chosen_skill({}, 1, 9), std::nullopt);
 }
