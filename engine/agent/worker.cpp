@@ -82,11 +82,17 @@ void Worker::choose(ModelRoute route) {
 
 void Worker::cancel() {
     std::vector<Cancel> all;
+    std::shared_ptr<sessions::OpenSession> store;
     {
         std::lock_guard lock(mutex_);
+        if (running_ && !running_->requested()) store = published_->store;
         if (running_) all.push_back(*running_);
         for (const Order& order : orders_) all.push_back(order.cancel);
     }
+    // Should the process die now, the turn isn't one that broke off.
+    if (store)
+        if (auto noted = store->note("turn_cancelling", "{}"); !noted && noted.error() != "NoOpenTurn")
+            trace("agent", "the cancellation isn't noted: {}", noted.error().name);
     for (const Cancel& one : all) one.request();
 }
 

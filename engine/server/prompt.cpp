@@ -69,10 +69,6 @@ Result<void> Prompt::start() {
 
 void Prompt::cancel() {
     if (cancel_.requested()) return;
-    // Should the process die now, the turn isn't one that broke off.
-    if (const auto store = session_.agent()->store)
-        if (auto noted = store->note("turn_cancelling", "{}"); !noted)
-            trace("acp", "the cancellation isn't noted: {}", noted.error().name);
     cancel_.request();
     session_.worker.cancel();
 }

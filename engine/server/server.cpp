@@ -94,7 +94,7 @@ private:
         ActiveSession* session = state_.session.get();
         if (session && session->busy() && !session->prompt->cancelled()) {
             trace("acp", "the client left during a turn");
-            if (session->agent()->store) (void)session->agent()->store->close();
+            sessions::OpenSession::close_all(Deadline::in_ms(1250));
             return false;
         }
         state_.session.reset();

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 
 #include "base/crypto/hash.h"
 #include "base/text/cut.h"
@@ -11,6 +13,7 @@
 #include "engine/sessions/store/index_queue.h"
 #include "engine/sessions/store/recover.h"
 #include "engine/sessions/store/saved_outputs.h"
+#include "tests/sample_session.h"
 #include "tests/temp_folder.h"
 
 // What a disk may do to a saved session, and what it may cost.
@@ -136,6 +139,7 @@ TEST_F(DamageTest, OpensWhateverPagesAPowerFailureLeft) {
                 std::fill(left.begin() + start, left.begin() + end, '\0');
             }
             write_log(left);
+            std::filesystem::remove(home_ / "state/sessions/v2/index.jsonl");  // it knows the other one
             EXPECT_EQ(listed(), 1u) << missing;
             const std::string seen = open();
             ASSERT_TRUE(seen.starts_with(kEnded)) << missing << " " << seen;
@@ -214,6 +218,20 @@ TEST_F(DamageTest, RecoveryCopiesAllButTheDamagedLine) {
         EXPECT_EQ(entry->title_json == "\"Named\"", !line.contains("Named"));
         ASSERT_TRUE(delete_session(store, copy->id));
     }
+}
+
+// An editor or a copy by way of another system leaves them.
+TEST_F(DamageTest, RecoveryTakesOtherLineEnds) {
+    ASSERT_TRUE(session_->close());
+    std::string log = read_log();
+    for (size_t at = 0; (at = log.find('\n', at)) != log.npos; at += 2) log.insert(at, "\r");
+    write_log(log);
+    EXPECT_EQ(open(), "InvalidSessionFormat");
+    auto copy = recover_session(*SessionStore::of_home(), id_, "/");
+    ASSERT_TRUE(copy) << copy.error().name;
+    EXPECT_TRUE(copy->losses.empty());
+    EXPECT_TRUE(open(copy->id).starts_with(kEnded));
+    EXPECT_TRUE(has_result(4));
 }
 
 // What is gone may have taken a rule back.
@@ -349,6 +367,117 @@ TEST_F(DamageTest, TheIndexIsOnlyACache) {
     EXPECT_EQ(page->entries.size(), 0u);
     EXPECT_EQ(page->skipped_invalid, 1u);
     EXPECT_EQ(latest_session(*SessionStore::of_home(), "/project").error(), "NoReadableSessions");
+}
+
+// A session with every kind of record, picture and output, and each of its files damaged in turn. What is
+// missing then is what was damaged: its words stand in the line or the blob, or its digest names the blob.
+class WholeSessionTest : public testing::Test {
+protected:
+    WholeSessionTest() {
+        auto session = test::write_sample_session();
+        id_ = session->id();
+        EXPECT_TRUE(session->close());
+        session.reset();
+        std::filesystem::copy(folder(), home_ / "whole", std::filesystem::copy_options::recursive);
+        all_ = pieces(id_);
+        EXPECT_GT(all_.size(), 40u);
+    }
+    std::string folder() const { return home_ / "state/sessions/v2/" + id_; }
+    void restore() const {
+        std::filesystem::remove_all(folder());
+        std::filesystem::copy(home_ / "whole", folder(), std::filesystem::copy_options::recursive);
+    }
+    test::Pieces pieces(const std::string& id) {
+        auto session = OpenSession::create_or_open({.kind = SessionSelector::Kind::by_id, .id = id});
+        auto loaded = session ? (*session)->load() : std::unexpected(session.error());
+        error_ = loaded ? "" : std::string(loaded.error().name);
+        damage_ = loaded ? loaded->damage : "";
+        return loaded ? test::pieces_of(*loaded) : test::Pieces();
+    }
+    // What is there no more, but for what the damaged bytes held.
+    std::string lost_besides(const test::Pieces& left, const std::string& damaged, std::string_view name) {
+        std::string lost;
+        for (const std::string& piece : all_)
+            if (!left.contains(piece) && piece != name && !damaged.contains(piece)) lost += piece + "; ";
+        return lost;
+    }
+
+    test::TempFolder home_;
+    test::TempEnvironment zelk_home_{"ZELK_HOME", (home_ / "state").c_str()};
+    std::string id_, error_, damage_;
+    test::Pieces all_;
+};
+
+TEST_F(WholeSessionTest, LosesWithABlobWhatThatHeld) {
+    std::vector<std::string> blobs;
+    for (const auto& blob : std::filesystem::directory_iterator(home_ / "whole/blobs"))
+        blobs.push_back(blob.path().filename());
+    ASSERT_GT(blobs.size(), 8u);
+    size_t told = 0;
+    for (const std::string& blob : blobs) {
+        const std::string bytes = home_.read("whole/blobs/" + blob), path = folder() + "/blobs/" + blob;
+        for (std::string_view how : {"gone", "empty", "cut", "changed", "a folder"}) {
+            SCOPED_TRACE(blob + " " + std::string(how) + ": " + bytes.substr(0, 60));
+            restore();
+            std::filesystem::remove(path);
+            if (how == "a folder") std::filesystem::create_directory(path);
+            std::string left = how == "cut"       ? bytes.substr(0, bytes.size() / 2)
+                               : how == "changed" ? bytes
+                                                  : "";
+            if (how == "changed" && !left.empty()) left[left.size() / 2] ^= 1;
+            if (how != "gone" && how != "a folder") std::ofstream(path) << left;
+            const test::Pieces there = pieces(id_);
+            EXPECT_EQ(error_, "");
+            EXPECT_EQ(lost_besides(there, bytes, blob), "");
+            const bool lost = !std::ranges::includes(there, all_);
+            EXPECT_TRUE(!lost || !damage_.empty());
+            told += lost;
+        }
+    }
+    EXPECT_GT(told, 10u);
+}
+
+TEST_F(WholeSessionTest, LosesWithALineWhatThatSaid) {
+    const std::string log = home_.read("whole/log.jsonl");
+    size_t refused = 0;
+    const auto lines = lines_with(log, "");
+    for (size_t number = 0; number < lines.size(); number += 3) {  // the others differ little
+        auto [start, end] = lines[number];
+        const std::string line = log.substr(start, end - start);
+        SCOPED_TRACE(line.substr(0, 120));
+        restore();
+        std::string damaged = log;
+        if (number % 2)
+            damaged[(start + end) / 2] ^= 1;
+        else
+            damaged.erase(start, end - start);
+        std::ofstream(folder() + "/log.jsonl") << damaged;
+        test::Pieces there = pieces(id_);
+        if (!error_.empty()) {
+            ++refused;
+            EXPECT_EQ(error_, "InvalidSessionFormat");
+            std::ifstream file(folder() + "/log.jsonl");
+            EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), damaged) << "it stays";
+            auto copy = recover_session(*SessionStore::of_home(), id_, "/");
+            ASSERT_TRUE(copy) << copy.error().name;
+            there = pieces(copy->id);
+            EXPECT_EQ(error_, "");
+            there.insert("kid ok");         // whose session isn't there
+            there.insert("still waiting");  // it may have been delivered: no prompt runs twice
+            EXPECT_TRUE(delete_session(*SessionStore::of_home(), copy->id));
+        }
+        // A result goes with its call, and a long text with the line that leads to it.
+        std::string gone = line;
+        if (const size_t blob = line.find("\"$blob\""); blob != line.npos)
+            gone += home_.read("whole/blobs/" + line.substr(blob + 9, 64));
+        if (line.contains("\"tool_call\"")) {
+            const size_t id = line.find("\"call_id\"");
+            const std::string call = line.substr(id, line.find(',', id) - id);
+            for (auto [from, to] : lines_with(log, call)) gone += log.substr(from, to - from);
+        }
+        EXPECT_EQ(lost_besides(there, gone, ""), "");
+    }
+    EXPECT_GT(refused, 10u);
 }
 
 }  // namespace

@@ -1,12 +1,15 @@
 #include "engine/sessions/open_session.h"
 
 #include <algorithm>
+#include <atomic>
 #include <deque>
+#include <future>
 #include <mutex>
 
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/sync/thread.h"
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
 #include "base/trace/trace.h"
@@ -87,24 +90,46 @@ Result<std::vector<UserContent>> open_inputs(const DurableSession& session, cons
     return inputs;
 }
 
-std::string damage_text(bool lost_lines, unsigned lost_parts) {
-    std::string text;
-    if (lost_lines)
-        text =
+std::string damage_text(const DurableSession& session, unsigned lost_parts) {
+    std::vector<std::string> texts;
+    if (const uint64_t turns = session.lost_turns())
+        texts.push_back((turns == 1 ? "This session's last turn is"
+                                    : "The last " + std::to_string(turns) + " turns of this session are") +
+                        " missing: its log is shorter than it was.");
+    if (session.lost_lines())
+        texts.push_back(
             "Part of this session's last turn is missing: it was damaged, or not on disk yet when the "
-            "computer stopped. All else is there.";
+            "computer stopped. All else is there.");
     if (lost_parts)
-        text += (text.empty() ? "" : " ") + std::to_string(lost_parts) +
-                (lost_parts == 1 ? " picture or long text" : " pictures or long texts") +
-                " of this session can't be read any more.";
-    return text;
+        texts.push_back(std::to_string(lost_parts) +
+                        (lost_parts == 1 ? " picture or long text" : " pictures or long texts") +
+                        " of this session can't be read any more.");
+    return join(texts, " ");
+}
+
+// What this process has open, whoever works on it.
+struct AllOpen {
+    std::mutex mutex;  // held while they are closed: none goes meanwhile
+    std::vector<OpenSession*> sessions;
+    std::atomic<bool> closing = false;
+};
+AllOpen& all_open() {
+    static auto& all = *new AllOpen;  // threads may still close theirs while the process ends
+    return all;
 }
 
 class LoggedSession final : public OpenSession {
 public:
     explicit LoggedSession(std::unique_ptr<DurableSession> session)
-        : session_(std::move(session)), recorder_(*session_) {}
-    ~LoggedSession() override { (void)close(); }
+        : session_(std::move(session)), recorder_(*session_) {
+        std::lock_guard lock(all_open().mutex);
+        all_open().sessions.push_back(this);
+    }
+    ~LoggedSession() override {
+        (void)close();
+        std::lock_guard lock(all_open().mutex);
+        std::erase(all_open().sessions, this);
+    }
     const std::string& id() const override;
     Result<LoadedSession> load() override;
 
@@ -209,6 +234,23 @@ Result<std::unique_ptr<OpenSession>> OpenSession::create_or_open(const SessionSe
     return opened(std::move(*session));
 }
 
+void OpenSession::close_all(Deadline until) {
+    all_open().closing = true;
+    auto done = std::make_shared<std::promise<void>>();
+    auto closed = done->get_future();
+    auto close = [done] {
+        std::lock_guard lock(all_open().mutex);
+        for (OpenSession* session : all_open().sessions)
+            if (auto ended = session->close(); !ended)
+                trace("session", "{} not closed well: {}", session->id(), ended.error().name);
+        done->set_value();
+    };
+    auto thread = Thread::start("closing", close);  // a disk may hang
+    if (!thread) return close();
+    thread->detach();
+    closed.wait_until(until.at());
+}
+
 const std::string& LoggedSession::id() const { return session_->id(); }
 
 Result<LoadedSession> LoggedSession::load() {
@@ -235,7 +277,7 @@ Result<LoadedSession> LoggedSession::load() {
     loaded.broken_off = conversation.broken_off;
     loaded.crashes = conversation.crashes;
     loaded.recovery = std::move(conversation.recovery);
-    loaded.damage = damage_text(session_->lost_lines(), conversation.lost);
+    loaded.damage = damage_text(*session_, conversation.lost);
     loaded.title = string_setting(state, SessionSettingKey::title);
     if (loaded.title.empty())
         if (auto shown = title_from(loaded.history); shown.from_text) loaded.title = std::move(shown.title);
@@ -260,6 +302,7 @@ Result<void> LoggedSession::record(const Turn& so_far, const TurnRoute&, const C
 }
 
 Result<void> LoggedSession::end_turn(const Turn& turn) {
+    if (all_open().closing) return fail("TurnEndHeld");
     std::lock_guard lock(mutex_);
     auto ended = write_waiting();
     if (ended) ended = end(turn);
@@ -271,6 +314,11 @@ Result<void> LoggedSession::end_turn(const Turn& turn) {
 }
 
 Result<void> LoggedSession::note(std::string_view type, std::string_view json) {
+    if (type == "turn_cancelling") {
+        if (!session_->state().open_turn) return fail("NoOpenTurn");
+        TRY(session_->append({TurnCancelling{}}));
+        return {};
+    }
     std::lock_guard lock(mutex_);
     return recorder_.note(type, json);
 }

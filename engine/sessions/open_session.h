@@ -47,6 +47,9 @@ class OpenSession {
 public:
     virtual ~OpenSession() = default;
     static Result<std::unique_ptr<OpenSession>> create_or_open(const SessionSelector&);
+    // Before the process ends around turns that still run, those of children too: closes all that it has
+    // open, as far as there is time. From then on no turn gets another end: TurnEndHeld.
+    static void close_all(Deadline until);
     virtual const std::string& id() const = 0;
     // A program keeps the record (host_session.h). Nothing can be put into files, and no call runs that the
     // program must know of and doesn't.
@@ -66,7 +69,8 @@ public:
     // The rest; synced on return. The first turn that finds no room on the disk says so; it and those after
     // it are kept until there is some.
     virtual Result<void> end_turn(const Turn&) = 0;
-    // A side item of the open turn: turn_yielded, recovery… and turn_cancelling, when the user stops it.
+    // A side item of the open turn: turn_yielded, recovery… and turn_cancelling, when the user stops it,
+    // which waits for nothing.
     virtual Result<void> note(std::string_view type, std::string_view json) = 0;
     // The summary stands for what is before the first kept turn: its place among the history's turns, their
     // number for the open one. Of that turn, the first steps and steering messages go too.

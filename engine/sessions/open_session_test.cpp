@@ -2,18 +2,25 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <functional>
+
 #include "base/crypto/hash.h"
 #include "base/text/utf8.h"
+#include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/history.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/log/summary.h"
+#include "tests/sample_session.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::sessions {
 namespace {
+
+using test::interrupted_turn, test::plain_turn, test::rich_turn, test::step_of;
 
 class OpenSessionTest : public testing::Test {
 protected:
@@ -35,149 +42,6 @@ protected:
     test::TempFolder home_;
     test::TempEnvironment zelk_home_{"ZELK_HOME", (home_ / "state").c_str()};
 };
-
-ToolResult answer(std::string id, std::string tool, std::string output) {
-    ToolResult result;
-    result.call_id = std::move(id);
-    result.tool_name = std::move(tool);
-    result.output = std::move(output);
-    result.created_at_ms = 1700000000000;
-    return result;
-}
-
-ToolStep step_of(std::string text, std::string id, std::string output) {
-    ToolStep step;
-    step.assistant.text = std::move(text);
-    step.assistant.tool_calls.push_back({.id = id, .name = "read_file", .arguments_json = R"({"path":"a"})"});
-    step.tool_results.push_back(answer(id, "read_file", std::move(output)));
-    return step;
-}
-
-Turn plain_turn(std::string prompt, size_t steps) {
-    Turn turn;
-    turn.user.text = std::move(prompt);
-    for (size_t i = 0; i < steps; ++i)
-        turn.execution.tool_steps.push_back(
-            step_of("look " + std::to_string(i), "call-" + std::to_string(i), "seen " + std::to_string(i)));
-    turn.assistant.text = "done";
-    return turn;
-}
-
-// Everything that a completed turn can hold.
-Turn rich_turn() {
-    Turn turn;
-    turn.user = {.text = "look\n\"here\" \xe2\x9c\x93",
-                 .work_id = "work-1",
-                 .input_id = 7,
-                 .by = UserContent::By::parent};
-    auto pixels = std::make_shared<const std::string>("\x89PNG\r\n\x1a\n\0\xff", 10);
-    turn.user.images = {{.id = 1,
-                         .path = "/a.png",
-                         .source_ref = "clip",
-                         .media_type = "image/png",
-                         .snapshot_sha256 = sha256_hex(*pixels),
-                         .bytes = pixels},
-                        {.id = 2, .path = "/b.gif", .media_type = "image/gif", .bytes = pixels}};
-    TurnRecord& record = turn.execution;
-    record.turn_effort = "high";
-    record.effort_update = "auto";
-    record.toolbox_menu = "menu";
-    record.toolbox_menu_hash = ~uint64_t{0};
-    record.toolbox_noted_hash = 5;
-    record.toolbox_noted_compactions = 2;
-    record.runtime_context = {"today", "here"};
-    record.context_notes = {{"rules", 0, {{"/project/AGENTS.md", 12}, {"/project/\xff", 13}}},
-                            {"more", 2, {}}};
-
-    ToolStep many = step_of("", "a", "bytes \xff\xfe that are no text");
-    many.assistant.replay = {{ProviderKind::connection, "mine", sha256("route")}, "m-1", R"([{"x":1}])"};
-    ToolCall native{.id = "b", .name = "web", .provisional_id = "tmp", .arguments_json = "[1]"};
-    native.argument_integrity = ToolCall::Arguments::non_object_json;
-    native.final_identity = ToolCall::Identity::wrong_type;
-    native.provider_executed = true;
-    native.provider_result = "found";
-    many.assistant.tool_calls.push_back(native);
-    ToolResult failed = answer("b", "web", std::string(300'000, 'x'));
-    failed.failed = failed.review_feedback = true;
-    failed.display_output = "short";
-    failed.output_bytes = 900'000;
-    failed.permission_feedback = {"not that one"};
-    failed.process = {.kind = ActionEnd::Kind::exit_code, .value = -1};
-    failed.terminal_action = {.kind = ActionEnd::Kind::failed,
-                              .code = static_cast<TerminalActionFailureCode>(17)};
-    failed.command_replay = {.handle = "replay-1", .framed_bytes = 10};
-    many.tool_results.push_back(failed);
-    record.tool_steps.push_back(many);
-
-    ToolStep edit = step_of("edit", "c", "ok");
-    edit.assistant.tool_calls[0].name = edit.tool_results[0].tool_name = "subagent";
-    edit.tool_results[0].subagent_started = true;
-    edit.tool_results[0].terminal_action = {.kind = ActionEnd::Kind::exited, .value = 3};
-    CommittedFilePresentation file{
-        .path = "/project/a", .added = true, .additions = 2, .deletions = 1, .turn_id = 1};
-    file.lines = {{"x", {}, 12, DiffLine::Kind::addition}, {"…", {}, {}, DiffLine::Kind::notice}};
-    file.review_lines = {{{"y", 3, {}, DiffLine::Kind::deletion}}};
-    edit.tool_results[0].file = std::make_shared<const CommittedFilePresentation>(file);
-    record.tool_steps.push_back(edit);
-
-    ToolStep said;
-    said.assistant = {.text = "by the way", .standalone = true};
-    record.tool_steps.push_back(said);
-    ToolStep opened = step_of("", "d", "");
-    opened.assistant.tool_calls[0].name = opened.tool_results[0].tool_name = "read_tool_result";
-    opened.tool_results[0].opened_kind = "run";
-    opened.tool_results[0].opened_target = "make";
-    record.tool_steps.push_back(opened);
-
-    record.steering = {{"first", "", 0, 0}, {"wait", "I was", 2, 8}, {"now", "", 2, 0}};
-    ModelCallRecord call{.at_ms = 5, .elapsed_ms = 6, .provider = "gateway", .model = "m"};
-    record.model_calls = {call, call, call};
-    record.model_calls[1].after_tool_step_count = record.model_calls[2].after_tool_step_count = 2;
-    record.model_calls[1].after_steering_count = 1;
-    record.model_calls[2] = {.at_ms = 9,
-                             .after_tool_step_count = 4,
-                             .after_steering_count = 3,
-                             .for_compaction = true,
-                             .showed_text = true,
-                             .outcome = ModelCallRecord::Outcome::cancelled,
-                             .provider = "p",
-                             .model = "m",
-                             .served_by = "s",
-                             .served_model = "sm",
-                             .generation_id = "g",
-                             .finish = "f",
-                             .failure = "x",
-                             .retry_cause = "rc",
-                             .resent_cause = "sc",
-                             .request_estimate = R"({"serialized_bytes":1})",
-                             .retry_after_s = 1,
-                             .next_try = 2,
-                             .recovered_on_try = 3,
-                             .resent_as_try = 4,
-                             .input_tokens = 5,
-                             .output_tokens = 6};
-    record.mcp_bridge_calls = {{"a", "r", "t", "failed"}};
-    record.files = {{"/a", "/b", "a", "move", TurnFileEntry::Action::rename, true, true, true}};
-    record.turn_summary = {-1, 2, 3, ~uint64_t{0}, {4, 5, false, true}};
-    turn.assistant = {.text = "answer"};
-    turn.assistant.replay = {{ProviderKind::codex}, "m-2", "[]"};
-    return turn;
-}
-
-Turn interrupted_turn() {
-    Turn turn = plain_turn("stop me", 1);
-    turn.execution.turn_summary.emplace().started_at_ms = 1;
-    Interruption& how = turn.interruption.emplace();
-    how.by_compaction = how.question_cancelled = true;
-    how.tool_call = {.id = "open", .name = "subagent"};
-    how.command_replay = {.handle = "replay-2", .framed_bytes = 1};
-    how.command_artifact = "artifact";
-    how.cancelled_command = how.cancelled_wait = "open";
-    how.awaited_subagents = "two";
-    how.why = "HTTP 401: no such key";
-    turn.assistant.text = "half a sen";
-    return turn;
-}
 
 // What saving fills in, so that the two can be compared.
 Turn as_saved(Turn turn) {
@@ -446,6 +310,109 @@ TEST_F(OpenSessionTest, RemembersSettingsInputsAndChildren) {
     EXPECT_EQ(loaded.children[0].outcome, "ok");
     session.reset();
     EXPECT_EQ(open({.kind = SessionSelector::Kind::continue_last})->id(), id);
+}
+
+// Runs in a process of its own, which is killed then.
+void in_killed_process(const std::function<bool()>& work) {
+    const pid_t child = ::fork();
+    if (child == 0) {
+        const bool done = work();
+        ::kill(::getpid(), done ? SIGKILL : SIGABRT);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(WTERMSIG(status), SIGKILL);
+}
+
+TEST_F(OpenSessionTest, ATurnThatWasStoppedIsNotGoneOnWith) {
+    const Turn turn = plain_turn("work", 1);
+    for (const bool stopped : {true, false}) {
+        const std::string id = stopped ? "stopped" : "broken";
+        in_killed_process([&] {
+            auto session = OpenSession::create_or_open({.id = id, .workspace = "/project"});
+            return session && (*session)->begin_turn(turn.user, false) && (*session)->record(turn) &&
+                   (!stopped || (*session)->note("turn_cancelling", "{}"));
+        });
+        EXPECT_NE(load(*reopen(id)).broken_off, stopped);
+    }
+}
+
+TEST_F(OpenSessionTest, AProcessThatEndsClosesAllThatItHasOpen) {
+    const Turn turn = plain_turn("work", 1);
+    in_killed_process([&] {
+        auto running = OpenSession::create_or_open({.id = "running", .workspace = "/project"});
+        auto stopped = OpenSession::create_or_open({.id = "stopped", .workspace = "/project"});
+        for (auto* session : {&running, &stopped})
+            if (!(**session)->begin_turn(turn.user, false) || !(**session)->record(turn)) return false;
+        if (!(*stopped)->note("turn_cancelling", "{}")) return false;
+        OpenSession::close_all(Deadline::in_ms(20'000));
+        return (*running)->end_turn(turn).error() == "TurnEndHeld";
+    });
+    const std::string log = home_.read("state/sessions/v2/running/log.jsonl");
+    EXPECT_TRUE(log.contains(R"("reason":"closed")") && log.contains(R"("kind":"closed")")) << log;
+    const LoadedSession running = load(*reopen("running"));
+    EXPECT_TRUE(running.broken_off);
+    EXPECT_EQ(running.crashes, 0u) << "it ended in good order";
+    EXPECT_FALSE(load(*reopen("stopped")).broken_off);
+}
+
+// The steps that found no room come with the next one that does.
+TEST_F(OpenSessionTest, MissesNoStepAfterAFullDisk) {
+    auto session = open({});
+    const std::string id = session->id();
+    const Turn turn = plain_turn("work", 3);
+    ASSERT_TRUE(session->begin_turn(turn.user, false));
+    ASSERT_TRUE(session->record(first_steps(turn, 1)));
+    {
+        rlimit usual{};
+        ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &usual), 0);
+        auto handler = ::signal(SIGXFSZ, SIG_IGN);
+        const rlimit tight{home_.read("state/sessions/v2/" + id + "/log.jsonl").size() + 50, usual.rlim_max};
+        ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &tight), 0);
+        EXPECT_EQ(session->record(first_steps(turn, 2)).error(), "FileTooBig");
+        ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &usual), 0);
+        ::signal(SIGXFSZ, handler);
+    }
+    ASSERT_TRUE(session->record(turn));
+    ASSERT_TRUE(session->end_turn(turn));
+    session.reset();
+    const LoadedSession loaded = load(*reopen(id));
+    ASSERT_EQ(loaded.history.size(), 1u);
+    expect_equal(*loaded.history[0], turn);
+}
+
+// A log that ends at the end of a line looks whole. Only the index knows better.
+TEST_F(OpenSessionTest, TellsOfTurnsThatWereCutOff) {
+    for (const bool listed : {false, true}) {
+        const std::string id = listed ? "listed" : "opened", path = "state/sessions/v2/" + id + "/log.jsonl";
+        auto session = open({.id = id});
+        for (const char* prompt : {"a", "b", "c"}) {
+            const Turn turn = plain_turn(prompt, 0);
+            ASSERT_TRUE(session->begin_turn(turn.user, false));
+            ASSERT_TRUE(session->end_turn(turn));
+        }
+        session.reset();
+        const std::string log = home_.read(path);
+        home_.write(path, log.substr(0, log.find('\n', log.find("turn_committed")) + 1));
+        if (listed) {
+            ASSERT_TRUE(list_all_sessions(*SessionStore::of_home(), {}));
+        }
+        LoadedSession loaded = load(*reopen(id));
+        EXPECT_EQ(loaded.history.size(), 1u);
+        EXPECT_EQ(loaded.damage,
+                  "The last 2 turns of this session are missing: its log is shorter than it was.");
+        EXPECT_EQ(load(*reopen(id)).damage, "") << "once";
+    }
+}
+
+TEST_F(OpenSessionTest, LeavesNoTraceWhereNothingWasDone) {
+    auto session = open({});
+    const std::string id = session->id(), path = "state/sessions/v2/" + id + "/log.jsonl";
+    ASSERT_TRUE(session->begin_turn({.text = "a"}, false));
+    session.reset();
+    const std::string log = home_.read(path);
+    for (int i = 0; i < 3; ++i) (void)load(*reopen(id));
+    EXPECT_EQ(home_.read(path), log);
 }
 
 TEST_F(OpenSessionTest, SaysWhyNothingOpens) {

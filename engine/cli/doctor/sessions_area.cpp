@@ -38,9 +38,21 @@ DoctorFindings check_sessions_area() {
     std::string latest;
     for (const sessions::CatalogEntry& entry : *all) {
         if (latest.empty() && entry.problem.empty()) latest = entry.id;
-        const bool can_be_copied = entry.problem.empty() || entry.problem.contains("session recover");
-        if (entry.problem.empty() && (++checked > kChecked || sessions::is_whole(store, entry.id))) continue;
-        if (can_be_copied)
+        sessions::Checkup found;
+        if (entry.problem.empty()) {
+            if (++checked > kChecked) continue;
+            found = sessions::check_session(store, entry.id);
+            if (found.reads && !found.lost_parts) continue;
+        }
+        if (found.reads)
+            findings.push_back(
+                {.check = "session",
+                 .status = Status::warn,
+                 .detail = fmt::format(
+                     "session {} opens, but {} that it shows can't be read any more", entry.id,
+                     found.lost_parts == 1 ? "a picture or long text"
+                                           : fmt::format("{} pictures or long texts", found.lost_parts))});
+        else if (entry.problem.empty() || entry.problem.contains("session recover"))
             findings.push_back(
                 {.check = "session",
                  .status = Status::warn,

@@ -1,13 +1,16 @@
 #include "engine/sessions/list/checkup.h"
 
+#include <set>
+
 #include "base/trace/trace.h"
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/log/record.h"
 
 namespace zelk::sessions {
 
-bool is_whole(SessionStore& store, const std::string& id) {
-    auto checked = [&]() -> Result<void> {
+Checkup check_session(SessionStore& store, const std::string& id) {
+    std::set<std::string> lost;
+    auto read = [&]() -> Result<void> {
         const StoredLog log = TRY(open_log(store, id));
         auto blobs = log.folder.folder("blobs");
         LogReader lines(log.file.get(), 0, log.end, 1);
@@ -16,13 +19,14 @@ bool is_whole(SessionStore& store, const std::string& id) {
             if (!record) continue;
             for (const std::string& blob : blobs_of(*record)) {
                 auto there = blobs ? blobs->status(blob) : std::unexpected(blobs.error());
-                if (!there || !S_ISREG(there->st_mode)) return fail("NotFound", "blob " + blob);
+                if (!there || !S_ISREG(there->st_mode)) lost.insert(blob);
             }
         }
         return {};
     }();
-    if (!checked) trace("session", "{} isn't whole: {} {}", id, checked.error().name, checked.error().text);
-    return checked.has_value();
+    if (!read) trace("session", "{} can't be read to its end: {}", id, read.error().name);
+    for (const std::string& blob : lost) trace("session", "{} has no blob {}", id, blob);
+    return {.reads = read.has_value(), .lost_parts = lost.size()};
 }
 
 }  // namespace zelk::sessions

@@ -5,7 +5,10 @@
 
 namespace zelk::sessions {
 
-// Reads a session's log to the end, as a resume does, and looks whether all is there that it names.
-bool is_whole(SessionStore& store, const std::string& id);
+struct Checkup {
+    bool reads{};         // its log, to the end, as a resume does
+    size_t lost_parts{};  // pictures and long texts that it names and that aren't there
+};
+Checkup check_session(SessionStore& store, const std::string& id);
 
 }  // namespace zelk::sessions

@@ -296,11 +296,11 @@ Result<Turn> TurnBuilder::interrupt(InterruptionItem item) {
     if (!step_.tool_results.empty() || calls.size() > 1) step_over();
     if (!open_ || !step_.tool_results.empty() || calls.size() > 1) return misplaced("interruption");
     Interruption how = std::move(item.how);
-    if (calls.empty()) {
-        place_text();
-    } else {
+    if (!calls.empty()) {
         how.tool_call = std::move(calls.front());
+        calls.clear();
     }
+    place_text();
     auto is_open_call = [&](std::string_view id) { return how.tool_call && how.tool_call->id == id; };
     if (!cancelled_command_.empty() && !is_open_call(cancelled_command_))
         trace("session", "cancelled command {} isn't the interrupted call", cancelled_command_);

@@ -137,6 +137,19 @@ Result<bool> LogReader::fill() {
     return got > 0;
 }
 
+// Of the buffer.
+Result<LogLine> LogReader::read_line(size_t start, size_t size) {
+    const std::string_view text(buffer_.data() + start, size);
+    const uint64_t at = offset_ + (start - begin_);
+    auto line = sessions::read_line(text, at);
+    if (line || bad_ != BadSectors::zeros || !text.ends_with("\r\n")) return line;
+    buffer_[start + size - 2] = '\n';
+    line = sessions::read_line(text.substr(0, size - 1), at);
+    buffer_[start + size - 2] = '\r';
+    if (line) line->length = size;
+    return line;
+}
+
 Result<std::optional<LogLine>> LogReader::next() {
     const char* feed = nullptr;
     for (size_t searched = 0; !feed;) {
@@ -152,7 +165,7 @@ Result<std::optional<LogLine>> LogReader::next() {
         if (!more) return std::nullopt;
     }
     std::string_view text(buffer_.data() + begin_, feed + 1);
-    auto line = read_line(text, offset_);
+    auto line = read_line(begin_, text.size());
     if (!line && offset_ + text.size() >= limit_) return std::nullopt;
     if (!line || (expected_ && line->seq != *expected_)) {
         stopped_at_ = offset_;
@@ -177,7 +190,7 @@ Result<bool> LogReader::skip_damage() {
         const std::string_view text = rest.substr(0, feed + 1);
         for (size_t start = text.find(kOpening); start != text.npos; start = text.find(kOpening, start + 1)) {
             if (!read_header(text.substr(start))) continue;
-            auto line = read_line(text.substr(start), offset_ + start);
+            auto line = read_line(begin_ + start, text.size() - start);
             if (!line || line->seq < expected_.value_or(1)) continue;
             drop(start);
             expected_ = line->seq;

@@ -27,7 +27,8 @@ Result<void> finish_line(std::string& out, size_t start);
 Result<std::string_view> check_line(std::string_view line);
 Result<LogLine> read_header(std::string_view body);
 
-// For who saves what is left: sectors that the disk can't read count as zeros, and so as damage.
+// For who saves what is left: sectors that the disk can't read count as zeros, and so as damage. Line ends
+// that an editor or a copy turned into CRLF do no harm then.
 enum class BadSectors { fail, zeros };
 // Reads until the buffer is full or the file ends.
 Result<size_t> read_at(int file, char* buffer, size_t size, uint64_t offset,
@@ -54,6 +55,7 @@ public:
 
 private:
     Result<bool> fill();
+    Result<LogLine> read_line(size_t start, size_t size);
     void drop(size_t bytes) { begin_ += bytes, offset_ += bytes; }
 
     int file_;

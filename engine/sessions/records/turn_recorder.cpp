@@ -93,7 +93,9 @@ Result<void> TurnRecorder::begin_anew(const Turn& turn) {
 Result<void> TurnRecorder::record(const Turn& so_far) {
     TRY(match(so_far));
     auto records = TRY(new_records(so_far, written_, save_));
-    return writer_.add(std::move(records));
+    auto added = writer_.add(std::move(records));
+    if (!added) open_ = false;  // what is missing in the log comes with the next step, which begins it anew
+    return added;
 }
 
 Result<void> TurnRecorder::end(const Turn& turn, std::vector<Record> beside) {
@@ -113,7 +115,6 @@ Result<void> TurnRecorder::end(const Turn& turn, std::vector<Record> beside) {
 
 Result<void> TurnRecorder::note(std::string_view type, std::string_view json) {
     if (!open_) return fail("NoOpenTurn");
-    if (type == "turn_cancelling") return writer_.cancelling();
     TRY(writer_.add({Item{.type = std::string(type), .json = std::string(json)}}));
     if (type == "mcp_bridge_call") ++written_.mcp_bridge_calls;
     return {};

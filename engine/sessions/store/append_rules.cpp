@@ -160,8 +160,7 @@ bool needs_sync(const Record& record) {
     if (auto* setting = std::get_if<SettingChanged>(&record))
         return setting->key != permissions && setting->key != usage && setting->key != moved_files;
     return std::holds_alternative<TurnCommitted>(record) || std::holds_alternative<TurnInterrupted>(record) ||
-           std::holds_alternative<TurnCancelling>(record) || std::holds_alternative<ChildSpawned>(record) ||
-           std::holds_alternative<ChildFinished>(record);
+           std::holds_alternative<ChildSpawned>(record) || std::holds_alternative<ChildFinished>(record);
 }
 
 bool changes_index(const Record& record) {

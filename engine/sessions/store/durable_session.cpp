@@ -91,6 +91,7 @@ struct DurableSession::Impl {
     uint64_t snapshot_due = kSnapshotEvery;         // when the log has grown so far
     uint32_t version = 1;
     bool lost_lines = false;
+    uint64_t lost_turns = 0;
 
     mutable std::mutex mutex;  // guards what follows, and is never held while a file is touched
     Phase phase = Phase::unsaved;
@@ -167,7 +168,8 @@ bool holds(const std::vector<Record>& records) {
 Result<uint64_t> DurableSession::Impl::append(std::vector<Record> records) {
     TRY(check_records(records));
     const uint64_t now = static_cast<uint64_t>(wall_ms());
-    Errands later{holds<TurnStarted>(records), std::ranges::any_of(records, changes_index)};
+    Errands later{holds<TurnStarted>(records) || holds<TurnCancelling>(records),
+                  std::ranges::any_of(records, changes_index)};
     const bool wait = std::ranges::any_of(records, needs_sync);
     uint64_t seq = 0;
     {
@@ -353,8 +355,8 @@ Result<void> DurableSession::Impl::close() {
         if (state.open_turn)
             last.push_back(TurnInterrupted{
                 state.cancelling ? InterruptReason::cancel : InterruptReason::closed, *state.open_turn});
-        last.push_back(Closed{});
-        closed = write(last, static_cast<uint64_t>(wall_ms()));
+        if (state.open_turn || !state.closed) last.push_back(Closed{});
+        if (!last.empty()) closed = write(last, static_cast<uint64_t>(wall_ms()));
         if (closed) closed = sync();
     } else if (!live) {
         closed = std::unexpected(live.error());
@@ -392,6 +394,7 @@ std::unique_ptr<DurableSession> DurableSession::create(std::shared_ptr<SessionSt
 
 Result<std::unique_ptr<DurableSession>> DurableSession::reopen(std::shared_ptr<SessionStore> store,
                                                                const ReopenRequest& request) {
+    const auto known = last_told(*store, request.id);
     auto reopened = TRY(reopen_files(*store, request));
     LogSummary& summary = reopened.summary;
     auto impl = std::make_unique<Impl>(std::move(store), summary.origin);
@@ -409,6 +412,13 @@ Result<std::unique_ptr<DurableSession>> DurableSession::reopen(std::shared_ptr<S
     for (const auto& owed : {owed_turn_end(summary.state), owed_child_ends(*impl->store, summary.state),
                              owed_workspace(summary, request.workspace)})
         if (!owed.empty()) TRY(impl->write(owed, now));
+    // The index heard of more than there is: somebody or something cut the log.
+    if (known && known->log_size > reopened.found_bytes) {
+        const uint64_t turns = impl->state.ended_turns();
+        impl->lost_turns = known->turns - std::min(known->turns, turns);
+        impl->lost_lines |= impl->lost_turns == 0;
+    }
+    if (known) impl->lost_turns += known->lost_turns;
     impl->errands.ask({.sync = true, .publish = true});
     return std::unique_ptr<DurableSession>(new DurableSession(std::move(impl)));
 }
@@ -422,6 +432,7 @@ bool DurableSession::saved() const {
 }
 
 bool DurableSession::lost_lines() const { return impl_->lost_lines; }
+uint64_t DurableSession::lost_turns() const { return impl_->lost_turns; }
 
 SessionState DurableSession::state() const {
     std::lock_guard lock(impl_->mutex);

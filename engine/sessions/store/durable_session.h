@@ -35,9 +35,9 @@ using PutBlob = std::function<Result<std::string>(std::string_view bytes)>;  // 
 // they add up to. Any thread may call.
 //
 // What append() returned from survives the death of the process. It also survives a power failure when
-// the batch ended or cancelled a turn, told of a child or changed a setting (but permissions, usage
-// and moved files); a turn's start is on its way to the disk by then, and steps go there with the
-// turn's end at the latest.
+// the batch ended a turn, told of a child or changed a setting (but permissions, usage and moved files); a
+// turn's start and its cancellation are on their way to the disk by then, and steps go there with the turn's
+// end at the latest.
 class DurableSession {
 public:
     // Touches no disk: the folder is made with the first turn. Until then inputs and settings are kept in
@@ -54,8 +54,9 @@ public:
     const SessionCreated& identity() const;
     const std::string& id() const { return identity().id; }
     SessionStore& store() const;
-    bool saved() const;       // its folder stands
-    bool lost_lines() const;  // when it was reopened, some of its last turn were missing
+    bool saved() const;           // its folder stands
+    bool lost_lines() const;      // when it was reopened, some of its last turn were missing
+    uint64_t lost_turns() const;  // or whole turns at its end
     SessionState state() const;
     std::optional<std::string> setting(SessionSettingKey key) const;  // JSON
 

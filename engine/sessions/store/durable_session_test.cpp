@@ -3,11 +3,9 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/resource.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <filesystem>
 #include <thread>
 
@@ -16,21 +14,8 @@
 #include "engine/sessions/store/saved_outputs.h"
 #include "engine/sessions/store/turn_writer.h"
 #include "engine/sessions/store/usage.h"
+#include "tests/recorded_disk/recorded_disk.h"
 #include "tests/temp_folder.h"
-
-namespace {
-std::atomic<int> all_syncs = 0;
-thread_local int own_syncs = 0;  // that this thread waited for
-}  // namespace
-
-extern "C" int fsync(int file) {
-    ++all_syncs, ++own_syncs;
-    return static_cast<int>(::syscall(SYS_fsync, file));
-}
-extern "C" int fdatasync(int file) {
-    ++all_syncs, ++own_syncs;
-    return static_cast<int>(::syscall(SYS_fdatasync, file));
-}
 
 namespace zelk::sessions {
 namespace {
@@ -311,17 +296,17 @@ TEST_F(DurableSessionTest, WaitsForFewSyncsAtATurnsEnd) {
     auto session = create("long");
     ASSERT_TRUE(session->append({TurnStarted{}}));
     constexpr int kOutputs = 100;
-    const int before = all_syncs;
+    const int before = test::all_syncs;
     for (int i = 0; i < kOutputs; ++i) {
         auto blob = session->put_blob("output " + std::to_string(i));
         ASSERT_TRUE(session->append({Item{"tool_result", "{}", {*blob}}}));
     }
     // The model takes its time for the answer.
     const Deadline patience = Deadline::in_ms(20'000);
-    while (all_syncs < before + kOutputs && !patience.passed()) std::this_thread::yield();
-    own_syncs = 0;
+    while (test::all_syncs < before + kOutputs && !patience.passed()) std::this_thread::yield();
+    test::own_syncs = 0;
     ASSERT_TRUE(session->append({TurnCommitted{}}));
-    EXPECT_LT(own_syncs, 10) << "not one for each output";
+    EXPECT_LT(test::own_syncs, 10) << "not one for each output";
 }
 
 // A write that fails leaves no half line behind. When there is room again the session goes on.

@@ -117,7 +117,30 @@ Result<IndexEntry> entry_from_log(SessionStore& store, const IndexEntry& old) {
     entry.log_size = static_cast<uint64_t>(status.st_size);
     entry.log_mtime = modified_ms(status);
     entry.opened = old.opened;
+    entry.lost_turns = old.lost_turns;
+    if (entry.log_size < old.log_size) entry.lost_turns += old.turns - std::min(old.turns, entry.turns);
     return entry;
+}
+
+std::optional<IndexEntry> last_told(SessionStore& store, std::string_view id) {
+    const std::vector<IndexRecord> unwritten = store.index().unwritten();
+    auto root = store.root();
+    auto text = root ? read_index(**root) : std::unexpected(root.error());
+    if (!text) return {};
+    // Only its own lines are worth reading.
+    const std::string named = R"("id":")" + std::string(id) + '"';
+    std::string lines;
+    for (size_t at = 0; (at = text->find(named, at)) != text->npos;) {
+        const size_t start = text->rfind('\n', at) + 1, end = text->find('\n', at);
+        if (end == text->npos) break;
+        lines.append(*text, start, end + 1 - start);
+        at = end;
+    }
+    IndexTable table = IndexTable::read(lines);
+    for (const IndexRecord& record : unwritten)
+        if (record.id == id) table.apply(record);
+    const IndexEntry* entry = table.find(id);
+    return entry ? std::optional(*entry) : std::nullopt;
 }
 
 Result<IndexTable> load_index(SessionStore& store) {

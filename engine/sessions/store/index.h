@@ -1,6 +1,7 @@
 #pragma once
 #include <sys/stat.h>
 
+#include <optional>
 #include <span>
 
 #include "base/sync/cancel.h"
@@ -25,6 +26,9 @@ struct UnreadableSession {
     Error error;
 };
 std::vector<UnreadableSession> refresh_index(SessionStore& store, IndexTable& table);
+
+// What it last heard of that session, without a look at the log.
+std::optional<IndexEntry> last_told(SessionStore& store, std::string_view id);
 
 // Tells the index, which takes it by and by (index_queue.h).
 void tell_index(SessionStore& store, IndexRecord record);

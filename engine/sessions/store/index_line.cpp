@@ -48,6 +48,8 @@ Result<IndexEntry> read_entry(const Fields& fields) {
     entry.updated = TRY(fields.need_number("updated"));
     entry.turns = TRY(fields.need_number("turns"));
     entry.opened = TRY(read_opened(fields));
+    entry.lost_turns = TRY(fields.number("lost_turns"))
+    .value_or(0);
     auto size = TRY(fields.number("log"))
     , mtime = TRY(fields.number("log_mtime"));
     if (size.has_value() != mtime.has_value()) return fail("BadBody");
@@ -98,6 +100,7 @@ void write_entry(json::Writer& writer, const IndexEntry& entry) {
     for (uint64_t at : entry.opened) writer.value(at);
     writer.end_array().member("log", entry.log_size).member("log_mtime", entry.log_mtime);
     writer.member("updated_key", "message").member("turns_key", "ended");
+    if (entry.lost_turns) writer.member("lost_turns", entry.lost_turns);
 }
 
 }  // namespace

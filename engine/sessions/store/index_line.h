@@ -20,6 +20,7 @@ struct IndexEntry {
     uint64_t created{}, updated{}, turns{};
     std::array<uint64_t, 5> opened{};  // when each SessionHost last had it
     uint64_t log_size{}, log_mtime{};  // of the log that this tells of; with another log it is out of date
+    uint64_t lost_turns{};             // that it told of and the log no longer has: for who opens it next
     SessionRole role{};
     SessionHost host{};
     bool deleted{};

@@ -13,6 +13,7 @@ struct RecoveredSession {
     uint64_t turns{};            // as people count them
     bool permissions_dropped{};  // newer rules may have been lost: those that are left can't be trusted
     bool live_files_copied{};    // all of what its tools kept outside its folder
+    std::string damage;          // where the reading ended, of a session that can't be read behind that
     struct Loss {
         uint64_t turn{};                // during which it was, as people count them
         uint64_t lines{};               // of the log; 0: what follows

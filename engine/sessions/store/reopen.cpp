@@ -103,6 +103,7 @@ Result<ReopenedFiles> reopen_files(SessionStore& store, const ReopenRequest& req
             trace("session", "{}: {} torn bytes cut off", request.id, size - end.whole);
         }
         reopened.lost_lines = end.lost;
+        reopened.found_bytes = size;
         reopened.files =
             std::make_unique<SessionFiles>(std::move(folder), *std::move(lock), *std::move(log), end.whole);
         return reopened;

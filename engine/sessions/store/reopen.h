@@ -11,6 +11,7 @@ struct ReopenedFiles {
     std::unique_ptr<SessionFiles> files;
     LogSummary summary;
     bool lost_lines{};
+    uint64_t found_bytes{};  // of the log
 };
 
 // Takes a stored session's lock and finds out where it stands. What a crash or a power failure damaged at the

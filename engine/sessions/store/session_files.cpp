@@ -108,19 +108,24 @@ Result<void> SessionFiles::append(std::string_view lines) {
 Result<std::string> SessionFiles::put_blob(std::string_view bytes) {
     auto blob = write_blob(blobs_, bytes);
     if (!blob) return std::unexpected(blob.error() == "TooLarge" ? blob.error() : store_error(blob.error()));
-    if (blob->to_sync) {
-        std::lock_guard lock(blob_mutex_);
-        new_blobs_.push_back(std::move(blob->to_sync));
-    }
+    if (blob->to_sync) sync_later(std::move(blob->to_sync));
     return std::move(blob->digest);
 }
 
 Result<std::string> SessionFiles::put_blob(BlobWriter writer) {
     auto blob = FinishedBlob::of(std::move(writer));
     if (!blob) return std::unexpected(store_error(blob.error()));
-    std::lock_guard lock(blob_mutex_);
-    new_blobs_.push_back(std::move(blob->to_sync));
+    sync_later(std::move(blob->to_sync));
     return std::move(blob->digest);
+}
+
+void SessionFiles::sync_later(Fd blob) {
+    constexpr size_t kMostOpen = 256;
+    std::lock_guard lock(blob_mutex_);
+    if (new_blobs_.size() < kMostOpen)
+        new_blobs_.push_back(std::move(blob));
+    else
+        too_many_blobs_ = true;
 }
 
 Result<BlobWriter> SessionFiles::blob_writer() const {
@@ -172,10 +177,13 @@ Result<void> SessionFiles::sync() {
 Result<void> SessionFiles::sync_now() {
     const uint64_t end = end_;
     std::vector<Fd> blobs;
+    bool all = false;
     {
         std::lock_guard lock(blob_mutex_);
         blobs.swap(new_blobs_);
+        all = std::exchange(too_many_blobs_, false);
     }
+    if (all && ::syncfs(blobs_.fd()) != 0) return fail_errno(errno);
     for (const Fd& blob : blobs) TRY(sync_file(blob.get()));
     if (!blobs.empty() || new_names_) TRY(blobs_.sync());
     new_names_ = false;

@@ -47,6 +47,7 @@ public:
 
 private:
     Result<void> sync_now();
+    void sync_later(Fd blob);
 
     Folder folder_, blobs_;
     FileLock lock_;
@@ -58,6 +59,7 @@ private:
 
     std::mutex blob_mutex_;
     std::vector<Fd> new_blobs_;
+    bool too_many_blobs_ = false;  // to keep them open: then one sync is for the whole disk
     std::atomic<bool> sync_waits_ = false;
     std::mutex sync_mutex_;  // of all below
     uint64_t synced_end_;

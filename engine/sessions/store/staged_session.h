@@ -21,7 +21,10 @@ public:
     NewLines& lines() { return lines_; }
     Result<void> write();
     Result<void> add(const Record& record, uint64_t ts);
+    // These from any thread.
     Result<std::string> put_blob(std::string_view bytes) { return files_->put_blob(bytes); }
+    Result<std::string> put_blob(BlobWriter writer) { return files_->put_blob(std::move(writer)); }
+    Result<BlobWriter> blob_writer() const { return files_->blob_writer(); }
     Result<std::string> read_blob(std::string_view digest) const { return files_->read_blob(digest); }
 
     // On disk and in the index when this returns, and closed.

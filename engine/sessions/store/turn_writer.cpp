@@ -64,11 +64,6 @@ Result<void> TurnWriter::add(std::vector<Record> records) {
     return {};
 }
 
-Result<void> TurnWriter::cancelling() {
-    if (session_.state().cancelling) return {};
-    return add({TurnCancelling{}});
-}
-
 Result<void> TurnWriter::commit(std::vector<Record> rest) {
     rest.push_back(TurnCommitted{});
     return add(std::move(rest));

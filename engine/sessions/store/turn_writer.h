@@ -26,7 +26,6 @@ public:
     Result<uint64_t> begin(const Opening& opening, std::vector<Record> records);
     Result<void> add(std::vector<Record> records);
 
-    Result<void> cancelling();                                      // the user asked for the end
     Result<void> commit(std::vector<Record> rest);                  // on disk when this returns
     Result<void> interrupt(bool failed, std::vector<Record> rest);  // the same
 

@@ -182,11 +182,6 @@ AgentTab::Unsent AgentTab::leave() {
     return unsent;
 }
 
-void AgentTab::break_off() {
-    if (!running() || !store()) return;
-    if (auto closed = store()->close(); !closed) trace("tui", "the turn has no end: {}", closed.error().name);
-}
-
 void AgentTab::start(agent::PromptBegun begun) {
     if (auto started = work_->worker().begin(std::move(begun)); !started)
         return transcript_.add_notice(

@@ -57,9 +57,6 @@ public:
     // Once its turn has ended and that was shown, or when it takes too long.
     void when_ended(std::function<void()> f);
     std::deque<UserContent> take_waiting() { return std::exchange(waiting_, {}); }  // it won't open
-    // The running turn ends with this process, not by anybody's wish: whoever opens the session again can go
-    // on with it. To be called before leave().
-    void break_off();
 
     bool broken_off() const { return broken_off_; }  // the last turn, by the end of its process
     void resume();                                   // goes on with it

@@ -32,6 +32,7 @@
 #include "engine/tui/app/paster.h"
 #include "engine/tui/app/setting_changes.h"
 #include "engine/tui/app/start_notices.h"
+#include "engine/tui/commands/beside_commands.h"
 #include "engine/tui/commands/command_table.h"
 #include "engine/tui/commands/copy.h"
 #include "engine/tui/commands/image_commands.h"
@@ -411,8 +412,8 @@ private:
         if (exit.failure) return std::unexpected(*exit.failure);
         if (exit.restart.empty()) end_by(deadline, status);
         if (!by_person) {
-            for (const Agents::Entry& entry : agents_.all())
-                if (!entry.tab->stopping()) entry.tab->break_off();
+            // Whoever opens them again can go on with what runs: it ends by nobody's wish.
+            if (any_running()) sessions::OpenSession::close_all(patience);
             leave_all();
             wait_for_turns(patience, false);
         }
@@ -422,7 +423,7 @@ private:
         if (const AgentTab& tab = agents_.shown(); tab.was_used() && !tab.session_id().empty())
             print("\nResume this session with:\nzelk --resume " + tab.session_id() + "\n");
         if (any_running()) {
-            for (const Agents::Entry& entry : agents_.all()) entry.tab->break_off();
+            sessions::OpenSession::close_all(Deadline::in_ms(kExitBudgetMs));
             leave_at_once(status);
         }
         if (auto closed = close_all(); !closed) {
@@ -534,9 +535,11 @@ private:
     Agents agents_;
     Layers layers_;
     SettingChanges changes_{face_};
+    BesideCommands beside_{face_};
     Cards cards_{face_};
-    Face face_{loop_,   jobs_,    *screen_, agents_, layers_, changes_, paster_, settings_->workspace(),
-               launch_, settings_};
+    Face face_{
+        loop_,   jobs_,    *screen_, agents_, layers_, changes_, beside_, paster_, settings_->workspace(),
+        launch_, settings_};
 
     std::vector<std::unique_ptr<Feature>> features_;
     KeyDecoder keys_;
