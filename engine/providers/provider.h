@@ -33,6 +33,8 @@ struct ModelRequest {
     std::optional<uint32_t> max_output_tokens;
     std::string body;                           // from request_body(): sent as it is
     std::string session_id, parent_session_id;  // for providers that keep a session's requests together
+    enum class Purpose { agent, compaction, vision, title, permission_review, auxiliary } purpose{};
+    bool person_retry{};  // ordered by a person, who knows that the plan is used up: it goes out all the same
     std::optional<Deadline> deadline;
     std::function<void()> sent;  // called when it is on its way: what has time until the answer
 };
@@ -78,6 +80,13 @@ struct ModelFailure {  // what had streamed is all there is
     std::optional<uint32_t> http_status, retry_after_s, first_response_limit_ms;
     std::string details, diagnostics, endpoint;  // masked
     bool body_sent{}, retry_now{};               // retry_now: a refused helper token is forgotten
+
+    // Of providers that explain their refusals. Where there is a message, people read it in place of the
+    // details; slash_message advises in commands of the terminal, and may be empty.
+    std::string message, slash_message;
+    std::span<const uint32_t> retry_delays_ms;  // the only further tries; empty: the usual ones
+    bool plan_paused{};              // used up until retry_after_s, if known; nothing else goes out by then
+    bool needs_credential_change{};  // this credential or plan will never do
 };
 using ModelResult = std::expected<ModelReply, ModelFailure>;
 struct StreamEvent {  // views: copy what you keep

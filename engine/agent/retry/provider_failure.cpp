@@ -93,6 +93,7 @@ std::optional<TurnFailureKind> transport_kind(ModelFailure::Transport transport)
 std::optional<TurnFailureKind> failure_kind(const ModelFailure& failure, CredentialSource source) {
     if (!failure.error_class) return transport_kind(failure.transport);
     using enum ProviderErrorClass;
+    if (failure.plan_paused) return TurnFailureKind::daily_limit;
     if (failure.error_class == quota_exhausted || is_quota_error(failure.details))
         return TurnFailureKind::quota;
     if (is_context_overflow(failure)) return TurnFailureKind::too_long;
@@ -113,6 +114,7 @@ RetryFailure retry_failure(TurnFailureKind kind, const ModelFailure& failure) {
         about.title = "Not signed in";
     if (failure.retry_after_s && *failure.retry_after_s <= UINT32_MAX / 1000)
         about.retry_after_ms = *failure.retry_after_s * 1000;
+    if (!failure.retry_delays_ms.empty()) about.schedule = failure.retry_delays_ms;
     return about;
 }
 
