@@ -120,7 +120,7 @@ TEST_F(DamagedSession, EveryFaceSaysWhyItCantBeOpened) {
 TEST_F(DamagedSession, ALostOutputCostsThatOutput) {
     for (auto& blob : fs::directory_iterator(sessions_ / id_ / "blobs")) fs::remove(blob.path());
     const std::string doctor = zelk.run({"doctor", "sessions"}).out;
-    EXPECT_TRUE(doctor.contains("opens, but a picture or long text that it shows can't be read")) << doctor;
+    EXPECT_TRUE(doctor.contains("opens, but 2 pictures or long texts that it shows can't be read")) << doctor;
     model.add({.text = "Still here."});
     const RunResult next = zelk.run({"ask", "--resume", "last", "go on"});
     EXPECT_EQ(next.out, "Still here.") << next.err;

@@ -35,17 +35,20 @@ private:
 template <typename T>
 class Weak;
 
+template <typename T>
+struct EntityCell {
+    template <typename... Args>
+    explicit EntityCell(Args&&... args) : value(std::forward<Args>(args)...) {}
+    T value;
+    Listening listening;
+};
+
 // A plain value that lives as long as some handle owns it, and belongs to the thread of the windows. Views
 // read it, listeners and finished work change it by `update`, and whoever observes it hears of that.
 template <typename T>
 class Entity {
 public:
-    struct Cell {
-        template <typename... Args>
-        explicit Cell(Args&&... args) : value(std::forward<Args>(args)...) {}
-        T value;
-        Listening listening;
-    };
+    using Cell = EntityCell<T>;
 
     template <typename... Args>
     static Entity make(Args&&... args) {
@@ -77,7 +80,7 @@ template <typename T>
 class Weak {
 public:
     Weak() = default;
-    explicit Weak(const std::shared_ptr<typename Entity<T>::Cell>& cell) : cell_(cell) {}
+    explicit Weak(const std::shared_ptr<EntityCell<T>>& cell) : cell_(cell) {}
     Entity<T> lock() const { return Entity<T>(cell_.lock()); }
     template <typename F>
     void update(F&& f) const {
@@ -85,7 +88,7 @@ public:
     }
 
 private:
-    std::weak_ptr<typename Entity<T>::Cell> cell_;
+    std::weak_ptr<EntityCell<T>> cell_;
 };
 
 }  // namespace zelk::ui

@@ -37,9 +37,9 @@ struct Face {
     const std::shared_ptr<config::ActiveSettings>& settings;  // for all agents here
 
     struct Exit {
-        std::vector<std::string> restart{};  // arguments with which the program starts again, in the folder
-        std::string folder{};
-        std::optional<Error> failure{};
+        std::vector<std::string> restart;  // arguments with which the program starts again, in the folder
+        std::string folder;
+        std::optional<Error> failure;
     };
     std::optional<Exit> exit{};  // set: the loop ends
 };
