@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "engine/tools/files/edit_tools.h"
+#include "engine/tools/files/file_readers.h"
 #include "engine/tools/files/read_file.h"
 #include "tests/run_tool.h"
 #include "tests/temp_folder.h"
@@ -44,6 +45,21 @@ void edit_a_line(benchmark::State& state) {
     }
 }
 BENCHMARK(edit_a_line)->Arg(400)->Arg(200'000)->Unit(benchmark::kMicrosecond);
+
+// 4 MiB, which is the most.
+void query_json(benchmark::State& state) {
+    test::TempFolder folder;
+    std::string text = "{\"items\": [";
+    for (int i = 0; text.size() < (4 << 20) - 200; ++i)
+        text += (i ? ", " : "") + std::string("{\"id\": ") + std::to_string(i) +
+                ", \"name\": \"a name of its own\", \"tags\": [1, 2.5, true], \"path\": \"src/a.c\"}";
+    folder.write("a.json", text + "]}");
+    const std::string arguments =
+        state.range(0) ? R"({"path":"a.json"})" : R"({"path":"a.json","query":"items.9"})";
+    for (auto _ : state)
+        if (test::run_tool(tools::json_query_tool(), folder.path(), arguments).result.failed) std::abort();
+}
+BENCHMARK(query_json)->ArgName("whole")->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace zelk

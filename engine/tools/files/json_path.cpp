@@ -96,13 +96,47 @@ private:
 };
 
 // An array or object that is being written.
-struct OpenValue {
-    bool is_object{}, started{};
-    json::Range<json::Value>::Iterator item, end;
-    std::vector<json::Member> members;
-    size_t next_member = 0;
+class OpenValue {
+public:
+    OpenValue(json::Value value, bool has_doubled_names)
+        : is_object_(value.is(json::Kind::object)), is_distinct_(is_object_ && has_doubled_names) {
+        if (is_distinct_) {
+            distinct_ = distinct_members(value);
+        } else if (is_object_) {
+            const auto members = value.members();
+            member_ = members.begin(), members_end_ = members.end();
+        } else {
+            const auto items = value.items();
+            item_ = items.begin(), items_end_ = items.end();
+        }
+    }
 
-    bool is_done() const { return is_object ? next_member == members.size() : !(item != end); }
+    bool is_object() const { return is_object_; }
+    bool is_done() const {
+        if (is_distinct_) return next_ == distinct_.size();
+        return is_object_ ? !(member_ != members_end_) : !(item_ != items_end_);
+    }
+    json::Member next() {  // without a name in arrays
+        is_first_ = false;
+        if (is_distinct_) return distinct_[next_++];
+        json::Member member;
+        if (is_object_) {
+            member = *member_;
+            ++member_;
+        } else {
+            member.value = *item_;
+            ++item_;
+        }
+        return member;
+    }
+    bool is_first() const { return is_first_; }
+
+private:
+    bool is_object_, is_distinct_, is_first_ = true;
+    json::Range<json::Value>::Iterator item_, items_end_;
+    json::Range<json::Member>::Iterator member_, members_end_;
+    std::vector<json::Member> distinct_;
+    size_t next_ = 0;
 };
 
 }  // namespace
@@ -159,43 +193,38 @@ std::vector<json::Member> distinct_members(json::Value object) {
     return members;
 }
 
-JsonStart show_json(json::Value value, size_t most) {
+JsonStart show_json(json::Value value, size_t most, bool has_doubled_names) {
     StartWriter out(most);
     std::vector<OpenValue> open;
     for (;;) {
-        const bool is_object = value.is(json::Kind::object), is_array = value.is(json::Kind::array);
-        if (value.size() > 0) {
-            out.add(is_object ? "{" : "[");
-            OpenValue& opened = open.emplace_back();
-            opened.is_object = is_object;
-            if (is_object) opened.members = distinct_members(value);
-            if (is_array) opened.item = value.items().begin(), opened.end = value.items().end();
-        } else if (is_object || is_array) {
-            out.add(is_object ? "{}" : "[]");
-        } else if (auto text = value.string()) {
-            out.add_string(*text);
-        } else {
+        const json::Kind kind = value.kind();
+        const bool is_object = kind == json::Kind::object;
+        if (kind == json::Kind::string) {
+            out.add_string(value.text());
+        } else if (!is_object && kind != json::Kind::array) {
             out.add(value.raw());
+        } else if (value.size() == 0) {
+            out.add(is_object ? "{}" : "[]");
+        } else {
+            out.add(is_object ? "{" : "[");
+            open.emplace_back(value, has_doubled_names);
         }
         while (!open.empty() && open.back().is_done()) {
-            const bool object = open.back().is_object;
+            const bool object = open.back().is_object();
             open.pop_back();
             out.begin_line(open.size());
             out.add(object ? "}" : "]");
         }
         if (open.empty()) return std::move(out).take();
         OpenValue& top = open.back();
-        if (std::exchange(top.started, true)) out.add(",");
+        if (!top.is_first()) out.add(",");
         out.begin_line(open.size());
-        if (top.is_object) {
-            const json::Member& member = top.members[top.next_member++];
+        const json::Member member = top.next();
+        if (top.is_object()) {
             out.add_string(member.key);
             out.add(": ");
-            value = member.value;
-        } else {
-            value = *top.item;
-            ++top.item;
         }
+        value = member.value;
     }
 }
 

@@ -30,15 +30,18 @@ std::string_view kind_words(json::Kind kind) {
 
 struct JsonFile {
     json::Document document;
-    bool had_comments{};
+    bool had_comments{}, has_doubled_names{};
 };
 
 std::optional<JsonFile> read_json_file(std::string_view text) {
-    const json::ParseOptions any_depth{.max_depth = SIZE_MAX};
-    if (auto strict = json::Document::parse(std::string(text), any_depth))
-        return JsonFile{*std::move(strict), false};
-    if (auto relaxed = json::Document::parse(without_json_comments(text), any_depth))
-        return JsonFile{*std::move(relaxed), true};
+    for (const bool relaxed : {false, true}) {
+        for (const bool doubled : {false, true}) {
+            auto read = json::Document::parse(relaxed ? without_json_comments(text) : std::string(text),
+                                              {.max_depth = SIZE_MAX, .refuse_duplicates = !doubled});
+            if (read) return JsonFile{*std::move(read), relaxed, doubled};
+            if (read.error() != "DuplicateMember") break;
+        }
+    }
     return std::nullopt;
 }
 
@@ -101,7 +104,7 @@ ToolOutput query_json(std::string_view shown, std::string_view text, const std::
     std::string size;
     if (value.is(json::Kind::array)) size = fmt::format(" with {} items", value.size());
     if (value.is(json::Kind::object)) size = fmt::format(" with {} keys", distinct_members(value).size());
-    const JsonStart start = show_json(value, kMostShown);
+    const JsonStart start = show_json(value, kMostShown, file->has_doubled_names);
     std::string out =
         fmt::format("[json] {} {} = {}{}{}\n{}\n", printable(shown),
                     printable(show_json_path(steps, steps.size())), kind_words(value.kind()), size,

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <cmath>
 #include <tuple>
@@ -27,14 +28,18 @@ public:
 
     // Without the s of a plural. Empty at the end.
     std::string_view next() {
-        while (at_ < text_.size() && !kind(text_[at_])) {
+        while (at_ < text_.size() && kind(text_[at_]) == kNoWord) {
             const bool escape = text_[at_] == '\\' && at_ + 1 < text_.size() &&
                                 std::string_view("nrt").contains(text_[at_ + 1]);
             at_ += escape ? 2 : 1;
         }
         start_ = at_;
-        while (at_ < text_.size() && kind(text_[at_]) == kind(text_[start_])) ++at_;
-        std::string_view word = text_.substr(start_, at_ - start_);
+        if (at_ == text_.size()) return {};
+        const char this_kind = kind(text_[at_]);
+        size_t end = at_ + 1;
+        while (end < text_.size() && kind(text_[end]) == this_kind) ++end;
+        at_ = end;
+        std::string_view word = text_.substr(start_, end - start_);
         if (word.size() >= 4 && (word.back() | 0x20) == 's' && (word[word.size() - 2] | 0x20) != 's')
             word.remove_suffix(1);
         return word;
@@ -42,9 +47,14 @@ public:
     size_t start() const { return start_; }
 
 private:
-    static int kind(char c) {
-        return is_digit(c) ? 1 : is_letter(c) || static_cast<signed char>(c) < 0 ? 2 : 0;
-    }
+    enum : char { kNoWord, kDigit, kLetter };
+    static constexpr auto kKinds = [] {
+        std::array<char, 256> kinds{};
+        for (unsigned c = 0; c < kinds.size(); ++c)
+            kinds[c] = is_digit(c) ? kDigit : is_letter(c) || c >= 0x80 ? kLetter : kNoWord;
+        return kinds;
+    }();
+    static char kind(char c) { return kKinds[static_cast<unsigned char>(c)]; }
 
     std::string_view text_;
     size_t at_{}, start_{};
@@ -86,7 +96,16 @@ public:
     }
 
 private:
+    // Most words aren't listed, and their length and first letter already say so.
+    static uint64_t length_bit(std::string_view word) {
+        return uint64_t{1} << std::min<size_t>(word.size(), 63);
+    }
+    static unsigned char first_letter(std::string_view word) {
+        return static_cast<unsigned char>(word[0]) | 0x20;
+    }
+
     size_t place(std::string_view word) const {
+        if (!(lengths_[first_letter(word)] & length_bit(word))) return words_.size();
         for (size_t i = 0; i < words_.size(); ++i)
             if (words_[i].size() == word.size() && equal_ignoring_case(words_[i], word)) return i;
         return words_.size();
@@ -99,6 +118,7 @@ private:
             const size_t at = place(word);
             if (at == kMostWords) continue;
             if (at == words_.size()) words_.push_back(lower_ascii(word));
+            lengths_[first_letter(word)] |= length_bit(word);
             query.words.push_back(at);
         }
         if (!query.words.empty()) queries_.push_back(std::move(query));
@@ -131,11 +151,17 @@ private:
         for (auto [part, weight] :
              {std::pair(std::string_view(section.label), kInLabel), std::pair(text, 1)}) {
             std::vector<size_t> met(queries_.size());  // of each phrase, how many words in a row
+            bool in_phrase = false;
             Words words(part);
             for (std::string_view word = words.next(); !word.empty(); word = words.next()) {
                 ++section.length;
                 const size_t at = place(word);
-                if (at < words_.size()) section.counts[at] += static_cast<uint32_t>(weight);
+                if (at == words_.size()) {
+                    if (std::exchange(in_phrase, false)) std::ranges::fill(met, 0);
+                    continue;
+                }
+                in_phrase = true;
+                section.counts[at] += static_cast<uint32_t>(weight);
                 for (size_t i = 0; i < queries_.size(); ++i) {
                     const auto& phrase = queries_[i].words;
                     if (met[i] < phrase.size() && phrase[met[i]] == at)
@@ -288,6 +314,7 @@ private:
     }
 
     std::vector<std::string> words_;
+    std::array<uint64_t, 256> lengths_{};  // a bit for each, by first letter
     std::vector<Query> queries_;
     std::vector<Section> sections_;
     std::vector<double> weights_;  // by word

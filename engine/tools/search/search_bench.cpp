@@ -74,6 +74,15 @@ SEARCH_BENCH(tool, grep_files, grep_files_tool(), R"({"pattern":"the_needle","mo
 SEARCH_BENCH(other, rg_count, {"rg", "--count", "--fixed-strings", "the_needle"});
 SEARCH_BENCH(tool, grep_files_common, grep_files_tool(), R"({"pattern":"tion","mode":"count"})");
 SEARCH_BENCH(other, rg_count_common, {"rg", "--count", "--fixed-strings", "tion"});
+SEARCH_BENCH(tool, regex_search, regex_search_tool(), R"({"pattern":"the_[a-z]+_needle\\(","mode":"count"})");
+SEARCH_BENCH(other, rg_regex, {"rg", "--count", "the_[a-z]+_needle\\("});
+SEARCH_BENCH(tool, regex_search_class, regex_search_tool(),
+             R"({"pattern":"[a-d]+[0-9_]x\\(","mode":"count"})");
+SEARCH_BENCH(other, rg_regex_class, {"rg", "--count", "[a-d]+[0-9_]x\\("});
+SEARCH_BENCH(tool, regex_search_lines, regex_search_tool(), R"({"pattern":"tion|tain"})");
+SEARCH_BENCH(other, rg_regex_lines, {"rg", "--line-number", "tion|tain"});
+SEARCH_BENCH(tool, find_symbol, find_symbol_tool(), R"({"name":"tion"})");
+SEARCH_BENCH(other, rg_symbol, {"rg", "--line-number", "--word-regexp", "--fixed-strings", "tion"});
 SEARCH_BENCH(tool, glob_files, glob_files_tool(), R"({"pattern":"*_7.cpp","mode":"count"})");
 SEARCH_BENCH(other, rg_files, {"rg", "--files", "--glob", "*_7.cpp"});
 
