@@ -14,6 +14,7 @@
 #include "base/net/socket.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 
 namespace zelk::http {
@@ -26,6 +27,7 @@ constexpr size_t kReadRoom = 64 << 10;
 constexpr size_t kMaxHead = 64 << 10;
 constexpr size_t kMaxTunnelHead = 8 << 10;
 constexpr size_t kJoinedBody = 16 << 10;  // a body up to this size travels in one piece with its head
+constexpr int kMostInterims = 16;
 constexpr size_t kMaxKept = 32;
 constexpr auto kKeepIdle = std::chrono::minutes(5);
 constexpr milliseconds kStaleWithin{5'000};
@@ -175,7 +177,7 @@ struct Client::State : std::enable_shared_from_this<State> {
     Route route(const Request& request) const {
         const Url& url = request.url;
         Route route;
-        if (!request.allow_address) route.proxy = proxies.route(url.secure(), url.host);
+        if (!request.allow_address && !request.resolve) route.proxy = proxies.route(url.secure(), url.host);
         route.tunnel = route.proxy && url.secure();
         // Every plain request through a proxy can use the same connection.
         route.key = route.proxy && !route.tunnel ? "proxy" : url.scheme + "://" + url.authority();
@@ -188,12 +190,18 @@ struct Client::State : std::enable_shared_from_this<State> {
         return tls;
     }
 
-    Result<Connection> connect(const Route& route, const Url& url, const AddressFilter& filter,
-                               Deadline deadline, const Cancel& cancel) {
-        const std::string& host = route.proxy ? route.proxy->host : url.host;
-        uint16_t port = route.proxy ? route.proxy->port : url.port;
-        auto socket = TRY(connect_tcp(host, port, filter, deadline, cancel));
-        Connection connection(std::move(socket));
+    Result<Fd> open_socket(const Route& route, const Request& request, Deadline deadline,
+                           const Cancel& cancel) {
+        const std::string& host = route.proxy ? route.proxy->host : request.url.host;
+        uint16_t port = route.proxy ? route.proxy->port : request.url.port;
+        if (!request.resolve) return connect_tcp(host, port, request.allow_address, deadline, cancel);
+        return connect_tcp(TRY(request.resolve(host, port, deadline, cancel)), deadline, cancel);
+    }
+
+    Result<Connection> connect(const Route& route, const Request& request, Deadline deadline,
+                               const Cancel& cancel) {
+        const Url& url = request.url;
+        Connection connection(TRY(open_socket(route, request, deadline, cancel)));
         if (route.tunnel) TRY(open_tunnel(connection, *route.proxy, url, deadline, cancel));
         if (url.secure()) {
             auto context = TRY(tls_context());
@@ -304,7 +312,7 @@ private:
     Result<void> read_head() {
         const Limits& limits = request_.limits;
         Deadline first_byte = phase_end(limits.first_byte, limits.total);
-        for (;;) {
+        for (int interims = 0;; ++interims) {
             while (!parser_.has_head()) {
                 Deadline deadline = answered_ ? phase_end(limits.stall, limits.total) : first_byte;
                 bool more = TRY(receive(deadline, answered_ ? "StreamStalled" : "Timeout"));
@@ -319,17 +327,33 @@ private:
                 response_.status = head.status;
                 response_.reason = std::move(head.reason);
                 response_.headers = std::move(head.headers);
-                return {};
+                return check_framing();
             }
+            if (interims == kMostInterims) return fail("TooManyInterimResponses");
             parser_ = Parser(kind(), kMaxHead);  // "100 Continue" and its like: the answer follows
             TRY(parse({}));
         }
     }
 
+    // What the parser takes for a body that it isn't.
+    Result<void> check_framing() const {
+        int encodings = 0;
+        for (const Header& header : response_.headers) {
+            if (!equal_ignoring_case(header.name, "Transfer-Encoding")) continue;
+            if (++encodings > 1 || !equal_ignoring_case(trim(header.value), "chunked"))
+                return fail("UnsupportedTransferEncoding");
+        }
+        return {};
+    }
+
     Result<void> read_body() {
         const Limits& limits = request_.limits;
+        const auto announced = read_number<uint64_t>(response_.header("Content-Length"));
+        if (!sink_ && request_.method != "HEAD" && announced > limits.body_bytes)
+            return fail("BodyTooLarge", "The answer is too large.");
         if (sink_ && sink_->head && !sink_->head(response_)) return fail("Stopped");
-        auto decoder = TRY(ContentDecoder::make(response_.header("Content-Encoding")));
+        std::unique_ptr<ContentDecoder> decoder;
+        if (request_.decompress) decoder = TRY(ContentDecoder::make(response_.header("Content-Encoding")));
         std::optional<Deadline> enough;  // once the sink wants no more
         const ContentDecoder::Sink take = [&](std::string_view piece) -> Result<void> {
             if (sink_) {
@@ -400,16 +424,17 @@ std::expected<Response, Failure> Client::send(const Request& request, const Canc
         return std::unexpected(Failure{{"InvalidHeader", "A header holds a line break."}, Phase::connect});
 
     Route route = state_->route(request);
+    const bool reuse = request.reuse && !request.resolve;
     Deadline connect_end = phase_end(request.limits.connect, request.limits.total);
     for (bool resent = false;; resent = true) {
         std::optional<Connection> connection;
-        if (request.reuse && !resent) connection = state_->take(route.key, connect_end, cancel);
+        if (reuse && !resent) connection = state_->take(route.key, connect_end, cancel);
         if (connection && request.allow_address &&
             !request.allow_address(peer_address(connection->fd()).get()))
             connection.reset();  // it was opened for somebody who may go there
         bool kept = connection.has_value();
         if (!kept) {
-            auto made = state_->connect(route, request.url, request.allow_address, connect_end, cancel);
+            auto made = state_->connect(route, request, connect_end, cancel);
             if (!made) {
                 Error error = std::move(made).error();
                 if (error == "Timeout" && !request.limits.total.passed())
@@ -420,7 +445,7 @@ std::expected<Response, Failure> Client::send(const Request& request, const Canc
         }
         Exchange exchange(request, cancel, sink, *connection);
         auto response = exchange.run(route, !resent);
-        if (exchange.reusable && request.reuse) state_->keep(route.key, std::move(*connection));
+        if (exchange.reusable && reuse) state_->keep(route.key, std::move(*connection));
         if (response) {
             response->resent = resent;
             return std::move(*response);
@@ -449,8 +474,8 @@ void Client::warm_up(const Url& url) {
         state->warming.erase(key);
         state->changed.notify_all();
     };
-    auto thread = Thread::start("zelk-warm-up", [state = state_, route, url, finish] {
-        auto connection = state->connect(route, url, {}, Deadline::in(Limits().connect), state->closing);
+    auto thread = Thread::start("zelk-warm-up", [state = state_, route, request, finish] {
+        auto connection = state->connect(route, request, Deadline::in(Limits().connect), state->closing);
         if (connection) state->keep(route.key, std::move(*connection));
         finish();
     });

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/error.h"
 #include "base/net/http_parser.h"
@@ -16,7 +17,8 @@ struct sockaddr;
 
 namespace zelk {
 struct ProxySettings;
-}
+struct SocketAddress;
+}  // namespace zelk
 
 namespace zelk::http {
 
@@ -39,6 +41,12 @@ struct Request {
     // Called for each address before it is connected to; false refuses it (AddressRefused). Such a request
     // goes straight to its server, never through a proxy.
     std::function<bool(const sockaddr&)> allow_address;
+    // Finds the addresses in place of the system, once for each connection: what it answered is what is
+    // connected to. Such a request too goes straight to its server, on a connection of its own.
+    std::function<Result<std::vector<SocketAddress>>(const std::string& host, uint16_t port,
+                                                     Deadline deadline, const Cancel& cancel)>
+        resolve;
+    bool decompress = true;  // false: the body comes as it was sent
     // Called once the whole request has been handed to the connection.
     std::function<void()> sent;
 };
@@ -57,7 +65,7 @@ struct Response {
 //               ConnectionSetupTimedOut, TlsInitializationFailed, SslCertFileUnusable,
 //               CertificateBundleLoadFailure, ProxyConnectFailed, ProxyAuthenticationRequired
 //   send, head  HttpConnectionClosing, ConnectionResetByPeer, WriteFailed, Timeout, HttpHeadersInvalid,
-//               HttpHeadersOversize
+//               HttpHeadersOversize, TooManyInterimResponses, UnsupportedTransferEncoding
 //   body        HttpBodyCutOff, HttpChunkInvalid, HttpContentInvalid, HttpContentEncodingUnsupported,
 //               StreamStalled, BodyTooLarge, Stopped
 //   any         Cancelled, Timeout (of the total), LocalAddressGone, OutOfMemory

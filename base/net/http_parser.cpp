@@ -61,7 +61,8 @@ struct Parser::Message final : Parser::State, beast::basic_parser<is_request> {
         head.method = text(method);
         head.target = text(target);
     }
-    void on_response_impl(int status, BeastText reason, int, error_code&) override {
+    void on_response_impl(int status, BeastText reason, int, error_code& code) override {
+        if (status < 100 || status > 599) code = beast::error::bad_status;
         head.status = status;
         head.reason = text(reason);
     }

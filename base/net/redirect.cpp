@@ -13,14 +13,7 @@ constexpr int kMostHops = 10;
 constexpr size_t kMostSkipped = 64 << 10;  // more costs more than a new connection
 
 bool is_redirect(const Response& answer) {
-    switch (answer.status) {
-        case 301:
-        case 302:
-        case 303:
-        case 307:
-        case 308: return !answer.header("Location").empty();
-        default: return false;
-    }
+    return is_redirect_status(answer.status) && !answer.header("Location").empty();
 }
 
 // Everything that proves who asks, or belongs to the address that was asked.
@@ -66,6 +59,10 @@ std::string plain_path(std::string_view path) {
 }
 
 }  // namespace
+
+bool is_redirect_status(int status) {
+    return (status >= 301 && status <= 303) || status == 307 || status == 308;
+}
 
 Result<Url> resolve_url(const Url& base, std::string_view reference) {
     std::string text(trim(reference.substr(0, reference.find('#'))));

@@ -98,7 +98,10 @@ Result<Fd> connect_tcp(const std::string& host, uint16_t port, const AddressFilt
     if (filter)
         std::erase_if(addresses, [&](const SocketAddress& address) { return !filter(address.get()); });
     if (addresses.empty()) return fail("AddressRefused", "The address of " + host + " is not allowed here.");
+    return connect_tcp(addresses, deadline, cancel);
+}
 
+Result<Fd> connect_tcp(const std::vector<SocketAddress>& addresses, Deadline deadline, const Cancel& cancel) {
     std::vector<Fd> trying;
     std::optional<Error> first_error;
     auto failed = [&](int code) {

@@ -31,6 +31,9 @@ using AddressFilter = std::function<bool(const sockaddr&)>;
 Result<Fd> connect_tcp(const std::string& host, uint16_t port, const AddressFilter& filter, Deadline deadline,
                        const Cancel& cancel);
 
+// The same for addresses that are known already; there must be one.
+Result<Fd> connect_tcp(const std::vector<SocketAddress>& addresses, Deadline deadline, const Cancel& cancel);
+
 // Where the other end of a connected socket is.
 SocketAddress peer_address(int socket);
 

@@ -1,9 +1,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <openssl/err.h>
-#include <openssl/pem.h>
 #include <openssl/ssl.h>
-#include <openssl/x509v3.h>
 
 #include <atomic>
 #include <thread>
@@ -13,52 +11,15 @@
 #include "base/net/http_server.h"
 #include "base/net/proxy.h"
 #include "tests/temp_folder.h"
+#include "tests/web_server/tls_identity.h"
 
 namespace zelk::http {
 namespace {
 
-// A certificate for model.example that vouches for itself.
-struct Identity {
-    EVP_PKEY* key = EVP_RSA_gen(2048);
-    X509* certificate = X509_new();
-
-    Identity() {
-        X509_set_version(certificate, 2);
-        ASN1_INTEGER_set(X509_get_serialNumber(certificate), 1);
-        X509_gmtime_adj(X509_getm_notBefore(certificate), -60);
-        X509_gmtime_adj(X509_getm_notAfter(certificate), 3600);
-        X509_set_pubkey(certificate, key);
-        X509_NAME* name = X509_get_subject_name(certificate);
-        X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const uint8_t*>("test"), -1, -1,
-                                   0);
-        X509_set_issuer_name(certificate, name);
-        X509_EXTENSION* names =
-            X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, "DNS:model.example");
-        X509_add_ext(certificate, names, -1);
-        X509_EXTENSION_free(names);
-        X509_sign(certificate, key, EVP_sha256());
-    }
-    ~Identity() {
-        X509_free(certificate);
-        EVP_PKEY_free(key);
-    }
-    std::string pem() const {
-        BIO* bio = BIO_new(BIO_s_mem());
-        PEM_write_bio_X509(bio, certificate);
-        char* text = nullptr;
-        long size = BIO_get_mem_data(bio, &text);
-        std::string out(text, static_cast<size_t>(size));
-        BIO_free(bio);
-        return out;
-    }
-};
-
 // A proxy in front of one TLS server, whatever host is asked for. It answers each request with "over TLS".
 class TlsWorld {
 public:
-    explicit TlsWorld(const Identity& identity) : context_(SSL_CTX_new(TLS_server_method())) {
-        SSL_CTX_use_certificate(context_, identity.certificate);
-        SSL_CTX_use_PrivateKey(context_, identity.key);
+    explicit TlsWorld(const test::TlsIdentity& identity) : context_(identity.server()) {
         thread_ = std::jthread([this] {
             std::vector<std::jthread> serving;
             while (auto accepted = listener_.accept({}, stop_))
@@ -69,7 +30,6 @@ public:
     ~TlsWorld() {
         stop_.request();
         thread_.join();
-        SSL_CTX_free(context_);
     }
 
     ProxySettings proxies() const {
@@ -91,7 +51,7 @@ private:
         (void)connection.write("HTTP/1.0 200 Connection established\r\n\r\n", {}, {}, {}, stop_);
 
         ::fcntl(connection.fd(), F_SETFL, 0);  // the client closes its end in time: plain waits do here
-        SSL* tls = SSL_new(context_);
+        SSL* tls = SSL_new(context_.get());
         SSL_set_fd(tls, connection.fd());
         if (SSL_accept(tls) == 1) {
             resumed += SSL_session_reused(tls);
@@ -104,7 +64,7 @@ private:
     }
 
     Listener listener_ = std::move(*Listener::open());
-    SSL_CTX* context_;
+    std::shared_ptr<SSL_CTX> context_;
     Cancel stop_;
     std::jthread thread_;
 };
@@ -116,7 +76,7 @@ Request request_to(const char* url) {
 }
 
 TEST(Tls, GoesThroughTheProxyToAProvenServer) {
-    Identity identity;
+    test::TlsIdentity identity({"model.example"});
     test::TempFolder folder;
     std::string pem = identity.pem();
     test::TempEnvironment file("SSL_CERT_FILE", folder.write("ca.pem", "for tests\n" + pem).c_str());
@@ -145,7 +105,7 @@ TEST(Tls, GoesThroughTheProxyToAProvenServer) {
 }
 
 TEST(Tls, TrustsNobodyUnproven) {
-    Identity identity, stranger;
+    test::TlsIdentity identity({"model.example"}), stranger({"model.example"});
     test::TempFolder folder;
     TlsWorld world(identity);
     std::string pem = identity.pem();

@@ -28,7 +28,6 @@ private:
     void run();
     Outcome run_turn();
     Result<void> work_off(Result<void> begun);
-    void stop();
     Outcome compact();  // where the prompt is "/compact"
     Outcome after_turn(const agent::TurnEnd& end);
     void answer(const Outcome& outcome);

@@ -204,6 +204,7 @@ public:
     Result<std::string> put_blob(BlobWriter) override { return fail(kNoFiles); }
     Result<BlobWriter> blob_writer() const override { return fail(kNoFiles); }
     Result<Shared> read_blob(std::string_view) override { return fail("NotFound"); }
+    Result<std::string> blob_path(std::string_view) const override { return fail("NotFound"); }
     Result<std::string> save_output(std::string_view, std::string_view) override { return fail(kNoFiles); }
     Result<Shared> read_output(std::string_view) override { return fail("ResultHandleNotFound"); }
     Result<Fd> open_output(std::string_view) override { return fail("ResultHandleNotFound"); }

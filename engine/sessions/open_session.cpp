@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "base/files/file.h"
+#include "base/files/resolve_path.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/sync/thread.h"
@@ -16,7 +17,6 @@
 #include "engine/sessions/list/diagnosis.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/history.h"
-#include "engine/sessions/load/owed_reports.h"
 #include "engine/sessions/load/rebuild.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/sessions/records/turn_recorder.h"
@@ -154,6 +154,7 @@ public:
     Result<std::string> put_blob(BlobWriter writer) override;
     Result<BlobWriter> blob_writer() const override;
     Result<Shared> read_blob(std::string_view digest) override;
+    Result<std::string> blob_path(std::string_view digest) const override;
     Result<std::string> save_output(std::string_view call_id, std::string_view text) override;
     Result<Shared> read_output(std::string_view handle) override;
     Result<Fd> open_output(std::string_view handle) override;
@@ -270,12 +271,6 @@ Result<LoadedSession> LoggedSession::load() {
         loaded.children.push_back({child.id, child.work_id,
                                    std::string(!child.open && child.outcome ? word(*child.outcome) : ""),
                                    child.spawn_json.value_or(""), child.finish_json.value_or("")});
-    if (!loaded.children.empty()) {
-        if (auto owed = owed_reports(*session_))
-            loaded.owed_reports = std::move(*owed);
-        else
-            trace("session", "{}: no reports of subagents: {}", id(), owed.error().name);
-    }
 
     auto read = load_conversation();
     if (!read) return std::unexpected(opening_error(id(), read.error()));
@@ -454,6 +449,11 @@ Result<Shared> LoggedSession::read_output(std::string_view handle) {
         return std::make_shared<const std::string>(TRY(read(*digest)));
     }
     return std::make_shared<const std::string>(TRY(sessions::read_output(read, handle)));
+}
+
+Result<std::string> LoggedSession::blob_path(std::string_view digest) const {
+    const Fd file = TRY(session_->open_blob(digest));
+    return real_path("/proc/self/fd/" + std::to_string(file.get()));
 }
 
 Result<Fd> LoggedSession::open_output(std::string_view handle) {

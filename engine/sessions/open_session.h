@@ -31,10 +31,9 @@ struct LoadedSession {
     History history;                       // from the last compaction on
     std::vector<UserContent> open_inputs;  // never delivered
     std::vector<ChildEntry> children;
-    std::vector<ChildEntry> owed_reports;  // of work that ended, and that the conversation doesn't have
-    bool broken_off{};                     // the last turn, by the end of its process: it may be gone on with
-    unsigned crashes{};                    // how often that one was
-    std::string damage;                    // what of the session is missing, for people; empty: nothing
+    bool broken_off{};     // the last turn, by the end of its process: it may be gone on with
+    unsigned crashes{};    // how often that one was
+    std::string damage;    // what of the session is missing, for people; empty: nothing
     std::string recovery;  // what it had last noted as "recovery": 64 hexadecimal digits, or empty
 };
 
@@ -94,6 +93,7 @@ public:
     virtual Result<std::string> put_blob(BlobWriter writer) = 0;       // for what comes in pieces
     virtual Result<BlobWriter> blob_writer() const = 0;
     virtual Result<Shared> read_blob(std::string_view digest) = 0;
+    virtual Result<std::string> blob_path(std::string_view digest) const = 0;  // for other programs to read
     virtual Result<std::string> save_output(std::string_view call_id,
                                             std::string_view text) = 0;  // its handle
     virtual Result<Shared> read_output(std::string_view handle) = 0;

@@ -17,10 +17,12 @@
 #include "engine/tools/shell/jobs.h"
 #include "engine/tools/shell/login_shell.h"
 #include "engine/tools/shell/shell_tool.h"
-#include "engine/tools/subagent/subagent_tool.h"
 #include "engine/tools/toolbox/toolbox.h"
 #include "engine/tools/toolbox_calls.h"
 #include "engine/tools/update_plan.h"
+#include "engine/tools/web/page_cache.h"
+#include "engine/tools/web/web_fetch.h"
+#include "engine/tools/web/web_search.h"
 
 namespace zelk::tools {
 namespace {
@@ -68,6 +70,7 @@ Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, c
     return {.login = beside.login ? beside.login : std::make_shared<shell::LoginShell>(),
             .settings = std::move(settings),
             .servers = std::move(servers),
+            .pages = beside.pages ? beside.pages : std::make_shared<WebPages>(),
             .jobs = std::make_shared<shell::Jobs>()};
 }
 
@@ -78,6 +81,8 @@ ToolSet built_in_tools(const Workshop& workshop) {
     tools->push_back(read_file_tool());
     tools->push_back(write_file_tool());
     tools->push_back(edit_file_tool());
+    if (workshop.pages) tools->push_back(web_fetch_tool(workshop.pages));
+    tools->push_back(web_search_tool());
     tools->push_back(shell_tool(workshop));
     tools->push_back(read_tool_result_tool());
     tools->push_back(file_outline_tool());
@@ -89,7 +94,6 @@ ToolSet built_in_tools(const Workshop& workshop) {
     tools->push_back(git_history_tool());
     tools->push_back(folder_tree_tool());
     tools->push_back(ask_user_question_tool());
-    tools->push_back(subagent_tool());
     return tools;
 }
 

@@ -87,8 +87,11 @@ private:
             say_pieces(call.arguments,
                        R"({"type":"tool-input-delta","id":)" + quoted(call.id) + R"(,"delta":)", "}");
             say(R"({{"type":"tool-input-end","id":{}}})", quoted(call.id));
-            say(R"({{"type":"tool-call","toolCallId":{},"toolName":{},"input":{}}})", quoted(call.id),
-                quoted(call.name), quoted(call.arguments));
+            say(R"({{"type":"tool-call","toolCallId":{},"toolName":{},"input":{}{}}})", quoted(call.id),
+                quoted(call.name), quoted(call.arguments),
+                call.result.empty() ? "" : R"(,"providerExecuted":true)");
+            if (!call.result.empty())
+                say(R"({{"type":"tool-result","toolCallId":{},"result":{}}})", quoted(call.id), call.result);
         }
         if (!answer_.error_code.empty())
             say(R"({{"type":"error","code":{0},"message":{0}}})", quoted(answer_.error_code));

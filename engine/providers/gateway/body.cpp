@@ -225,12 +225,13 @@ private:
     json::Document arguments_;
 };
 
-void write_tools(json::Writer& json, const ModelRequest& request) {
+void write_tools(json::Writer& json, const ModelRequest& request, std::string_view own_tools) {
     json.key("tools").begin_array();
     for (const ToolDefinition& tool : request.tools) {
         json.begin_object().member("type", "function").member("name", tool.name);
         json.member("description", tool.description).key("inputSchema").raw(tool.parameters).end_object();
     }
+    if (!own_tools.empty()) json.raw(own_tools);
     json.end_array();
     using Choice = ModelRequest::ToolChoice;
     json.key("toolChoice").begin_object();
@@ -291,7 +292,8 @@ Result<void> write_provider_options(json::Writer& json, const ModelRequest& requ
 
 }  // namespace
 
-Result<std::string> write_gateway_body(const ModelRequest& request, const GatewayRouting& routing) {
+Result<std::string> write_gateway_body(const ModelRequest& request, const GatewayRouting& routing,
+                                       std::string_view own_tools) {
     wire::Conversation conversation = TRY(wire::conversation_for(request, ProviderRef{}));
     TRY(check_pairing(conversation.items));
     wire::Body body(conversation.bytes);
@@ -301,7 +303,7 @@ Result<std::string> write_gateway_body(const ModelRequest& request, const Gatewa
     prompt.system(request.system, request.model.starts_with("alibaba/"));
     TRY(prompt.conversation(conversation.items));
     json.end_array();
-    write_tools(json, request);
+    write_tools(json, request, own_tools);
     TRY(write_format(json, request));
     if (request.max_output_tokens) json.member("maxOutputTokens", *request.max_output_tokens);
     if (request.effort) json.member("reasoning", *request.effort);

@@ -1,5 +1,6 @@
 #pragma once
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "engine/providers/provider.h"
@@ -12,8 +13,10 @@ struct GatewayRouting {
     bool only_these{};
 };
 
-// The body of a request to the gateway. InvalidProviderPrompt, InvalidGatewayHistory, InvalidProviderState,
+// The body of a request to the gateway. `own_tools`: JSON of tools that the gateway runs itself, behind the
+// request's. InvalidProviderPrompt, InvalidGatewayHistory, InvalidProviderState,
 // ProviderStateTooLarge, InvalidStructuredResponseSchema, UltrafastProviderRestricted, ImageUnavailable.
-Result<std::string> write_gateway_body(const ModelRequest& request, const GatewayRouting& routing);
+Result<std::string> write_gateway_body(const ModelRequest& request, const GatewayRouting& routing,
+                                       std::string_view own_tools = {});
 
 }  // namespace zelk::providers

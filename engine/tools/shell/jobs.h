@@ -31,7 +31,6 @@ public:
     Result<void> begin(sessions::OpenSession* session);
 
     const std::string& id() const { return id_; }
-    const std::string& command() const { return start_.command; }
     std::optional<uint64_t> timeout_ms() const { return start_.timeout_ms; }
     bool ended() const;
     void stop(bool force);
@@ -48,7 +47,6 @@ public:
         std::optional<Error> failure;  // it never ran
     };
     Report report(sessions::OpenSession* session);
-    std::optional<CommandOutcome::Quiet> quiet();  // it runs, and has printed nothing for long
 
 private:
     void run();
