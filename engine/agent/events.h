@@ -30,6 +30,7 @@ struct PromptBegun {
     enum class How { typed, with_skills, presented, resumed, continued } how{};
     UserContent prompt;
     Texts skills;
+    std::string ref{};  // of the mail that it was
 };
 struct SessionText {
     enum class Kind {
@@ -85,10 +86,17 @@ struct TurnEnd {
     std::optional<Error> error, save_error;  // save_error: the turn is in memory only
     std::vector<sessions::Mail> unread;      // that was for this turn alone
 };
-struct AtRest {};  // the agent's worker has nothing left to do
-using SessionEvent = std::variant<PromptBegun, sessions::Mail /* as the turn reads it */, SessionText,
-                                  ToolActivity, CommandOutput, TurnState, TokenUpdate, TurnPhase, SetupWanted,
-                                  ContextCompaction, policy::Grant, ModelChoice, ModelCallRecord,
-                                  CredentialSource, TurnEnd, AtRest, extensions::ServerNews>;
+struct AtRest {};      // the agent's worker has nothing left to do
+struct QuietCommand {  // it has printed nothing for long
+    std::string command;
+    uint64_t ms{};
+    bool uses_cpu{}, writes_files{};
+};
+struct LeaveChanged {};  // of a subagent: what it waits for leave for is more, or less
+using SessionEvent =
+    std::variant<PromptBegun, sessions::Mail /* as the turn reads it */, SessionText, ToolActivity,
+                 CommandOutput, TurnState, TokenUpdate, TurnPhase, SetupWanted, ContextCompaction,
+                 policy::Grant, ModelChoice, ModelCallRecord, CredentialSource, TurnEnd, AtRest,
+                 extensions::ServerNews, QuietCommand, LeaveChanged>;
 
 }  // namespace zelk::agent

@@ -10,6 +10,7 @@
 namespace zelk::agent {
 
 struct Moment;
+struct RunningTurn;
 
 // Who shows an agent, and is asked by it: one for each front end. A report can't fail a turn, only a question
 // can. Questions come from the turn's thread or a tool's.
@@ -35,6 +36,12 @@ public:
     virtual Result<extensions::ServerAnswer> ask_for_server(const extensions::ServerQuestion&,
                                                             const Cancel& /*withdrawn*/) {
         return fail("McpInputRequired");
+    }
+    // Who shows a subagent that this agent starts; null: nobody does.
+    virtual std::shared_ptr<TurnHost> child_begins(const AgentSession&) { return nullptr; }
+    // A subagent's host: what it wants of the agent that started it.
+    virtual Result<tools::ToolOutput> call_parent(const tools::SubagentRequest&, const RunningTurn&) {
+        return fail("NotSupported");
     }
     virtual Result<std::optional<ToolResult>> run_host_tool(const ToolCall&, const Cancel&) { return {}; }
 };

@@ -16,10 +16,11 @@
 namespace zelk::agent {
 
 struct ContextMemory;
+class Team;
 
 struct AgentSetup {  // no turn changes it
-    std::string session_id, workspace_root, agent_name;
-    std::optional<uint64_t> agent_id;  // a subagent's
+    std::string session_id, workspace_root;
+    std::string agent_name, parent_id;  // a subagent's; parent_id: of the session that started it
     Surface surface{};
     Texts system_texts;                        // the front end's own
     std::string base_prompt;                   // in place of the built-in one
@@ -52,6 +53,7 @@ struct AgentSession {  // what lasts from turn to turn
     std::shared_ptr<sessions::OpenSession> store;  // null: --no-save
     bool store_failed{};                           // it takes no turn: the session goes on unsaved
     std::shared_ptr<extensions::HookRuntime> hooks;
+    std::shared_ptr<Team> team;  // null: it can have no subagents
 
     sessions::OpenSession* saved_in() const {
         return store_failed && !(store && store->kept_by_host()) ? nullptr : store.get();

@@ -8,6 +8,7 @@
 #include "base/files/home.h"
 #include "base/test_switches.h"
 #include "base/text/display.h"
+#include "engine/agent/subagents/team.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
@@ -233,6 +234,10 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     // While the person types; else there is time once the first request is on its way.
     if (request.surface != Surface::ask) tools::get_ready(session.setup.tools);
     session.settings = std::move(request.settings);
+    if (tools::find_tool(session.setup.tools, "subagent")) {
+        session.team = std::make_shared<Team>(session);
+        std::ranges::move(session.team->restore(prepared.loaded), std::back_inserter(prepared.notes));
+    }
     if (session.store && choice.kept) {
         auto kept = TRY(sessions::model_choice_json(*choice.kept));
         TRY(session.store->set(sessions::SessionSettingKey::prefs, kept));

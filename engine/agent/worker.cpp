@@ -2,9 +2,11 @@
 
 #include <utility>
 
+#include "base/contains.h"
 #include "base/trace/trace.h"
 #include "engine/agent/compaction/compact.h"
 #include "engine/agent/moments.h"
+#include "engine/agent/subagents/team.h"
 #include "engine/agent/turn/start.h"
 
 namespace zelk::agent {
@@ -101,9 +103,30 @@ void Worker::rest(bool on) {
     if (std::exchange(resting_, on) && !on) (void)wake();
 }
 
+bool Worker::at_rest() const {
+    std::lock_guard lock(mutex_);
+    return at_rest_;
+}
+
+// Subagents hand over what they found before they rest: so nothing is left once they do, and this worker has
+// had nothing to do since before that.
 Result<void> Worker::wait(Deadline until, const Cancel& cancel) const {
-    std::unique_lock lock(mutex_);
-    return wait_until(lock, changed_, until, cancel, [&] { return at_rest_; });
+    constexpr int64_t kMostMs = 1000;  // that mail which just came takes to begin a turn
+    for (;;) {
+        std::unique_lock lock(mutex_);
+        TRY(wait_until(lock, changed_, until, cancel, [&] { return at_rest_; }));
+        const auto session = published_;
+        const uint64_t orders = orders_taken_;
+        lock.unlock();
+        if (session->team) TRY(session->team->wait(until, cancel));
+        const bool has_mail = contains(session->inbox->waiting(), false, &sessions::Mail::this_turn);
+        lock.lock();
+        if (!at_rest_ || orders != orders_taken_) continue;
+        if (!has_mail || resting_ || closing_) return {};
+        const auto begun = wait_until(lock, changed_, until.or_earlier(Deadline::in_ms(kMostMs)), cancel,
+                                      [&] { return !at_rest_ || orders != orders_taken_; });
+        if (!begun) return cancel.requested() ? begun : Result<void>();
+    }
 }
 
 // Has the thread look for work; with the lock.
@@ -112,6 +135,7 @@ Result<void> Worker::wake() {
     if (!alive_) thread_ = TRY(Thread::start("turn", [this] { run(); }));
     alive_ = woken_ = true;
     at_rest_ = false;
+    changed_.notify_all();
     return {};
 }
 
@@ -154,10 +178,12 @@ std::optional<Worker::Order> Worker::next() {
         using How = PromptBegun::How;
         order = Order{.what = PromptBegun{.how = mail->skills.empty() ? How::typed : How::with_skills,
                                           .prompt = std::move(mail->content),
-                                          .skills = std::move(mail->skills)},
+                                          .skills = std::move(mail->skills),
+                                          .ref = std::move(mail->ref)},
                       .cancel = {}};
     }
     if (order) {
+        ++orders_taken_;
         running_ = order->cancel;
         if (chosen_) take_route(session_, *std::exchange(chosen_, std::nullopt));
     } else {

@@ -33,8 +33,10 @@ public:
     void choose(ModelRoute route);  // from the next turn on, or the next try of one with trouble
     void cancel();                  // what runs, or was begun; the mail stays
     void rest(bool on = true);      // mail begins no turn
-    Result<void> wait(Deadline until,
-                      const Cancel& cancel) const;  // until nothing is left: Timeout, Cancelled
+    bool at_rest() const;           // it runs nothing, whatever its team does
+    Result<void> wait(
+        Deadline until,
+        const Cancel& cancel) const;  // until nothing is left, in its team too: Timeout, Cancelled
 
 private:
     struct Order {
@@ -58,6 +60,7 @@ private:
     std::shared_ptr<const AgentSession> published_;
     std::optional<ModelRoute> chosen_;
     std::deque<Order> orders_;
+    uint64_t orders_taken_ = 0;
     std::optional<Cancel> running_;
     bool at_rest_ = true, resting_ = false, closing_ = false;
     bool alive_ = false, woken_ = false;  // the thread runs; it shall look again before it ends

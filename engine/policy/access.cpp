@@ -7,8 +7,26 @@ namespace zelk::policy {
 Access::Access(std::shared_ptr<const config::ActiveSettings> settings, PermissionMode mode)
     : settings_(std::move(settings)), now_(std::make_shared<const Permissions>(Permissions{.mode = mode})) {}
 
+Access::Access(std::shared_ptr<const Access> parent, PermissionMode mode)
+    : parent_(std::move(parent)), mode_(mode), now_(std::make_shared<const Permissions>()) {}
+
+void Access::follow_parent() const {
+    auto parents = parent_->now();
+    if (parents == parents_) return;
+    now_ = std::make_shared<const Permissions>(Permissions{.rules = parents->rules,
+                                                           .grants = now_->grants,
+                                                           .remembered = parents->remembered,
+                                                           .folders = parents->folders,
+                                                           .mode = std::min(mode_, parents->mode)});
+    parents_ = std::move(parents);
+}
+
 std::shared_ptr<const Permissions> Access::now() const {
     std::lock_guard lock(mutex_);
+    if (parent_) {
+        follow_parent();
+        return now_;
+    }
     // Read under the lock: an older reading never replaces a newer one.
     auto loaded = settings_->now();
     if (loaded == from_) return now_;
@@ -32,6 +50,12 @@ void Access::change(auto&& apply) {
 }
 
 void Access::set_mode(PermissionMode mode) {
+    if (parent_) {
+        std::lock_guard lock(mutex_);
+        mode_ = mode;
+        parents_.reset();
+        return;
+    }
     change([&](Permissions& next) { next.mode = mode; });
 }
 

@@ -116,7 +116,8 @@ struct ApprovalRequest {
 };
 struct ApprovalAnswer {
     enum class Choice { permission_required, once, always, deny, policy_denied } choice{};
-    std::string note;  // permission feedback
+    std::string note;     // permission feedback
+    std::string refusal;  // of a deny that isn't the person's: what the model is told in place of their no
 };
 std::string_view source_word(PermissionSource source);
 

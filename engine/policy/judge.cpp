@@ -233,7 +233,7 @@ Verdict settle(const ApprovalAnswer& answer, const Verdict& asked) {
     switch (answer.choice) {
         case ApprovalAnswer::Choice::once: return run(interactive_once);
         case ApprovalAnswer::Choice::always: return run(interactive_always);
-        case ApprovalAnswer::Choice::deny: return refuse(PermissionOutcome::user_denied);
+        case ApprovalAnswer::Choice::deny: return refuse(PermissionOutcome::user_denied, answer.refusal);
         case ApprovalAnswer::Choice::policy_denied: return refuse(PermissionOutcome::policy_denied);
         case ApprovalAnswer::Choice::permission_required: break;
     }

@@ -3,6 +3,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/agent/subagents/team.h"
 #include "engine/conversation/image.h"
 #include "engine/conversation/usage.h"
 #include "engine/server/failures.h"
@@ -70,13 +71,23 @@ Result<void> Prompt::start() {
 void Prompt::cancel() {
     if (cancel_.requested()) return;
     cancel_.request();
+    stop();
+}
+
+// The agent's turn, and what its subagents do for it.
+void Prompt::stop() {
+    session_.worker.rest();
     session_.worker.cancel();
+    if (const auto team = session_.agent()->team) team->cancel();
 }
 
 Result<void> Prompt::work_off(Result<void> begun) {
     TRY(std::move(begun));
-    if (cancel_.requested()) session_.worker.cancel();  // it may have come just before
-    return session_.worker.wait({}, Cancel::never());
+    session_.worker.rest(false);      // reports of subagents begin turns of this prompt
+    if (cancel_.requested()) stop();  // it may have come just before
+    auto done = session_.worker.wait({}, Cancel::never());
+    session_.worker.rest();
+    return done;
 }
 
 void Prompt::run() {
@@ -153,7 +164,10 @@ Prompt::Outcome Prompt::after_turn(const TurnEnd& end) {
 // The request first, then those that steered its turn; what never reached the turn is told so.
 void Prompt::answer(const Outcome& outcome) {
     ClientHost& host = session_.host;
-    for (const sessions::Mail& left : session_.agent()->inbox->end_turn()) host.unread.push_back(left.ref);
+    const auto inbox = session_.agent()->inbox;
+    for (const sessions::Mail& left : inbox->end_turn()) host.unread.push_back(left.ref);
+    for (const sessions::Mail& left : inbox->waiting())
+        if (!left.ref.empty() && inbox->take_back(left.number)) host.unread.push_back(left.ref);
     answered_ = true;
     auto refuse = [&](const rpc::Id& id, const rpc::ErrorBody& error) { (void)client_.refuse(id, error); };
     auto id_of = [](const std::string& json) { return request_id(json::Document::parse(json)->root()); };

@@ -28,6 +28,7 @@ private:
     void run();
     Outcome run_turn();
     Result<void> work_off(Result<void> begun);
+    void stop();
     Outcome compact();  // where the prompt is "/compact"
     Outcome after_turn(const agent::TurnEnd& end);
     void answer(const Outcome& outcome);

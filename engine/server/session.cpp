@@ -3,6 +3,7 @@
 #include "base/json/json.h"
 #include "base/sync/deadline.h"
 #include "base/trace/trace.h"
+#include "engine/agent/subagents/team.h"
 #include "engine/server/prompt.h"
 #include "engine/server/updates.h"
 #include "engine/sessions/load/history.h"
@@ -19,6 +20,7 @@ ActiveSession::ActiveSession(Client& client, const ClientAbilities& abilities, a
 ActiveSession::~ActiveSession() {
     closing.request();
     stop();
+    if (const auto team = agent()->team) team->end();
     const auto store = agent()->store;
     if (!store) return;
     if (auto closed = store->close(); !closed) trace("acp", "not closed: {}", closed.error().name);

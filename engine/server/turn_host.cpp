@@ -9,6 +9,7 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/retry/turn_state.h"
+#include "engine/conversation/usage.h"
 #include "engine/server/plain_text.h"
 #include "engine/tools/wording/titles.h"
 
@@ -175,6 +176,7 @@ void ClientHost::begin_prompt(bool compacts) {
     steered.clear();
     unread.clear();
     end = {};
+    usage_ = {};
     compaction = {};
     words_.emplace(client_, session_id_, abilities_.notices);
     cards_.emplace(client_, session_id_, workspace_);
@@ -203,6 +205,13 @@ void ClientHost::take(const SessionText& text) {
 
 void ClientHost::take(const TurnState& state) { (void)client_.update(session_id_, recovery_update(state)); }
 
+// The client's own words; what agents write among themselves has no request.
+void ClientHost::take_steering(const UserContent& content, const std::string& ref) {
+    if (ref.empty()) return;
+    (void)client_.update(session_id_, steering_chunk(new_message_id(), content.text, ref));
+    steered.push_back(ref);
+}
+
 void ClientHost::report(const agent::SessionEvent& event) {
     if (auto* text = std::get_if<SessionText>(&event)) return take(*text);
     if (auto* activity = std::get_if<agent::ToolActivity>(&event)) return cards_->take(*activity);
@@ -212,10 +221,13 @@ void ClientHost::report(const agent::SessionEvent& event) {
         if (tokens->context_tokens.value_or(0) > 0 && tokens->context_window)
             (void)client_.update(session_id_, usage(*tokens->context_tokens, *tokens->context_window));
     } else if (auto* mail = std::get_if<sessions::Mail>(&event)) {
-        (void)client_.update(session_id_, steering_chunk(new_message_id(), mail->content.text, mail->ref));
-        steered.push_back(mail->ref);
+        take_steering(mail->content, mail->ref);
+    } else if (auto* begun = std::get_if<agent::PromptBegun>(&event)) {
+        take_steering(begun->prompt, begun->ref);  // it came while only subagents worked
     } else if (auto* ended = std::get_if<agent::TurnEnd>(&event)) {
         end = *ended;
+        conversation::add_usage(usage_, ended->usage);
+        end.usage = usage_;
         for (const sessions::Mail& left : end.unread) unread.push_back(left.ref);
     } else if (auto* compacted = std::get_if<agent::ContextCompaction>(&event)) {
         std::lock_guard lock(mutex_);

@@ -45,18 +45,20 @@ public:
 
     // The client's requests that steered the turn, as JSON ids: those that it read, and the rest.
     Texts steered, unread;
-    agent::TurnEnd end;
+    agent::TurnEnd end;                   // of the last turn, with what all used
     agent::ContextCompaction compaction;  // that was asked for: nobody was told of it yet
 
 private:
     void take(const agent::SessionText& text);
     void take(const agent::TurnState& state);
+    void take_steering(const UserContent& content, const std::string& ref);
 
     Client& client_;
     const ClientAbilities& abilities_;
     const std::string session_id_, workspace_;
     const std::shared_ptr<const config::ActiveSettings> settings_;
     bool compacts_ = false;
+    UsageRecord usage_;
     std::mutex mutex_;  // of words_
     std::optional<AgentWords> words_;
     std::optional<ClientCards> cards_;

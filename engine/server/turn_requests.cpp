@@ -1,5 +1,6 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/agent/subagents/team.h"
 #include "engine/server/failures.h"
 #include "engine/server/prompt.h"
 #include "engine/server/prompt_input.h"
@@ -41,10 +42,16 @@ Answer prompt(ServerState& server, RequestQueue::Incoming& request) {
     if (text->size() > kMostSteeringBytes) return refuse(errors::steering_too_long);
     sessions::Mail mail{.ref = rpc::id_json(request.frame.id), .this_turn = true};
     mail.content.text = std::move(*text);
-    auto posted = server.session->agent()->inbox->post(std::move(mail));
+    const auto agent = server.session->agent();
+    auto posted = agent->inbox->post(mail);
+    if (!posted && posted.error() == "TurnOver") {
+        // The turn ended at this moment: the words begin the next one. While subagents still work, it belongs
+        // to the same prompt.
+        if (!agent->team || !agent->team->busy()) return begin_prompt(server, request);
+        mail.this_turn = false;
+        posted = agent->inbox->post(std::move(mail));
+    }
     if (posted) return Reply{.later = true};
-    // The turn ended at this moment: the words begin the next one.
-    if (posted.error() == "TurnOver") return begin_prompt(server, request);
     return refuse(errors::steering_queue_full);
 }
 

@@ -20,10 +20,12 @@ Inbox::Inbox(std::shared_ptr<OpenSession> store) : store_(std::move(store)) {}
 // Whether it can come in now. What programs send is bounded, each kind for itself; a person's prompts aren't.
 Result<void> Inbox::check(const Mail& mail) const {
     if (mail.this_turn && !in_turn_) return fail("TurnOver");
-    if (mail.from == SteeringSource::user && !mail.this_turn) return {};
+    if ((mail.from == SteeringSource::user && !mail.this_turn) || mail.kept_by_sender) return {};
     size_t count = 1, bytes = mail.content.text.size();
     for (const Mail& other : waiting_) {
-        if (other.from != mail.from || other.this_turn != mail.this_turn) continue;
+        if (other.from != mail.from || other.sender != mail.sender || other.this_turn != mail.this_turn ||
+            other.kept_by_sender)
+            continue;
         ++count;
         bytes += other.content.text.size();
     }
@@ -47,7 +49,7 @@ Result<uint64_t> Inbox::post(Mail mail, bool must_be_saved) {
     std::unique_lock lock(mutex_);
     TRY(check(mail));
     const uint64_t turn = turn_;
-    if (store_ && !mail.content.input_id) {
+    if (store_ && !mail.content.input_id && !mail.kept_by_sender) {
         lock.unlock();
         auto saved = store_->accept_input(mail.content);
         if (saved)

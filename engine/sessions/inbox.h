@@ -19,8 +19,12 @@ struct Mail {           // of a person, a parent, a child, a monitor
     uint64_t number{};  // given by the inbox
     UserContent content;
     SteeringSource from = SteeringSource::user;
-    Texts skills;      // by their places
-    std::string ref;   // its sender's own name for it: a request's id
+    Texts skills;          // by their places
+    std::string ref;       // its sender's own name for it: a request's id
+    std::string sender{};  // who of that kind it is: limits are each one's own
+    // Its sender has it on disk, and sends it again should the process die before it was read: it always
+    // comes in, and isn't saved once more.
+    bool kept_by_sender{};
     bool this_turn{};  // read by the turn that runs, else handed back at its end
     bool begins_turn() const { return !this_turn && (!content.images.empty() || !skills.empty()); }
 };

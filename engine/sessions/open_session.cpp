@@ -17,6 +17,7 @@
 #include "engine/sessions/list/diagnosis.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/history.h"
+#include "engine/sessions/load/owed_reports.h"
 #include "engine/sessions/load/rebuild.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/sessions/records/turn_recorder.h"
@@ -271,6 +272,12 @@ Result<LoadedSession> LoggedSession::load() {
         loaded.children.push_back({child.id, child.work_id,
                                    std::string(!child.open && child.outcome ? word(*child.outcome) : ""),
                                    child.spawn_json.value_or(""), child.finish_json.value_or("")});
+    if (!loaded.children.empty()) {
+        if (auto owed = owed_reports(*session_))
+            loaded.owed_reports = std::move(*owed);
+        else
+            trace("session", "{}: no reports of subagents: {}", id(), owed.error().name);
+    }
 
     auto read = load_conversation();
     if (!read) return std::unexpected(opening_error(id(), read.error()));

@@ -31,9 +31,10 @@ struct LoadedSession {
     History history;                       // from the last compaction on
     std::vector<UserContent> open_inputs;  // never delivered
     std::vector<ChildEntry> children;
-    bool broken_off{};     // the last turn, by the end of its process: it may be gone on with
-    unsigned crashes{};    // how often that one was
-    std::string damage;    // what of the session is missing, for people; empty: nothing
+    std::vector<ChildEntry> owed_reports;  // of work that ended, and that the conversation doesn't have
+    bool broken_off{};                     // the last turn, by the end of its process: it may be gone on with
+    unsigned crashes{};                    // how often that one was
+    std::string damage;                    // what of the session is missing, for people; empty: nothing
     std::string recovery;  // what it had last noted as "recovery": 64 hexadecimal digits, or empty
 };
 

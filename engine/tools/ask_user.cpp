@@ -4,6 +4,7 @@
 #include "base/text/cut.h"
 #include "engine/tools/answer.h"
 #include "engine/tools/arguments.h"
+#include "engine/tools/subagent/request.h"
 
 namespace zelk::tools {
 namespace {
@@ -38,7 +39,38 @@ std::vector<UserQuestion> read_questions(Arguments& arguments) {
     return questions;
 }
 
+// A subagent's questions go to the agent that started it, which may ask the person.
+Result<ToolOutput> ask_parent(const std::vector<UserQuestion>& questions, const ToolContext& context) {
+    auto not_sent = [](std::string_view why) {
+        return answer("zelk could not send your question to your parent: " + std::string(why) +
+                      " Decide from your task, or end your turn with the question as your report.");
+    };
+    if (!context.subagent) return not_sent("this run has no way to reach it.");
+    std::string text = questions.size() == 1
+                           ? "I have a question for you. zelk sends it to you instead of the user.\n"
+                           : "I have questions for you. zelk sends them to you instead of the user.\n";
+    for (size_t i = 0; i < questions.size(); ++i) {
+        text += "\n" + std::to_string(i + 1) + ". " + questions[i].question + "\n";
+        for (const UserQuestion::Option& option : questions[i].options)
+            text +=
+                "   - " + option.label + (option.description.empty() ? "" : ": " + option.description) + "\n";
+    }
+    text +=
+        "\nAnswer with the subagent tool: action \"message\" to me, with the answer. If only the user can "
+        "answer, ask the user with ask_user_question and tell them who asks and why, then send me their "
+        "answer.";
+    if (!is_message_text(text)) return not_sent("the question is too long to send; ask a shorter one.");
+    const ToolOutput sent = TRY(context.subagent(message_to_parent(std::move(text))));
+    if (sent.result.failed) return not_sent(sent.result.output);
+    return answer(
+        "zelk sent your question to your parent, not to the user. Its answer arrives as a message from your "
+        "parent, which starts your next turn once this one ends. End this turn now with a short status, "
+        "unless "
+        "other work in your task does not need the answer.");
+}
+
 Result<ToolOutput> run(const std::vector<UserQuestion>& questions, const ToolContext& context) {
+    if (context.asks_parent) return ask_parent(questions, context);
     constexpr std::string_view kNobody =
         "(ask_user_question is only available in the interactive shell; ask the user freeform instead)";
     if (!context.ask) return answer(std::string(kNobody));

@@ -31,6 +31,7 @@ struct ToolOutput {
     std::string follow_up;  // for the model, after the result
     bool ends_turn{}, side_effects{};
 };
+struct SubagentRequest;
 struct ToolContext {  // one per call
     std::string workspace_root, cwd, call_id;
     uint64_t turn{};  // its number in the session
@@ -47,7 +48,11 @@ struct ToolContext {  // one per call
                                                    const Cancel& withdrawn)>
         ask_for_server;
     std::function<Result<providers::WebSearchReport>(const providers::WebSearchQuery&)> search_web;
-    std::function<Result<ToolOutput>(const ToolCall&)> subagent, vision, host_tool;
+    std::function<Result<ToolOutput>(SubagentRequest)> subagent;
+    bool asks_parent{};  // a subagent's: its questions go to who started it
+    // A command has printed nothing for long.
+    std::function<void(const std::string& command, uint64_t ms, bool uses_cpu, bool writes_files)> quiet;
+    std::function<Result<ToolOutput>(const ToolCall&)> vision, host_tool;
 };
 class ToolRun {  // what is judged is what runs
 public:

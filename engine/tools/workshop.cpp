@@ -17,6 +17,7 @@
 #include "engine/tools/shell/jobs.h"
 #include "engine/tools/shell/login_shell.h"
 #include "engine/tools/shell/shell_tool.h"
+#include "engine/tools/subagent/subagent_tool.h"
 #include "engine/tools/toolbox/toolbox.h"
 #include "engine/tools/toolbox_calls.h"
 #include "engine/tools/update_plan.h"
@@ -94,6 +95,7 @@ ToolSet built_in_tools(const Workshop& workshop) {
     tools->push_back(git_history_tool());
     tools->push_back(folder_tree_tool());
     tools->push_back(ask_user_question_tool());
+    tools->push_back(subagent_tool());
     return tools;
 }
 

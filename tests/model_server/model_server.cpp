@@ -247,6 +247,49 @@ std::optional<ModelAnswer> repeated_call(const ModelRequest& request) {
 
 }  // namespace
 
+namespace {
+
+ModelCall subagent_call(std::string_view action, std::string_view agent, std::string_view message = {}) {
+    ModelCall call{.name = "subagent", .arguments = {}};
+    json::Writer arguments(call.arguments);
+    arguments.begin_object().member("action", action);
+    if (!agent.empty()) arguments.member("agent", agent);
+    if (!message.empty()) arguments.member("message", message);
+    arguments.end_object();
+    return call;
+}
+
+// Leads a team: gives out tasks, and allows what its subagents ask for.
+std::optional<ModelAnswer> lead(const ModelRequest& request) {
+    if (request.prompt.contains("I wait for your approval to run")) {
+        constexpr std::string_view kAgent = "{\"agent\":\"";
+        const size_t at = request.prompt.rfind(kAgent);
+        if (at == request.prompt.npos) return {};
+        std::string_view name = std::string_view(request.prompt).substr(at + kAgent.size());
+        return ModelAnswer{.calls = {subagent_call("approve", name.substr(0, name.find('"')))}};
+    }
+    ModelAnswer answer;
+    for (std::string_view line : split(request.prompt, '\n')) {
+        std::string_view rest = trim(line);
+        const std::string_view verb = take_word(rest);
+        if (verb != "delegate" && verb != "team") continue;
+        const std::string_view second = take_word(rest);
+        answer.calls.push_back(verb == "team" ? subagent_call(second, rest)
+                                              : subagent_call("message", second, rest));
+    }
+    return answer.calls.empty() ? std::nullopt : std::optional(std::move(answer));
+}
+
+}  // namespace
+
+std::string role_of(const ModelRequest& request) {
+    constexpr std::string_view kRole = "You are the subagent \"";
+    const size_t at = request.system.find(kRole);
+    if (at == request.system.npos) return {};
+    const std::string_view name = std::string_view(request.system).substr(at + kRole.size());
+    return std::string(name.substr(0, name.find('"')));
+}
+
 ModelAnswer tiny_model(const ModelRequest& request) {
     if (request.system.starts_with("You write compaction notes")) {
         std::string_view output = request.prompt;
@@ -267,6 +310,7 @@ ModelAnswer tiny_model(const ModelRequest& request) {
         return {.text = "The tool answered " + std::to_string(last.size()) + " bytes:\n\n```\n" +
                         cut_end(last, 2000) + "\n```\n"};
     }
+    if (auto answer = lead(request)) return *answer;
     // The wish is the last line that reads like one: front ends put context around a prompt.
     auto lines = split(request.prompt, '\n');
     for (auto line = lines.rbegin(); line != lines.rend(); ++line) {
@@ -293,6 +337,13 @@ ModelAnswer tiny_model(const ModelRequest& request) {
         } else if (verb == "write") {
             call.name = "write_file";
             arguments.member("path", file).member("content", std::string(after) + "\n");
+        } else if (verb == "ask") {
+            call.name = "ask_user_question";
+            arguments.key("questions").begin_array().begin_object().member("question", rest);
+            arguments.key("options").begin_array();
+            for (std::string_view label : {"Yes", "No"})
+                arguments.begin_object().member("label", label).end_object();
+            arguments.end_array().end_object().end_array();
         } else if (size_t arrow = after.find("=>"); verb == "edit" && arrow != after.npos) {
             call.name = "edit_file";
             arguments.member("path", file)

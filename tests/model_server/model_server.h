@@ -83,10 +83,15 @@ private:
     std::unique_ptr<State> state_;
 };
 
+// The name of the subagent that asks; empty: it is none.
+std::string role_of(const ModelRequest& request);
+
 // A tiny agent model: it answers text and calls tools when the prompt says "run COMMAND", "read FILE",
-// "write FILE TEXT", "edit FILE OLD => NEW" or "call TOOL {ARGUMENTS}". "repeat N COMMAND" runs it N times,
-// one after the other. Asked for notes on a conversation it writes them, and takes what the last tool said
-// for a fact. It searches the web as the gateway does.
+// "write FILE TEXT" or "edit FILE OLD => NEW". "repeat N COMMAND" runs it N times, one after the other. Asked
+// "delegate NAME TASK" gives a subagent one, "team ACTION NAME" does something else with it, "ask QUESTION"
+// asks; what a subagent wants leave for is approved. Asked for notes on a conversation it writes them, and
+// takes what the last tool said for a fact.
+// "call TOOL {ARGUMENTS}" calls any tool. It searches the web as the gateway does.
 ModelAnswer tiny_model(const ModelRequest& request);
 
 }  // namespace zelk::test

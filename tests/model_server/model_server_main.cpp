@@ -36,6 +36,9 @@ In a prompt:
   run COMMAND              read FILE
   write FILE TEXT          edit FILE OLD => NEW
   repeat N COMMAND         runs it N times, one after the other
+  delegate NAME TASK       gives it to a subagent, on each line one
+  team status              also wait, stop NAME, close NAME
+  ask QUESTION             yes or no
   call TOOL {ARGUMENTS}    any tool, by its name
 )end";
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
@@ -14,6 +15,7 @@
 #include "engine/agent/calls/parallel.h"
 #include "engine/agent/context/window.h"
 #include "engine/tools/argument_repair.h"
+#include "engine/tools/subagent/request.h"
 
 namespace zelk::agent {
 namespace {
@@ -53,6 +55,7 @@ private:
 
     Result<void> run_from(size_t& i);
     size_t group_size(size_t first) const;
+    size_t team_size(size_t first) const;
     Result<void> run_group(size_t first, size_t size);
     void start(PendingCall& pending);
     void finish(size_t i);
@@ -161,10 +164,31 @@ size_t Batch::group_size(size_t first) const {
     };
     const Group group = group_of(first);
     const bool reads = group == Group::read_only && turn_.session.access->now()->mode != PermissionMode::ask;
-    if ((!reads && group != Group::host) || turn_.draft.vision == VisionTool::required) return 1;
+    if (turn_.draft.vision == VisionTool::required) return 1;
+    if (group == Group::subagent) return team_size(first);
+    if (!reads && group != Group::host) return 1;
     size_t size = 1;
     while (first + size < calls_.size() && group_of(first + size) == group) ++size;
     return group == Group::host ? std::min(size, kMaxHostGroup) : size;
+}
+
+// Calls about different subagents wait for nobody but theirs.
+size_t Batch::team_size(size_t first) const {
+    Texts named;
+    size_t size = 0;
+    for (size_t i = first; i < calls_.size(); ++i, ++size) {
+        const PendingCall& pending = calls_[i];
+        if (pending.ended() || !pending.tool || pending.tool->group != Group::subagent) break;
+        auto read = tools::read_subagent_request(pending.call.arguments_json);
+        auto* request = std::get_if<tools::SubagentRequest>(&read);
+        if (!request) break;
+        Texts agents = request->agents;
+        if (!request->agent.empty()) agents.push_back(request->agent);
+        if (std::ranges::any_of(agents, [&](const std::string& agent) { return contains(named, agent); }))
+            break;
+        std::ranges::move(agents, std::back_inserter(named));
+    }
+    return std::max<size_t>(size, 1);
 }
 
 Result<void> Batch::run_from(size_t& i) {

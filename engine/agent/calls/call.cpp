@@ -2,15 +2,19 @@
 
 #include <new>
 
+#include "base/contains.h"
 #include "base/files/resolve_path.h"
 #include "base/process/opener.h"
 #include "base/text/display.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 #include "engine/agent/calls/failure.h"
+#include "engine/agent/subagents/team.h"
 #include "engine/policy/approval.h"
 #include "engine/policy/outcomes.h"
 #include "engine/providers/gateway/web_search.h"
 #include "engine/tools/mcp/interview.h"
+#include "engine/tools/subagent/request.h"
 #include "engine/tools/wording/titles.h"
 
 namespace zelk::agent {
@@ -18,6 +22,21 @@ namespace {
 
 using Stage = ToolActivity::Stage;
 using policy::Verdict;
+
+// Those of the turn that a message to a subagent speaks of.
+std::vector<ImageAttachment> images_in(const RunningTurn& turn, std::string_view message) {
+    constexpr std::string_view kMark = "[Image #";
+    std::vector<ImageAttachment> found;
+    for (size_t at = message.find(kMark); at != message.npos; at = message.find(kMark, at + 1)) {
+        const std::string_view rest = message.substr(at + kMark.size());
+        const size_t end = rest.find(']');
+        const auto id = end == rest.npos ? std::nullopt : read_number<uint64_t>(rest.substr(0, end));
+        if (!id || contains(found, *id, &ImageAttachment::id)) continue;
+        for (const ImageAttachment& image : turn.order.prompt.images)
+            if (image.id == *id) found.push_back(image);
+    }
+    return found;
+}
 
 tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
                               const policy::Permissions& permissions) {
@@ -63,6 +82,16 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
         answer = tools::interview(question, {.ask = ask, .open = open_with_system});
         return !answer && answer.error() == "NobodyToAsk" ? fail("McpInputRequired") : answer;
     };
+    context.asks_parent = turn.session.setup.surface == Surface::subagent;
+    if (turn.session.team || context.asks_parent)
+        context.subagent = [&turn](tools::SubagentRequest request) {
+            request.images = images_in(turn, request.message);
+            const auto& team = turn.session.team;
+            return team ? team->carry_out(request, turn) : turn.host.call_parent(request, turn);
+        };
+    context.quiet = [&host](const std::string& command, uint64_t ms, bool uses_cpu, bool writes_files) {
+        host.report(QuietCommand{command, ms, uses_cpu, writes_files});
+    };
     if (turn.session.route.model.provider.kind == ProviderKind::gateway)
         context.search_web = [&turn](const providers::WebSearchQuery& query) {
             return providers::search_web(*turn.model.provider, turn.model.credential, query, turn.cancel);
@@ -87,7 +116,7 @@ Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const 
                            std::string& said) {
     policy::ApprovalRequest request = policy::approval_request(action, open);
     request.title = tools::call_title(tool, call, turn.session.setup.workspace_root);
-    if (turn.session.setup.agent_id) request.subagent = turn.session.setup.agent_name;
+    request.subagent = turn.session.setup.agent_name;
     // The same command is another one elsewhere.
     const std::string& workspace = turn.session.setup.workspace_root;
     if (auto* run = std::get_if<policy::CommandAction>(&action.detail); run && run->cwd != workspace)
@@ -108,7 +137,16 @@ Result<Verdict> decide(const RunningTurn& turn, PendingCall& pending, const poli
                        const policy::Permissions& permissions) {
     Verdict verdict = TRY(policy::judge(action, permissions, {}, turn.cancel));
     if (verdict.decision != Verdict::Decision::ask) return verdict;
-    return ask_person(turn, pending.call, pending.tool.get(), action, verdict, turn.cancel, pending.feedback);
+    verdict = TRY(
+        ask_person(turn, pending.call, pending.tool.get(), action, verdict, turn.cancel, pending.feedback));
+    if (verdict.decision != Verdict::Decision::run || turn.session.setup.surface != Surface::subagent)
+        return verdict;
+    // A parent may take its time, and rules may have come meanwhile.
+    const Verdict now = TRY(policy::judge(action, *turn.session.access->now(), {}, turn.cancel));
+    if (now.decision != Verdict::Decision::refuse) return verdict;
+    verdict = now;
+    verdict.message = "live authority no longer matches the prepared action";
+    return verdict;
 }
 
 void refuse(PendingCall& pending, const Verdict& verdict) {

@@ -16,6 +16,7 @@
 #include "base/text/display.h"
 #include "base/version.h"
 #include "engine/agent/compaction/state.h"
+#include "engine/agent/subagents/words.h"
 #include "engine/config/words.h"
 #include "engine/tools/shell/invocation.h"
 
@@ -113,8 +114,9 @@ std::string update_block(const Texts& texts) {
 
 Texts runtime_context(const AgentSession& session) {
     Texts texts{turn_context(session)};
-    bool someone_answers =
-        session.setup.surface == Surface::interactive || session.setup.surface == Surface::acp;
+    bool someone_answers = session.setup.surface == Surface::interactive ||
+                           session.setup.surface == Surface::acp ||
+                           session.setup.surface == Surface::subagent;
     if (!someone_answers) texts.front() += kNobodyAnswers;
     std::string folders;
     const auto permissions = session.access->now();
@@ -143,8 +145,10 @@ ToldContext told_context(const History& history) {
             return told;
         }
         const TurnRecord& turn = std::get<conversation::Turn>(*entry).execution;
-        for (const ContextNote& note : std::views::reverse(turn.context_notes))
+        for (const ContextNote& note : std::views::reverse(turn.context_notes)) {
             if (told.update.empty() && note.text.starts_with(kUpdateOpening)) told.update = note.text;
+            if (told.team.empty() && note.text.starts_with(kTeamOpening)) told.team = note.text;
+        }
         if (!turn.runtime_context.empty()) {
             told.at_start = turn.runtime_context;
             return told;

@@ -15,6 +15,7 @@ Texts runtime_context(const AgentSession& session);
 struct ToldContext {
     std::optional<Texts> at_start;
     std::string update;  // the newest such block
+    std::string team;    // what it was last told of its subagents
 
     // The block that is due now; empty when the model knows all this.
     std::string news(const Texts& now);

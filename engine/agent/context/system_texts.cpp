@@ -6,6 +6,14 @@
 namespace zelk::agent {
 namespace {
 
+// "main" needs no line: it is what one starts in without a profile.
+constexpr std::string_view kProfiles =
+    "Agent profiles for the subagent tool's profile, a child's tools, permission mode, model, and prompt. "
+    "Name one "
+    "only when the task needs it; without one the child starts in the main profile and gets from you "
+    "anything it "
+    "leaves unset:\n- agent: A copy of the agent that starts it";
+
 const std::string& project_instructions(AgentSession& session, const config::ContextLimits& limits,
                                         Texts& notices) {
     ContextMemory& memory = context_memory(session);
@@ -33,6 +41,7 @@ std::vector<SystemMessage> system_texts(AgentSession& session, const Texts& runt
                                            : terminal_base_prompt());
     messages.back().cache_breakpoint = true;  // what follows may change from turn to turn
     for (const std::string& text : session.setup.system_texts) add(text);
+    if (session.team) add(kProfiles);
     const auto now = session.settings->now();
     if (now->settings.project_instructions)
         add(project_instructions(session, now->settings.context_limits, notices));

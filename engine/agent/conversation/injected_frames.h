@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -15,6 +16,29 @@ bool is_untrusted_output(std::string_view text);
 
 // A message that came while a turn ran, as the model reads it.
 std::string framed_steering(const UserMessage& message);
+
+// What a subagent tells its parent while it works, and its report when that ended: its words, quoted, with
+// what zelk knows of them. Both are cut to `most` bytes of the subagent's text.
+struct SubagentMessage {
+    std::string agent, child_id, text;
+    std::string user_typed;  // on the subagent's own screen, in the turn that sends this
+    bool started_by_user{};  // its work
+};
+std::string framed(const SubagentMessage& message, uint64_t most);
+struct SubagentReport {
+    std::string agent, child_id, work_id, output;
+    std::string_view outcome;  // completed, failed, cancelled, interrupted, lost
+    std::string_view cause{};  // of its end: user_stop, zelk_quit, user_close
+    uint64_t dropped{};        // messages that it never read
+    bool started_by_user{}, keeps_conversation{};
+};
+std::string framed(const SubagentReport& report, uint64_t most);
+
+// What people are shown of it. Nothing: it is no subagent's.
+struct SubagentWords {
+    std::string agent, outcome, text;  // outcome: of a report
+};
+std::optional<SubagentWords> subagent_words(std::string_view frame);
 
 // The words in such a frame; untrusted output whole. Nothing for an ordinary message.
 std::optional<std::string_view> injected_text(std::string_view text);

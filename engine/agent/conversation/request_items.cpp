@@ -11,6 +11,7 @@
 #include "engine/agent/context/system_texts.h"
 #include "engine/agent/conversation/history_replay.h"
 #include "engine/agent/conversation/injected_frames.h"
+#include "engine/agent/subagents/team.h"
 #include "engine/conversation/reserved_tags.h"
 #include "engine/conversation/route.h"
 
@@ -40,6 +41,9 @@ void add_context_notes(RunningTurn& turn) {
     std::vector<SystemMessage> notes = scoped_rules(turn);
     std::string news = turn.draft.told.news(runtime_context(turn.session));
     if (!news.empty()) notes.push_back({.text = std::move(news), .in_place = true});
+    if (turn.session.team && !std::exchange(turn.draft.team_told, true))
+        if (std::string team = turn.session.team->note(); !team.empty() && team != turn.draft.told.team)
+            notes.push_back({.text = std::move(team), .in_place = true});
     if (notes.empty()) return;
     size_t floor = std::max({turn.draft.in_request, turn.log.recorded, turn.log.prompt_at + 1});
     size_t at = place_of_notes(turn.log.messages, std::min(floor, turn.log.messages.size()));

@@ -84,6 +84,7 @@ Result<void> settle_request_options(RunningTurn& turn) {
 
     request.model = choice.model;
     request.session_id = turn.session.setup.session_id;
+    request.parent_session_id = turn.session.setup.parent_id;
     request.effort = settle_effort(turn);
     request.max_output_tokens = longest_answer(turn.model.info);
     request.cache = !turn.order.small_talk && switched_on("ZELK_PROMPT_CACHING");

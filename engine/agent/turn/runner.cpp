@@ -8,6 +8,7 @@
 #include "engine/agent/calls/call.h"
 #include "engine/agent/context/served_model.h"
 #include "engine/agent/conversation/tool_steps.h"
+#include "engine/agent/subagents/team.h"
 #include "engine/agent/turn/attempt.h"
 #include "engine/agent/turn/ending.h"
 #include "engine/agent/turn/final_answer.h"
@@ -216,6 +217,7 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& ho
     RunningTurn turn{.session = session, .host = host, .cancel = cancel, .order = {.prompt = begun.prompt}};
     turn.counts.summary.started_at_ms = wall_ms();
     session.inbox->begin_turn();
+    if (session.team) session.team->turn_begins();
     const auto& calls = session.workshop.calls;
     if (calls)
         calls->begin_turn([&turn](const policy::Action& action, const Cancel& withdrawn) {
@@ -239,6 +241,7 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& ho
     }
     note_prompt_end(noted, ending.outcome);
     if (calls) calls->end_turn();
+    if (session.team) session.team->turn_over();
     return finish_turn(turn, std::move(ending));
 }
 

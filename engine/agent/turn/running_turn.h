@@ -37,10 +37,11 @@ struct Draft {  // of the next request, and what it is made of
     providers::ModelRequest request;
     size_t in_request{};
 
-    ToldContext told;                          // what the model knows of its surroundings
-    size_t files_followed{};                   // of the record's, up to the folders' own rules
-    std::vector<uint64_t> refused_images;      // taken out of this step's request after a refusal
-    bool vision_asked{};                       // whether the model sees was looked up
+    ToldContext told;                      // what the model knows of its surroundings
+    bool team_told{};                      // once for a turn: a note that changes costs the provider's cache
+    size_t files_followed{};               // of the record's, up to the folders' own rules
+    std::vector<uint64_t> refused_images;  // taken out of this step's request after a refusal
+    bool vision_asked{};                   // whether the model sees was looked up
     VisionTool vision = VisionTool::optional;  // in the last request
 };
 struct TurnLog {  // what was said and done

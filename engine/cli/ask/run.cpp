@@ -14,6 +14,7 @@
 #include "base/text/redaction/key_values.h"
 #include "base/trace/trace.h"
 #include "engine/agent/session_setup.h"
+#include "engine/agent/subagents/team.h"
 #include "engine/agent/worker.h"
 #include "engine/cli/ask/host.h"
 #include "engine/cli/ask/live_view.h"
@@ -62,6 +63,7 @@ public:
                                               session_.setup.workspace_root));
         TurnEnd end = run_turn(host, std::move(images));
         output_.end_view();
+        if (session_.team) session_.team->end();
         if (session_.store)
             if (auto closed = session_.store->close(); !closed)
                 trace("ask", "the session was not closed: {}", closed.error().name);
@@ -183,13 +185,18 @@ private:
         session_.store.reset();
         session_.setup.session_id.clear();
         session_.inbox = std::make_shared<sessions::Inbox>();
+        if (session_.team) session_.team = std::make_shared<agent::Team>(session_);
         return work_off(begun, host);
     }
 
     // Until nothing is left to do.
     TurnEnd work_off(const agent::PromptBegun& begun, AskHost& host) {
         agent::Worker worker(session_, host);
-        Cancel::Callback stop(cancel_, [&] { worker.cancel(); });
+        Cancel::Callback stop(cancel_, [&] {
+            worker.rest();
+            worker.cancel();
+            if (session_.team) session_.team->cancel();
+        });
         if (auto done = worker.work_off(begun, cancel_); !done)
             return {.outcome = TurnEnd::Outcome::failed, .error = std::move(done).error()};
         session_ = *worker.session();

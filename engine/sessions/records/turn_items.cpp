@@ -93,10 +93,7 @@ public:
         if (prompt.by == UserContent::By::user) return {};
         bool from_child = prompt.by == UserContent::By::child;
         TRY(add("author", AuthorItem{from_child ? "child" : "parent"}));
-        if (!from_child) return {};
-        auto source = subagent_report_source(prompt.text);
-        return source ? add("child_report", ChildReportItem{source->child_id, source->work_id})
-                      : Result<void>();
+        return from_child ? report(prompt.text) : Result<void>();
     }
 
     std::vector<Record> take() { return std::move(records_); }
@@ -106,6 +103,12 @@ private:
     Result<void> add(const char* type, const Body& body) {
         records_.push_back(Item { .type = type, .json = TRY(write_item(body)) });
         return {};
+    }
+    // The report of a subagent is here now, and need not come again.
+    Result<void> report(std::string_view text) {
+        auto source = subagent_report_source(text);
+        return source ? add("child_report", ChildReportItem{source->child_id, source->work_id})
+                      : Result<void>();
     }
     void delivered(uint64_t input_id) {
         if (input_id) records_.push_back(InputDelivered{input_id});
@@ -163,6 +166,7 @@ private:
             if (entry.text.empty()) continue;
             TRY(add("steering", entry));
             delivered(entry.input_id);
+            TRY(report(entry.text));
         }
         return {};
     }

@@ -170,15 +170,17 @@ Result<uint64_t> DurableSession::Impl::append(std::vector<Record> records) {
     const uint64_t now = static_cast<uint64_t>(wall_ms());
     Errands later{holds<TurnStarted>(records) || holds<TurnCancelling>(records),
                   std::ranges::any_of(records, changes_index)};
-    const bool wait = std::ranges::any_of(records, needs_sync);
+    const bool wait =
+        std::ranges::any_of(records, needs_sync) || (identity.parent && holds<InputAccepted>(records));
     uint64_t seq = 0;
     {
         std::lock_guard lock(writing);
         auto live = TRY(live_files());
         TRY(fit_records(records, state));
         if (!live) {
-            TRY(holds<TurnStarted>(records) ? make_folder(std::move(records), now)
-                                            : hold(std::move(records), now));
+            // A subagent's parent is told that its message is kept: the first one makes the folder.
+            TRY(holds<TurnStarted>(records) || identity.parent ? make_folder(std::move(records), now)
+                                                               : hold(std::move(records), now));
         } else {
             std::vector<std::string> attached;
             attach_loose_blobs(records, attached);

@@ -126,6 +126,11 @@ std::optional<CommandOutcome::Quiet> Job::look_at_quiet() {
     return found;
 }
 
+std::optional<CommandOutcome::Quiet> Job::quiet() {
+    std::lock_guard lock(mutex_);
+    return end_ ? std::nullopt : look_at_quiet();
+}
+
 Job::Report Job::report(sessions::OpenSession* session) {
     using State = CommandOutcome::State;
     auto next = writer_of(session);

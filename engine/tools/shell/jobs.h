@@ -31,6 +31,7 @@ public:
     Result<void> begin(sessions::OpenSession* session);
 
     const std::string& id() const { return id_; }
+    const std::string& command() const { return start_.command; }
     std::optional<uint64_t> timeout_ms() const { return start_.timeout_ms; }
     bool ended() const;
     void stop(bool force);
@@ -47,6 +48,7 @@ public:
         std::optional<Error> failure;  // it never ran
     };
     Report report(sessions::OpenSession* session);
+    std::optional<CommandOutcome::Quiet> quiet();  // it runs, and has printed nothing for long
 
 private:
     void run();

@@ -73,6 +73,21 @@ ToolOutput answer_with(const Shell& shell, const std::shared_ptr<Job>& job, cons
     return output;
 }
 
+// As long as the call has; who listens is told meanwhile of a command that has gone quiet.
+Result<void> wait_for(Job& job, uint32_t ms, const ToolContext& context) {
+    constexpr std::chrono::seconds kLook{30};
+    const Deadline until = Deadline::in_ms(ms);
+    const Cancel& steer = context.steer ? *context.steer : Cancel::never();
+    for (;;) {
+        TRY(job.wait(context.quiet ? until.or_earlier(Deadline::in(kLook)) : until, *context.cancel, steer,
+                     context.output));
+        if (context.quiet && !job.ended())
+            if (auto quiet = job.quiet())
+                context.quiet(job.command(), quiet->ms, quiet->uses_cpu, quiet->writes_files);
+        if (job.ended() || until.passed() || steer.requested()) return {};
+    }
+}
+
 Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, uint64_t generation,
                                const Request& request, const ToolContext& context) {
     Launch what{.action = action};
@@ -97,8 +112,7 @@ Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, 
     auto started = shell.jobs->start({action.command, action.cwd, limit, std::move(run)}, context.session);
     if (!started) return shell_failure(started.error());
     std::shared_ptr<Job> job = *std::move(started);
-    auto waited = job->wait(Deadline::in_ms(request.yield_time_ms), *context.cancel,
-                            context.steer ? *context.steer : Cancel::never(), context.output);
+    auto waited = wait_for(*job, request.yield_time_ms, context);
     if (waited) return answer_with(shell, job, context, true);
     job->stop(false);
     (void)job->wait(Deadline::in(kStopLimit), Cancel::never(), Cancel::never(), context.output);
@@ -110,8 +124,7 @@ Result<ToolOutput> look_in(const Shell& shell, const Request& request, const Too
     auto job = shell.jobs->find(request.session_id);
     if (!job) return shell_failure({"ExecutionNotFound", {}});
     if (request.chars) return shell_failure({job->ended() ? "ExecutionTerminal" : "InvalidBackend", {}});
-    TRY(job->wait(Deadline::in_ms(std::max(request.yield_time_ms, kShortestLook)), *context.cancel,
-                  context.steer ? *context.steer : Cancel::never(), context.output));
+    TRY(wait_for(*job, std::max(request.yield_time_ms, kShortestLook), context));
     return answer_with(shell, job, context, false);
 }
 

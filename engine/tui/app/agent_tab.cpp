@@ -71,6 +71,33 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint6
     for (UserContent& prompt : take_waiting()) submit(std::move(prompt));
 }
 
+void AgentTab::open(Child child, const AgentTab& parent, const ModelChoice& model) {
+    child_ = std::move(child);
+    events_.watch(child_->view->events.fd());
+    auto session = std::make_shared<agent::AgentSession>();
+    session->setup = parent.session_->setup;
+    session->settings = parent.session_->settings;
+    session->access = parent.session_->access;
+    session->inbox = std::make_shared<sessions::Inbox>();
+    session_ = std::move(session);
+    provider_ = parent.provider_;
+    session_id_ = child_->id;
+    title_ = child_->purpose;
+    model_ = model;
+    used_ = true;
+    transcript_.set_tools(session_->setup.tools, session_->setup.workspace_root);
+}
+
+std::vector<AgentTab::Question> AgentTab::questions() const {
+    if (child_) return child_->team->questions(child_->id);
+    return work_ ? work_->questions().waiting() : std::vector<Question>();
+}
+
+bool AgentTab::answer(uint64_t question, agent::Questions::Answer answer) {
+    if (child_) return child_->team->answer(child_->id, question, std::move(answer));
+    return work_ && work_->questions().answer(question, std::move(answer));
+}
+
 std::unique_ptr<AgentWork> AgentTab::take_work() {
     events_.watch(-1);
     return std::move(work_);
@@ -81,8 +108,9 @@ void AgentTab::stop_jobs() {
 }
 
 void AgentTab::take_events() {
-    if (!work_) return;
-    for (const agent::SessionEvent& event : work_->take_events()) take(event);
+    if (!is_open()) return;
+    for (const agent::SessionEvent& event : child_ ? child_->view->events.take() : work_->take_events())
+        take(event);
     active_ms_ = monotonic_ms();
 }
 
@@ -92,6 +120,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) status_.phase = *phase;
     if (const auto* begun = std::get_if<agent::PromptBegun>(&event)) {
         if (preview_.empty()) preview_ = one_line(begun->prompt.text, 60);
+        told_by_person_ = begun->prompt.by == UserContent::By::user;
         status_ = {.started_ms = monotonic_ms(), .trouble = {}};
         running_ = used_ = true;
         broken_off_ = false;
@@ -128,9 +157,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
     transcript_.apply(event);
 }
 
-bool AgentTab::is_at_rest() const {
-    return work_->worker().wait(Deadline::in_ms(0), Cancel::never()).has_value();
-}
+bool AgentTab::is_at_rest() const { return child_ || work_->worker().at_rest(); }
 
 void AgentTab::stay() {
     if (work_) work_->worker().rest(false);
@@ -155,6 +182,7 @@ void AgentTab::compact() {
 }
 
 void AgentTab::submit(UserContent prompt) {
+    if (child_) return child_->team->tell(child_->id, std::move(prompt));
     if (!work_) return waiting_.push_back(std::move(prompt));
     if (!running_) return start({.how = {}, .prompt = std::move(prompt), .skills = {}});
     sessions::Mail mail;
@@ -173,6 +201,7 @@ std::optional<UserContent> AgentTab::take_back() {
 }
 
 AgentTab::Unsent AgentTab::leave() {
+    if (child_) return {};  // its team ends it
     if (work_) work_->worker().rest();
     cancel();
     Unsent unsent{.lost = waiting_.size()};
@@ -197,7 +226,7 @@ void AgentTab::start(agent::PromptBegun begun) {
 void AgentTab::cancel() {
     if (!running()) return;
     status_.stopping = true;
-    work_->worker().cancel();
+    child_ ? child_->team->stop(child_->id) : work_->worker().cancel();
 }
 
 void AgentTab::retry() {
@@ -229,6 +258,7 @@ bool AgentTab::needs_person() const {
 }
 
 void AgentTab::set_model(ModelChoice model) {
+    if (child_) return transcript_.add_notice("A subagent keeps the model that it was started with.");
     model_ = std::move(model);
     if (!work_) return;
     work_->worker().choose({.model = model_, .credential = {}});

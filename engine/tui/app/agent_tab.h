@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/agent/session_setup.h"
@@ -28,7 +29,20 @@ public:
     // `shown`: the last turns as people see them, where the model knows only a part of them, and where they
     // begin in the log.
     void open(agent::PreparedSession prepared, const History& shown, uint64_t begin);
-    bool is_open() const { return work_ != nullptr; }
+    // A subagent of another one: that one's team does all that is done here.
+    struct Child {
+        std::string id, name, purpose;
+        std::shared_ptr<agent::Team> team;
+        std::shared_ptr<TeamView> view;
+    };
+    void open(Child child, const AgentTab& parent, const ModelChoice& model);
+    bool is_open() const { return work_ || child_; }
+    const std::optional<Child>& child() const { return child_; }
+    // Its questions are its parent's first, unless the person gave it the work.
+    bool asks_parent() const { return child_ && !told_by_person_; }
+    const std::shared_ptr<agent::Team>& team() const { return session_->team; }  // null: none; only once open
+    bool is_new(uint64_t team_version) { return std::exchange(team_seen_, team_version) != team_version; }
+    std::shared_ptr<TeamView> view_of(const std::string& id) { return work_ ? work_->view_of(id) : nullptr; }
     std::unique_ptr<AgentWork> take_work();  // for whoever ends it
     const std::string& session_id() const { return session_id_; }
     bool was_used() const { return used_; }  // there is something to resume
@@ -68,14 +82,9 @@ public:
     void cancel();
     // What waits for the person's answer, the oldest first.
     using Question = agent::Questions::Waiting;
-    std::vector<Question> questions() const {
-        return work_ ? work_->questions().waiting() : std::vector<Question>();
-    }
-    std::vector<Question> take_new_questions();  // each once
-    bool answer(uint64_t question,
-                agent::Questions::Answer answer) {  // false: nobody waits for that any more
-        return work_ && work_->questions().answer(question, std::move(answer));
-    }
+    std::vector<Question> questions() const;
+    std::vector<Question> take_new_questions();                       // each once
+    bool answer(uint64_t question, agent::Questions::Answer answer);  // false: nobody waits for that
     bool needs_person() const;  // there is trouble with the model that only they can end
     void retry();
     // For the turn that waits for it, as long as the answer lives; then whether it came to nothing.
@@ -112,7 +121,10 @@ private:
     bool is_at_rest() const;
 
     Transcript transcript_;
-    std::unique_ptr<AgentWork> work_;
+    std::unique_ptr<AgentWork> work_;  // null: a subagent's is its team's
+    std::optional<Child> child_;
+    bool told_by_person_{};
+    uint64_t team_seen_{};
     std::shared_ptr<const agent::AgentSession> session_;  // as it was opened
     std::string session_id_, title_, preview_;
     std::shared_ptr<providers::Provider> provider_;

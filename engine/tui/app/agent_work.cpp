@@ -1,7 +1,5 @@
 #include "engine/tui/app/agent_work.h"
 
-#include <sys/eventfd.h>
-
 #include <utility>
 
 #include "base/trace/trace.h"
@@ -9,9 +7,7 @@
 namespace zelk::tui {
 
 AgentWork::AgentWork(agent::AgentSession session)
-    : wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
-      questions_([this] { wake(); }),
-      worker_(std::move(session), *this) {}
+    : questions_([this] { events_.wake(); }), worker_(std::move(session), *this) {}
 
 Result<void> AgentWork::end() {
     constexpr int64_t kPatienceMs = 5000;
@@ -19,6 +15,7 @@ Result<void> AgentWork::end() {
     Result<void> closed;
     worker_.rest();
     worker_.cancel();
+    if (const auto team = worker_.session()->team) team->end();
     if (!worker_.wait(Deadline::in_ms(kPatienceMs), Cancel::never())) {
         trace("tui", "an agent doesn't end: drop");
         if (store) closed = store->close();
@@ -27,13 +24,12 @@ Result<void> AgentWork::end() {
     return store ? store->close() : closed;
 }
 
-void AgentWork::wake() const { eventfd_write(wake_.get(), 1); }
-
-std::vector<agent::SessionEvent> AgentWork::take_events() {
-    eventfd_t count;
-    eventfd_read(wake_.get(), &count);
+std::shared_ptr<TeamView> AgentWork::view_of(const std::string& id) {
     std::lock_guard lock(mutex_);
-    return std::exchange(events_, {});
+    std::weak_ptr<TeamView>& known = views_[id];
+    auto view = known.lock();
+    if (!view) known = view = std::make_shared<TeamView>();
+    return view;
 }
 
 std::shared_ptr<void> AgentWork::begin_sign_in() {
@@ -46,15 +42,6 @@ std::shared_ptr<void> AgentWork::begin_sign_in() {
 bool AgentWork::signing_in() const {
     std::lock_guard lock(mutex_);
     return !signing_in_.expired();
-}
-
-void AgentWork::report(const agent::SessionEvent& event) {
-    {
-        std::lock_guard lock(mutex_);
-        events_.push_back(event);
-        if (events_.size() > 1) return;  // the loop knows already
-    }
-    wake();
 }
 
 Result<policy::ApprovalAnswer> AgentWork::approve(const policy::ApprovalRequest& request,

@@ -1,13 +1,22 @@
 #pragma once
+#include <map>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <vector>
 
-#include "base/files/fd.h"
 #include "engine/agent/questions.h"
+#include "engine/agent/subagents/team.h"
 #include "engine/agent/worker.h"
+#include "engine/tui/app/event_queue.h"
 
 namespace zelk::tui {
+
+// A subagent's events. Its team has the worker.
+struct TeamView final : agent::TurnHost {
+    void report(const agent::SessionEvent& event) override { events.push(event); }
+    EventQueue events;
+};
 
 // An agent at work beside the loop. What happens there is events that the loop takes when event_fd() is
 // readable; what the agent asks waits for the loop's answer. Ending it may take a while: whoever does that is
@@ -16,8 +25,8 @@ class AgentWork final : public agent::TurnHost {
 public:
     explicit AgentWork(agent::AgentSession session);
 
-    int event_fd() const { return wake_.get(); }
-    std::vector<agent::SessionEvent> take_events();
+    int event_fd() const { return events_.fd(); }
+    std::vector<agent::SessionEvent> take_events() { return events_.take(); }
     // Cancels what runs and gives the session back. A turn that goes on all the same is noted as closed.
     Result<void> end();
 
@@ -25,7 +34,13 @@ public:
     agent::Questions& questions() { return questions_; }
     std::shared_ptr<void> begin_sign_in();  // for the turn that waits for it, as long as the answer lives
 
-    void report(const agent::SessionEvent& event) override;
+    // Of the subagent with that session; a new one, if it has none yet.
+    std::shared_ptr<TeamView> view_of(const std::string& id);
+
+    void report(const agent::SessionEvent& event) override { events_.push(event); }
+    std::shared_ptr<agent::TurnHost> child_begins(const agent::AgentSession& session) override {
+        return view_of(session.setup.session_id);
+    }
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override;
     Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) override;
@@ -33,12 +48,10 @@ public:
     bool signing_in() const override;
 
 private:
-    void wake() const;
-
-    Fd wake_;
+    EventQueue events_;
     mutable std::mutex mutex_;
     std::weak_ptr<void> signing_in_;
-    std::vector<agent::SessionEvent> events_;
+    std::map<std::string, std::weak_ptr<TeamView>> views_;
     agent::Questions questions_;
     agent::Worker worker_;  // it reports to all of the above
 };

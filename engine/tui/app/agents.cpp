@@ -10,7 +10,9 @@
 namespace zelk::tui {
 namespace {
 
-bool waits_for_person(const AgentTab& tab) { return tab.needs_person() || !tab.questions().empty(); }
+bool waits_for_person(const AgentTab& tab) {
+    return tab.needs_person() || (!tab.asks_parent() && !tab.questions().empty());
+}
 
 }  // namespace
 
@@ -48,7 +50,7 @@ AgentId Agents::parent_of(AgentId id) const {
 std::string Agents::name_of(AgentId id) const {
     const Entry* entry = find_entry(id);
     if (!entry) return {};
-    if (entry->parent && !entry->tab->title().empty()) return entry->tab->title();
+    if (const auto& child = entry->tab->child()) return child->name;
     if (std::ranges::count(all_, AgentId{0}, &Entry::parent) < 2) return "main";
     return "zelk " + std::to_string(entry->number);
 }

@@ -32,6 +32,7 @@
 #include "engine/tui/app/paster.h"
 #include "engine/tui/app/setting_changes.h"
 #include "engine/tui/app/start_notices.h"
+#include "engine/tui/app/team_tabs.h"
 #include "engine/tui/commands/beside_commands.h"
 #include "engine/tui/commands/command_table.h"
 #include "engine/tui/commands/copy.h"
@@ -143,6 +144,7 @@ private:
         if (std::exchange(shown_, agents_.shown_id()) != shown_ || std::exchange(seen_, now) != now)
             lay_out();
         if (std::exchange(ran_, tab.running()) && !ran_) look_up_branch();
+        follow_teams(face_);
         agents_.note_finished();
         cards_.update();
         tell_terminal();
@@ -443,7 +445,9 @@ private:
     }
 
     bool any_running() const {
-        return std::ranges::any_of(agents_.all(), [](const auto& entry) { return entry.tab->running(); });
+        // Subagents end with who started them.
+        return std::ranges::any_of(agents_.all(),
+                                   [](auto& entry) { return entry.tab->running() && !entry.tab->child(); });
     }
 
     Result<void> close_all() {

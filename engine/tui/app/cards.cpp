@@ -177,7 +177,11 @@ bool Card::take(WaitCard& card, const Key& key) {
 
 Layer::View Card::view(const Room& room, const Theme& theme) {
     closed |= !is_waited_for();
-    if (closed || !face_.agents.below(agent_, face_.agents.shown_id())) return {};
+    if (closed) return {};
+    // What a subagent asks its parent the person sees where it works; both would answer otherwise.
+    const bool shows = question_ && tab().asks_parent() ? agent_ == face_.agents.shown_id()
+                                                        : face_.agents.below(agent_, face_.agents.shown_id());
+    if (!shows) return {};
     // It takes the place of a menu only after a pause, and never of a list that helps with what is written.
     const bool menu = face_.layers.menu_open();
     clock_.at(listens_at());

@@ -262,7 +262,23 @@ void show_agent(Face& face, AgentId id) {
     face.screen.start_below();
 }
 
+void forget_agent(Face& face, AgentId id) {
+    const AgentId shown = face.agents.shown_id();
+    auto gone = face.agents.remove(id);
+    if (face.agents.shown_id() != shown) face.screen.start_below();
+    if (gone) end_agents(face, std::move(*gone));
+}
+
 bool close_agent(Face& face, AgentId id) {
+    if (const AgentTab* tab = face.agents.find(id); tab && tab->child()) {
+        auto started = face.jobs.start("close", [child = *tab->child()](const Cancel&) -> Jobs::Done {
+            if (auto closed = child.team->close(child.id); !closed)
+                trace("tui", "{} isn't closed: {}", child.name, closed.error().name);
+            return [] {};  // its place goes once the loop looks
+        });
+        if (!started) trace("tui", "a subagent isn't closed: {}", started.error().name);
+        return true;
+    }
     const AgentId shown = face.agents.shown_id();
     auto gone = face.agents.remove(id);
     if (!gone) return false;

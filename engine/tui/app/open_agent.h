@@ -31,6 +31,9 @@ void show_agent(Face& face, AgentId id);
 // It leaves the list at once, and ends beside the loop. False: it is the last one.
 bool close_agent(Face& face, AgentId id);
 
+// The same for one that has ended by itself.
+void forget_agent(Face& face, AgentId id);
+
 // The one that shows; null while its session is still opening, which is said.
 AgentTab* ready_agent(Face& face);
 

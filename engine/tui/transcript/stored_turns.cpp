@@ -4,6 +4,7 @@
 
 #include "engine/agent/compaction/block.h"
 #include "engine/tools/wording/titles.h"
+#include "engine/tui/transcript/others_words.h"
 
 namespace zelk::tui {
 namespace {
@@ -23,14 +24,14 @@ public:
         if (turn.user.text == kResumed)
             add(Notice{.title = "session", .text = "Resuming the interrupted request", .extra = {}});
         else if (!turn.user.text.empty() || !turn.user.images.empty())
-            blocks_.push_back({turn.user});
+            blocks_.push_back({words_of(turn.user)});
         const auto& steps = turn.execution.tool_steps;
         auto steering = turn.execution.steering.begin();
         for (size_t i = 0; i <= steps.size(); ++i) {
             for (; steering != turn.execution.steering.end() && steering->after_tool_step_count <= i;
                  ++steering) {
                 add_answer(steering->assistant_prefix, blocks_);
-                blocks_.push_back({UserContent{.text = steering->text, .work_id = {}, .images = {}}});
+                blocks_.push_back({words_of({.text = steering->text, .work_id = {}, .images = {}})});
             }
             if (i < steps.size()) add(steps[i]);
         }

@@ -12,6 +12,7 @@
 #include "engine/tui/activity/call_rows.h"
 #include "engine/tui/render/markdown_rows.h"
 #include "engine/tui/render/theme.h"
+#include "engine/tui/transcript/others_words.h"
 #include "engine/tui/transcript/stored_output.h"
 #include "engine/tui/transcript/stored_turns.h"
 #include "engine/tui/transcript/text_flow.h"
@@ -173,7 +174,7 @@ void Transcript::State::begin(const agent::PromptBegun& begun) {
             return add(
                 Notice{.title = "update", .text = "continuing the turn after the update", .extra = {}});
         case How::presented: return;  // it stands there already
-        default: add(begun.prompt);
+        default: add(words_of(begun.prompt));
     }
 }
 
@@ -421,7 +422,7 @@ void Transcript::apply(const agent::SessionEvent& event) {
     if (auto* text = std::get_if<agent::SessionText>(&event)) return state.take(*text);
     if (auto* activity = std::get_if<agent::ToolActivity>(&event)) return state.take(*activity);
     if (auto* begun = std::get_if<agent::PromptBegun>(&event)) return state.begin(*begun);
-    if (auto* mail = std::get_if<sessions::Mail>(&event)) return state.add(mail->content);
+    if (auto* mail = std::get_if<sessions::Mail>(&event)) return state.add(words_of(mail->content));
     if (auto* end = std::get_if<agent::TurnEnd>(&event)) return state.take(*end);
     if (auto* output = std::get_if<agent::CommandOutput>(&event)) {
         auto card = state.cards.find(output->call_id);

@@ -1,0 +1,69 @@
+#pragma once
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "engine/agent/questions.h"
+#include "engine/agent/worker.h"
+
+namespace zelk::agent {
+
+class Team;
+
+// A subagent at work: a worker whose host turns to the agent that started it. What it asks leave for waits
+// until the parent has answered, or the person in the subagent's own view; the first answer counts.
+class ChildAgent final : public TurnHost {
+public:
+    // `view`: who shows it, or null.
+    ChildAgent(Team& team, AgentSession session, std::shared_ptr<TurnHost> view);
+
+    const std::string& id() const { return id_; }
+    const std::string& name() const { return name_; }
+
+    Worker& worker() { return worker_; }
+    const std::shared_ptr<sessions::Inbox>& inbox() const { return inbox_; }
+    Questions& questions() { return questions_; }
+    // What its last turn came to; the text is what it found out.
+    struct Ended {
+        TurnEnd::Outcome outcome{};
+        std::string text, failure;
+    };
+    Ended ended() const;
+    struct Activity {
+        std::string tool;
+        int64_t since_ms{};
+    };
+    Activity activity() const;
+    std::string typed() const;  // by the person, for the turn that runs
+    // Requested once that question has its answer, or needs none any more.
+    Cancel until_answered(uint64_t question);
+    // Answers what waits for leave: nobody will.
+    void refuse_all(const std::string& why);
+
+    void report(const SessionEvent& event) override;
+    Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
+                                           const Cancel& cancel) override;
+    Result<tools::ToolOutput> call_parent(const tools::SubagentRequest& request,
+                                          const RunningTurn& turn) override;
+
+private:
+    void note(const SessionEvent& event);
+    void note_typed(const UserContent& content);
+    void ask_parent();
+
+    Team& team_;
+    const std::string id_, name_;
+    const std::shared_ptr<TurnHost> view_;
+    const std::shared_ptr<sessions::Inbox> inbox_;
+    mutable std::mutex mutex_;  // of the next
+    Ended ended_;
+    Activity activity_;
+    std::string activity_call_, quiet_command_;
+    Texts typed_;
+    std::vector<std::pair<uint64_t, Cancel>> watched_;
+    uint64_t last_asked_ = 0;  // the number of the last question that the parent was told of
+    Questions questions_;
+    Worker worker_;  // it reports to all of the above
+};
+
+}  // namespace zelk::agent

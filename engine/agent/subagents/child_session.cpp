@@ -1,0 +1,112 @@
+#include "engine/agent/subagents/child_session.h"
+
+#include <algorithm>
+
+#include "base/json/json.h"
+#include "engine/agent/subagents/words.h"
+#include "engine/sessions/log/record.h"
+#include "engine/sessions/records/documents.h"
+#include "engine/tools/command_calls.h"
+#include "engine/tools/mcp/command_bridge.h"
+
+namespace zelk::agent {
+namespace {
+
+using sessions::SessionSettingKey;
+
+Result<void> save_choice(AgentSession& session, const std::string& instructions) {
+    if (!session.store) return {};
+    const std::string json = TRY(sessions::model_choice_json(
+        session.route.model, instructions.empty() ? std::nullopt : std::optional(instructions)));
+    return session.store->set(SessionSettingKey::prefs, json);
+}
+
+Texts system_texts(const TeamHome& home, const std::string& name, const std::string& instructions) {
+    Texts texts = home.setup.system_texts;
+    texts.push_back(role_text(name, "main"));
+    if (!instructions.empty()) texts.push_back(instructions_text(instructions));
+    return texts;
+}
+
+// Its own commands and calls; all else is shared.
+void add_tools(AgentSession& session, const TeamHome& home) {
+    session.workshop = tools::make_workshop(home.settings, home.workshop);
+    session.workshop.calls = std::make_shared<tools::CommandCalls>(session.access);
+    session.workshop.bridge =
+        std::make_shared<tools::CommandBridge>(session.workshop.calls, session.workshop.servers);
+    // What only its parent's client can do stays with the parent.
+    const tools::ToolSet& parents = home.setup.tools;
+    auto own = std::make_shared<std::vector<tools::Tool>>();
+    const tools::ToolSet built_in = tools::built_in_tools(session.workshop);
+    for (const tools::Tool& tool : *built_in) {
+        const tools::ToolRef there = tools::find_tool(parents, tool.definition.name);
+        if (there && there->group != tools::Tool::Group::host) own->push_back(tool);
+    }
+    session.setup.tools = std::move(own);
+}
+
+}  // namespace
+
+TeamHome::TeamHome(const AgentSession& parent)
+    : setup(parent.setup),
+      settings(parent.settings),
+      access(parent.access),
+      inbox(parent.inbox),
+      store(parent.saved_in() && !parent.saved_in()->kept_by_host() ? parent.store : nullptr),
+      workshop(parent.workshop),
+      hooks(parent.hooks) {
+    workshop.jobs.reset();
+    workshop.calls.reset();
+    workshop.bridge.reset();
+}
+
+Result<AgentSession> open_child_session(const TeamHome& home, const ChildSetup& child) {
+    AgentSession session;
+    session.settings = home.settings;
+    session.hooks = home.hooks;
+    session.route = child.route;
+    std::string instructions = child.instructions;
+    std::vector<UserContent> undelivered;
+    if (home.store) {
+        using Kind = sessions::SessionSelector::Kind;
+        session.store = TRY(sessions::OpenSession::create_or_open(
+            {.kind = child.id.empty() ? Kind::create : Kind::by_id,
+             .id = child.id,
+             .workspace = child.id.empty() ? home.setup.workspace_root : std::string(),
+             .parent = home.store->id(),
+             .host = Surface::subagent}));
+        if (!child.id.empty()) {
+            sessions::LoadedSession loaded = TRY(session.store->load());
+            session.dialogue.history = std::move(loaded.history);
+            session.dialogue.crashes = loaded.crashes;
+            if (loaded.model_choice) session.route.model = *loaded.model_choice;
+            undelivered = std::move(loaded.open_inputs);
+            if (instructions.empty()) {
+                auto prefs = session.store->get(SessionSettingKey::prefs);
+                auto document = prefs ? json::Document::parse(std::move(*prefs)) : fail("NotFound");
+                if (document) instructions = (*document)["instructions"].text();
+            }
+        }
+        // The first record of a new one makes its folder.
+        if (child.id.empty() || !child.instructions.empty()) TRY(save_choice(session, instructions));
+    }
+    session.access = std::make_shared<policy::Access>(home.access, child.mode);
+    session.inbox = std::make_shared<sessions::Inbox>(session.store);
+    // What it was sent before its process died, and never read.
+    for (UserContent& content : undelivered) {
+        content.by = UserContent::By::parent;
+        sessions::Mail mail{.from = SteeringSource::parent_agent, .skills = {}, .ref = {}};
+        mail.content = std::move(content);
+        TRY(session.inbox->post(std::move(mail)));
+    }
+    session.setup = home.setup;
+    session.setup.session_id = session.store ? session.store->id() : std::string();
+    session.setup.agent_name = child.name;
+    session.setup.parent_id = home.setup.session_id;
+    session.setup.surface = Surface::subagent;
+    session.setup.system_texts = system_texts(home, child.name, instructions);
+    add_tools(session, home);
+    return session;
+}
+
+}  // namespace zelk::agent

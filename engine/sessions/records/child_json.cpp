@@ -1,0 +1,116 @@
+#include "engine/sessions/records/child_json.h"
+
+#include <algorithm>
+
+#include "base/json/json.h"
+#include "base/json/writer.h"
+#include "base/text/enum_words.h"
+#include "base/text/utf8.h"
+
+namespace zelk::sessions {
+namespace {
+
+constexpr size_t kMostBytes = 4096, kMostFailure = 256;
+
+constexpr auto kReports = enum_words<ChildReportRule>({{ChildReportRule::final, "final"},
+                                                       {ChildReportRule::every_turn, "every_turn"},
+                                                       {ChildReportRule::never, "never"}});
+constexpr auto kPermissions = enum_words<PermissionMode>(
+    {{PermissionMode::ask, "ask"}, {PermissionMode::auto_, "auto"}, {PermissionMode::full_access, "yolo"}});
+constexpr auto kStops = enum_words<ChildStop>({{ChildStop::user_stop, "user_stop"},
+                                               {ChildStop::zelk_quit, "zelk_quit"},
+                                               {ChildStop::user_close, "user_close"}});
+
+void text_or_null(json::Writer& out, std::string_view key, const std::string& text) {
+    out.key(key);
+    text.empty() ? out.null() : out.value(text);
+}
+
+bool is_word(std::string_view text, bool starts_with_letter) {
+    auto fits = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_' || c == '-';
+    };
+    return !text.empty() && text.size() <= 64 && std::ranges::all_of(text, fits) &&
+           !(starts_with_letter && (text[0] == '_' || text[0] == '-'));
+}
+
+}  // namespace
+
+std::string child_spawn_json(const ChildSpawn& spawn) {
+    std::string text;
+    json::Writer out(text, json::Writer::Style::store);
+    out.begin_object();
+    text_or_null(out, "agent", spawn.agent);
+    out.member("fingerprint", spawn.fingerprint);
+    text_or_null(out, "profile", spawn.profile);
+    out.member("report", kReports[spawn.report]).key("by");
+    spawn.by == ChildStarter::user ? out.value("user") : out.null();
+    text_or_null(out, "purpose", spawn.purpose);
+    if (!spawn.replaces.empty()) out.member("replaces", spawn.replaces);
+    out.member("permission_mode", kPermissions[spawn.permission_mode]);
+    out.key("root_user_messages").null().member("root_user_evidence_complete", false);
+    if (spawn.started_with) out.key("started_with").raw(profile_snapshot_json(*spawn.started_with));
+    out.end_object();
+    return text;
+}
+
+Result<ChildSpawn> read_child_spawn(std::string_view json, std::string* agent) {
+    if (json.empty() || json.size() > kMostBytes) return fail("InvalidState");
+    auto document = json::Document::parse(std::string(json));
+    if (!document) return fail("InvalidState");
+    const json::Value root = document->root();
+    ChildSpawn spawn{.agent = std::string(root["agent"].text()),
+                     .fingerprint = std::string(root["fingerprint"].text()),
+                     .profile = std::string(root["profile"].text()),
+                     .purpose = std::string(root["purpose"].text())};
+    spawn.replaces = root["replaces"].text();
+    if (agent && is_word(spawn.agent, true)) *agent = spawn.agent;
+    const bool is_digest =
+        spawn.fingerprint.size() == 64 &&
+        std::ranges::all_of(spawn.fingerprint, [](unsigned char c) { return std::isxdigit(c) != 0; });
+    if (!is_digest || !is_word(spawn.agent, true) ||
+        (!spawn.profile.empty() && !is_word(spawn.profile, false)))
+        return fail("InvalidState");
+    // One that says nothing of reports wants none.
+    spawn.report = kReports.find(root["report"].text()).value_or(ChildReportRule::never);
+    if (root["by"].text() == "user") spawn.by = ChildStarter::user;
+    spawn.permission_mode = kPermissions.find(root["permission_mode"].text()).value_or(PermissionMode::ask);
+    return spawn;
+}
+
+std::string child_finish_json(const ChildFinish& finish) {
+    std::string text;
+    json::Writer out(text, json::Writer::Style::store);
+    out.begin_object();
+    if (!finish.failure.empty()) {
+        std::string_view kept = finish.failure;
+        const bool cut = kept.size() > kMostFailure;
+        if (cut) kept = utf8_prefix(kept, kMostFailure - 3);
+        out.member("failure", std::string(kept) + (cut ? "..." : ""));
+    }
+    out.member("report", finish.report).member("by", finish.by == ChildStarter::user ? "user" : "parent");
+    if (finish.cause) out.member("cause", kStops[*finish.cause]);
+    if (finish.unrun) out.member("unrun", finish.unrun);
+    if (finish.closed) out.member("closed", true);
+    out.end_object();
+    return text;
+}
+
+ChildFinish read_child_finish(std::string_view json) {
+    ChildFinish finish;
+    if (json.empty() || json.size() > kMostBytes) return finish;
+    auto document = json::Document::parse(std::string(json));
+    if (!document) return finish;
+    const json::Value root = document->root();
+    finish.failure = root["failure"].text();
+    finish.report = root["report"].boolean().value_or(true);
+    if (root["by"].text() == "user") finish.by = ChildStarter::user;
+    finish.cause = kStops.find(root["cause"].text());
+    finish.unrun = root["unrun"].unsigned_().value_or(0);
+    finish.closed = root["closed"].boolean().value_or(false);
+    return finish;
+}
+
+std::string_view word(ChildStop cause) { return kStops[cause]; }
+
+}  // namespace zelk::sessions

@@ -1,0 +1,108 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
+#include "tests/program.h"
+
+namespace zelk {
+namespace {
+
+size_t count_of(std::string_view text, std::string_view what) {
+    size_t count = 0;
+    for (size_t at = text.find(what); at != text.npos; at = text.find(what, at + what.size())) ++count;
+    return count;
+}
+
+constexpr const char* kNames[] = {"ants", "bees", "wasps"};
+
+// A parent that gives three subagents a task each, and hears of them.
+class TeamRun {
+public:
+    test::ModelAnswer answer(const test::ModelRequest& request) {
+        const std::string role = test::role_of(request);
+        {
+            std::lock_guard lock(mutex_);
+            last_[role] = request.http.body;
+        }
+        if (on_request) on_request();
+        if (role.empty() && request.prompt.contains("look around") && request.results.empty()) {
+            test::ModelAnswer tasks;
+            for (std::string name : kNames)
+                tasks.calls.push_back({"subagent", R"({"action":"message","agent":")" + name +
+                                                       R"(","message":"look at )" + name + "\"}"});
+            return tasks;
+        }
+        if (!role.empty() && request.results.empty())
+            return {.calls = {{"read_file", R"({"path":"notes.txt"})"}}};
+        return {.text = role.empty() ? "Fine." : "Found by " + role + "."};
+    }
+    // What the model last read in that conversation.
+    std::string conversation(const std::string& role) {
+        std::lock_guard lock(mutex_);
+        return last_[role];
+    }
+    size_t reports_of(const std::string& name) {
+        return count_of(conversation(""), R"({\"agent\":\")" + name + R"(\",\"child_id)");
+    }
+
+    std::function<void()> on_request;
+
+private:
+    std::mutex mutex_;
+    std::map<std::string, std::string> last_;
+};
+
+TEST(Team, ARunEndsOnceItsSubagentsWereHeard) {
+    TeamRun team;
+    test::ModelServer model([&](const test::ModelRequest& request) { return team.answer(request); });
+    test::Program zelk;
+    use_model(zelk.home, model.url("/v1"));
+    const RunResult run = zelk.run({"ask", "look around"});
+    EXPECT_TRUE(run.out.ends_with("Fine.")) << run.out << run.err;
+    for (std::string name : kNames) {
+        EXPECT_EQ(team.reports_of(name), 1u) << name;
+        EXPECT_TRUE(team.conversation("").contains("Found by " + name)) << name;
+    }
+}
+
+// Whenever the engine dies: who was sent something reports once, and hears nothing twice.
+class KilledTeam : public testing::TestWithParam<int> {};
+
+TEST_P(KilledTeam, LosesNoReportAndRepeatsNoTask) {
+    TeamRun team;
+    std::atomic<int> requests = 0;
+    std::atomic<pid_t> pid = 0;
+    std::jthread killer;
+    test::ModelServer model([&](const test::ModelRequest& request) { return team.answer(request); });
+    team.on_request = [&] {
+        if (++requests != GetParam()) return;
+        pid.wait(0);
+        killer = std::jthread([&] { ::kill(-pid, SIGKILL); });  // while the answer goes out
+    };
+    test::Program zelk;
+    use_model(zelk.home, model.url("/v1"));
+    auto child = Child::start(zelk.command({"ask", "look around"}));
+    ASSERT_TRUE(child);
+    pid = child->pid();
+    pid.notify_all();
+    (void)child->wait(Deadline::in_ms(60'000));
+
+    const RunResult resumed = zelk.run({"ask", "--resume", "last", "go on"});
+    EXPECT_TRUE(resumed.out.ends_with("Fine.")) << resumed.out << resumed.err;
+    for (std::string name : kNames) {
+        const std::string told = team.conversation(name);
+        EXPECT_LE(count_of(told, "look at " + name), 1u) << name;
+        EXPECT_EQ(team.reports_of(name), told.empty() ? team.reports_of(name) : 1u) << name << "\n"
+                                                                                    << team.conversation("");
+    }
+}
+INSTANTIATE_TEST_SUITE_P(At, KilledTeam, testing::Values(2, 3, 4, 5, 6, 7, 8, 9, 10));
+
+}  // namespace
+}  // namespace zelk
