@@ -15,6 +15,7 @@
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/renewal.h"
 #include "engine/sessions/legacy/convert.h"
+#include "engine/sessions/list/diagnosis.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/tools/command_calls.h"
@@ -131,20 +132,26 @@ std::function<bool(std::string_view)> changes_things(tools::ToolSet tools) {
 
 }  // namespace
 
-Result<std::shared_ptr<sessions::OpenSession>> open_saved(const sessions::SessionSelector& selector) {
+Result<std::shared_ptr<sessions::OpenSession>> open_saved(sessions::SessionSelector selector,
+                                                          const Tell& tell) {
     constexpr int64_t kLockWait = 2000;
+    selector.id = TRY(sessions::OpenSession::find(selector));
+    selector.kind = sessions::SessionSelector::Kind::by_id;
     auto opened = sessions::OpenSession::create_or_open(selector);
-    if (!opened && opened.error() == "SessionNotFound") {
-        TRY(sessions::convert_previous_layout_session(*sessions::SessionStore::of_home(), selector.id,
-                                                      policy::are_stored_rules, Deadline::in_ms(kLockWait)));
-        opened = sessions::OpenSession::create_or_open(selector);
-    }
-    return opened;
+    if (opened || opened.error() != "SessionNotFound") return opened;
+    auto converted =
+        sessions::convert_previous_layout_session(*sessions::SessionStore::of_home(), selector.id,
+                                                  policy::are_stored_rules, Deadline::in_ms(kLockWait), tell);
+    if (converted) return sessions::OpenSession::create_or_open(selector);
+    Error& error = converted.error();
+    if (error == "InvalidSessionFormat")
+        error.text = sessions::unopenable_text(selector.id, {"Corrupt", std::move(error.text)});
+    return std::unexpected(std::move(error));
 }
 
-Result<StoredSession> open_stored_session(const sessions::SessionSelector& selector) {
+Result<StoredSession> open_stored_session(const sessions::SessionSelector& selector, const Tell& tell) {
     StoredSession stored;
-    stored.store = TRY(open_saved(selector));
+    stored.store = TRY(open_saved(selector, tell));
     stored.loaded = TRY(stored.store->load());
     return stored;
 }

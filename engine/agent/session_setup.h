@@ -1,7 +1,9 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "engine/agent/host.h"
@@ -15,9 +17,12 @@ struct StoredSession {
     std::shared_ptr<sessions::OpenSession> store;
     sessions::LoadedSession loaded;
 };
-Result<StoredSession> open_stored_session(const sessions::SessionSelector& selector);
-// The same without reading it. One of an earlier version becomes one of today first.
-Result<std::shared_ptr<sessions::OpenSession>> open_saved(const sessions::SessionSelector& selector);
+// One of an earlier version becomes one of today first. `tell`: should that take long, a person may read so.
+using Tell = std::function<void(std::string_view text)>;
+Result<StoredSession> open_stored_session(const sessions::SessionSelector& selector, const Tell& tell = {});
+// The same without reading it.
+Result<std::shared_ptr<sessions::OpenSession>> open_saved(sessions::SessionSelector selector,
+                                                          const Tell& tell = {});
 
 // What a front end wants of a session.
 struct SessionRequest {

@@ -46,7 +46,8 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
                                             sessions::LoadedSession* loaded = nullptr) {
     agent::SessionRequest request{.surface = Surface::acp, .overrides = server.overrides};
     if (resume) {
-        request.stored = TRY(agent::open_stored_session(*resume));
+        request.stored = TRY(agent::open_stored_session(
+            *resume, [&](std::string_view text) { server.notices.push_back({std::string(text)}); }));
         system_prompt = stored_system_prompt(*request.stored->store);
     }
     request.settings = TRY(config::ActiveSettings::load(

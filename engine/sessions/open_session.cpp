@@ -186,6 +186,19 @@ private:
         }
         return recorder_.end(turn, std::move(beside));
     }
+    // Files of an earlier version's session keep the names by which the conversation knows them.
+    Result<std::string> moved_file(std::string_view name) const {
+        const auto moved = session_->setting(SessionSettingKey::moved_files);
+        if (!moved) return fail("ResultHandleNotFound");
+        const auto setting = TRY(json::Document::parse(*moved));
+        std::string map = TRY(session_->read_blob(setting["map"].text()));
+        const auto files = TRY(json::Document::parse(std::move(map)));
+        for (std::string_view folder : {"tool-results/", "logs/commands/", "artifacts/web-fetch/"})
+            if (const std::string_view digest = files[std::string(folder).append(name)].text();
+                !digest.empty())
+                return std::string(digest);
+        return fail("ResultHandleNotFound");
+    }
     StoredHistory::Place place() const {
         return {recorder_.first_number(), recorder_.gone().steps, recorder_.gone().steering};
     }
@@ -211,6 +224,15 @@ private:
 
 }  // namespace
 
+Result<std::string> OpenSession::find(const SessionSelector& selector) {
+    using enum SessionSelector::Kind;
+    SessionStore& store = *SessionStore::of_home();
+    if (selector.kind == latest_in_workspace) return latest_session(store, selector.workspace);
+    if (selector.kind == continue_last)
+        return session_to_continue(store, selector.workspace, kHosts[selector.host]);
+    return selector.id;
+}
+
 Result<std::unique_ptr<OpenSession>> OpenSession::create_or_open(const SessionSelector& selector) {
     using enum SessionSelector::Kind;
     before_durable_change();
@@ -227,9 +249,7 @@ Result<std::unique_ptr<OpenSession>> OpenSession::create_or_open(const SessionSe
                     .parent = text_or_none(selector.parent),
                     .id = selector.id}));
 
-    std::string id = selector.id;
-    if (selector.kind == latest_in_workspace) id = TRY(latest_session(*store, selector.workspace));
-    if (selector.kind == continue_last) id = TRY(session_to_continue(*store, selector.workspace, host));
+    const std::string id = TRY(find(selector));
     auto session = DurableSession::reopen(
         store, {.id = id, .workspace = selector.workspace, .parent = text_or_none(selector.parent)});
     if (!session) return std::unexpected(opening_error(id, session.error()));
@@ -455,7 +475,10 @@ Result<Shared> LoggedSession::read_output(std::string_view handle) {
                                                 : std::unexpected(digest.error());
         return std::make_shared<const std::string>(TRY(read(*digest)));
     }
-    return std::make_shared<const std::string>(TRY(sessions::read_output(read, handle)));
+    auto output = sessions::read_output(read, handle);
+    if (!output && output.error() == "ResultHandleNotFound") output = read(TRY(moved_file(handle)));
+    if (!output) return std::unexpected(std::move(output).error());
+    return std::make_shared<const std::string>(*std::move(output));
 }
 
 Result<std::string> LoggedSession::blob_path(std::string_view digest) const {
@@ -464,7 +487,10 @@ Result<std::string> LoggedSession::blob_path(std::string_view digest) const {
 }
 
 Result<Fd> LoggedSession::open_output(std::string_view handle) {
-    auto file = session_->open_blob(TRY(output_digest(handle)));
+    const auto named = output_digest(handle);
+    if (!named && named.error() != "ResultHandleNotFound") return std::unexpected(named.error());
+    const std::string digest = named ? std::string(*named) : TRY(moved_file(handle));
+    auto file = session_->open_blob(digest);
     return file || file.error() != "NotFound" ? std::move(file) : fail("ResultHandleNotFound");
 }
 

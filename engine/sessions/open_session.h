@@ -48,6 +48,7 @@ class OpenSession {
 public:
     virtual ~OpenSession() = default;
     static Result<std::unique_ptr<OpenSession>> create_or_open(const SessionSelector&);
+    static Result<std::string> find(const SessionSelector&);  // the id of the stored one that is meant
     // Before the process ends around turns that still run, those of children too: closes all that it has
     // open, as far as there is time. From then on no turn gets another end: TurnEndHeld.
     static void close_all(Deadline until);

@@ -1,6 +1,7 @@
 #include "tests/recorded_disk/recorded_disk.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -130,11 +131,13 @@ struct RecordedDisk::Impl {
 namespace {
 
 std::atomic<RecordedDisk::Impl*> recording = nullptr;
+std::atomic<size_t> changes_left = SIZE_MAX;
 
 // Runs a call, and what notes its success, as one.
 template <typename Call, typename Note>
 auto recorded(Call call, Note note) {
     RecordedDisk::Impl* disk = recording;
+    if (changes_left != SIZE_MAX && changes_left-- == 0) ::kill(::getpid(), SIGKILL);
     if (!disk) return call();
     std::lock_guard lock(disk->mutex);
     auto result = call();
@@ -173,6 +176,8 @@ ssize_t write_at(int file, const void* bytes, size_t size, off_t at, bool given)
 }
 
 }  // namespace
+
+void die_before_change(size_t number) { changes_left = number; }
 
 RecordedDisk::RecordedDisk(const std::string& folder) : impl_(std::make_unique<Impl>()) {
     impl_->take(folder);
@@ -289,11 +294,12 @@ int openat(int folder, const char* name, int flags, ...) {
         mode = va_arg(rest, mode_t);
         va_end(rest);
     }
+    if (!(flags & O_CREAT)) return static_cast<int>(::syscall(SYS_openat, folder, name, flags, mode));
     struct stat status{};
     bool is_new = false;
     return recorded(
         [&] {
-            is_new = flags & O_CREAT && ::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) != 0;
+            is_new = ::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) != 0;
             return static_cast<int>(::syscall(SYS_openat, folder, name, flags, mode));
         },
         [&](RecordedDisk::Impl& disk, int) {

@@ -9,6 +9,9 @@ namespace zelk::test {
 extern std::atomic<int> all_syncs;  // of files and folders, by this process
 extern thread_local int own_syncs;  // that this thread waited for
 
+// This process is killed right before so many more changes of files, whichever they are.
+void die_before_change(size_t number);
+
 // Records every change that this process makes below a folder, and plays back in what state a disk may be
 // when the power fails. What was synced is there. Of the rest, names came to be in their order, up to some
 // moment; of each file, any page may be there as any write since the last sync left it, and its size

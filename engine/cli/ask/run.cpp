@@ -86,7 +86,7 @@ private:
         sessions::SessionSelector selector{.kind = last ? Kind::latest_in_workspace : Kind::by_id,
                                            .host = Surface::ask};
         (last ? selector.workspace : selector.id) = last ? workspace_ : *options_.resume;
-        stored_ = TRY(agent::open_stored_session(selector));
+        stored_ = TRY(agent::open_stored_session(selector, [this](std::string_view text) { note(text); }));
         const std::string& folder = stored_->loaded.workspace;
         if (folder.empty() || folder == workspace_) return {};
         if (::chdir(folder.c_str()) == 0) {

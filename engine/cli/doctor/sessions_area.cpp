@@ -5,6 +5,8 @@
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "engine/cli/doctor/findings.h"
+#include "engine/policy/remembered.h"
+#include "engine/sessions/legacy/old_list.h"
 #include "engine/sessions/list/checkup.h"
 #include "engine/sessions/list/pages.h"
 
@@ -24,6 +26,20 @@ DoctorFinding not_inspected(Status status, const Error& error) {
                                                " and can read it, then run zelk doctor sessions again"};
 }
 
+// Of a session that an earlier version left.
+DoctorFinding old_session_finding(const std::string& id, const sessions::OldProblem& problem) {
+    using enum sessions::OldProblem::Recovery;
+    const std::string recover = "zelk session recover " + id;
+    std::string helps = "nothing in it can be copied, and its folder stays as it is";
+    if (problem.recovery == without_rules)
+        helps = "`" + recover + "` copies its conversation without its saved permission rules";
+    if (problem.recovery == good_turns) helps = "`" + recover + "` copies its good turns";
+    return {.check = "session",
+            .status = Status::warn,
+            .detail = fmt::format("session {} can't be read: {}; {}", id, problem.reason, helps),
+            .fix = problem.recovery == nothing ? "" : recover};
+}
+
 }  // namespace
 
 DoctorFindings check_sessions_area() {
@@ -38,6 +54,11 @@ DoctorFindings check_sessions_area() {
     std::string latest;
     for (const sessions::CatalogEntry& entry : *all) {
         if (latest.empty() && entry.problem.empty()) latest = entry.id;
+        if (entry.older) {
+            if (const auto problem = sessions::find_old_problem(store, entry.id, policy::are_stored_rules))
+                findings.push_back(old_session_finding(entry.id, *problem));
+            continue;
+        }
         sessions::Checkup found;
         if (entry.problem.empty()) {
             if (++checked > kChecked) continue;

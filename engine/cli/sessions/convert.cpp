@@ -13,6 +13,8 @@
 #include "engine/cli/usage_error.h"
 #include "engine/policy/remembered.h"
 #include "engine/sessions/legacy/convert.h"
+#include "engine/sessions/legacy/leftovers.h"
+#include "engine/sessions/legacy/old_list.h"
 #include "engine/sessions/store/blobs.h"
 
 namespace zelk::cli {
@@ -33,6 +35,7 @@ struct Report {
     uint64_t converted{}, busy{}, unreadable{};
     std::vector<Skipped> skipped;
     std::vector<LeftOut> left_out;
+    std::vector<sessions::KeptFolder> kept;
 };
 
 Result<Report> convert_all() {
@@ -62,6 +65,9 @@ Result<Report> convert_all() {
                                       ? error.text
                                       : fmt::format("the conversion failed ({})", error.name)});
     }
+    sessions::sweep_old_folders(store);
+    bool complete = false;
+    report.kept = TRY(sessions::list_kept_folders(store, complete));
     return report;
 }
 
@@ -79,6 +85,8 @@ std::string text_form(const Report& report) {
                             printable(id), printable(file.file),
                             file.member == id ? "" : " of its subagent " + printable(file.member),
                             sessions::left_out_reason(file), state_folder_label());
+    for (const sessions::KeptFolder& folder : report.kept)
+        text += printable(folder.id) + ": kept as it is: " + printable(folder.reason) + "\n";
     return text;
 }
 
@@ -107,7 +115,10 @@ std::string json_form(const Report& report) {
             .member("bytes", file.bytes)
             .member("limit", sessions::kMaxBlobBytes)
             .end_object();
-    out.end_array().key("kept").begin_array().end_array().end_object();
+    out.end_array().key("kept").begin_array();
+    for (const sessions::KeptFolder& folder : report.kept)
+        out.begin_object().member("id", folder.id).member("reason", folder.reason).end_object();
+    out.end_array().end_object();
     return text + "\n";
 }
 

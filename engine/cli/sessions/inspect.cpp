@@ -19,6 +19,7 @@
 #include "engine/cli/usage_error.h"
 #include "engine/config/words.h"
 #include "engine/conversation/words.h"
+#include "engine/sessions/legacy/old_list.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/history.h"
 #include "engine/sessions/load/rebuild.h"
@@ -62,9 +63,29 @@ struct Detail {
     History history;    // with a summary wherever a compaction was made
     uint64_t before{};  // entries that aren't shown
 };
+// Of a session that an earlier version left: it stays as it is.
+Result<Detail> read_old_detail(SessionStore& store, const std::string& id, std::optional<size_t> tail) {
+    auto old = sessions::read_old_conversation(store, id);
+    if (!old && old.error() == "InvalidSessionFormat") return fail("Corrupt", old.error().text);
+    if (!old) return std::unexpected(std::move(old).error());
+    Detail detail{.id = id,
+                  .language = old->session.language,
+                  .created_ms = old->session.created_ms,
+                  .updated_ms = old->session.updated_ms,
+                  .history = std::move(old->history)};
+    if (tail && *tail < detail.history.size()) {
+        detail.before = detail.history.size() - *tail;
+        detail.history.erase(detail.history.begin(),
+                             detail.history.begin() + static_cast<ptrdiff_t>(detail.before));
+    }
+    return detail;
+}
+
 // `tail`: only so many of the last entries.
 Result<Detail> read_detail(SessionStore& store, const std::string& id, std::optional<size_t> tail) {
-    const sessions::StoredLog log = TRY(sessions::open_log(store, id));
+    auto opened = sessions::open_log(store, id);
+    if (!opened && opened.error() == "NotFound") return read_old_detail(store, id, tail);
+    const sessions::StoredLog log = TRY(std::move(opened));
     const sessions::LogSummary summary = TRY(sessions::summarize_log(log.file.get(), log.end));
     if (summary.origin.parent) return fail("ChildSession");
     Detail detail{.id = id,

@@ -11,6 +11,8 @@
 #include "engine/cli/console.h"
 #include "engine/cli/sessions/errors.h"
 #include "engine/cli/usage_error.h"
+#include "engine/policy/remembered.h"
+#include "engine/sessions/legacy/convert.h"
 
 namespace zelk::cli {
 namespace {
@@ -38,6 +40,7 @@ std::optional<RecoverRequest> read_recover_request(const Invocation& invocation)
 }
 
 std::string loss_text(const RecoveredSession::Loss& loss) {
+    if (loss.turn == 0) return printable(loss.blob);  // a file of an earlier version's session
     if (loss.lines)
         return fmt::format("turn {}: {} of its log", loss.turn,
                            loss.lines == 1 ? "a line" : fmt::format("{} lines", loss.lines));
@@ -54,6 +57,8 @@ std::string recovery_text(std::string_view source, const RecoveredSession& recov
     const std::string id = printable(recovered.id);
     std::string text = fmt::format("[session recovery] copied {} to {}\nhistory_turns: {}\n",
                                    printable(source), id, recovered.turns);
+    if (!recovered.damage.empty())
+        text += "missing: what stands behind this: " + printable(recovered.damage) + "\n";
     for (const auto& loss : recovered.losses) text += "missing: " + loss_text(loss) + "\n";
     if (!recovered.live_files_copied)
         text += "warning: legacy command artifacts could not be authenticated\n";
@@ -82,7 +87,10 @@ Result<int> run_session_recover(const Invocation& invocation) {
     auto recovered = [&]() -> Result<RecoveredSession> {
         if (state_folder().empty()) return fail("HomeNotSet");
         const std::string workspace = TRY(current_folder());
-        return sessions::recover_session(*sessions::SessionStore::of_home(), request->id, workspace);
+        sessions::SessionStore& store = *sessions::SessionStore::of_home();
+        auto copied = sessions::recover_session(store, request->id, workspace);
+        if (copied || copied.error() != "NotFound") return copied;
+        return sessions::recover_previous_layout_session(store, request->id, policy::are_stored_rules);
     }();
     if (!recovered) {
         const Error error = session_command_error(recovered.error());

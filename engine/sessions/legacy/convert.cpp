@@ -1,17 +1,21 @@
 #include "engine/sessions/legacy/convert.h"
 
-#include <fcntl.h>
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <map>
+#include <functional>
 #include <set>
+#include <utility>
 
-#include "base/crypto/hash.h"
+#include "base/crypto/random.h"
 #include "base/files/copy_tree.h"
 #include "base/files/file.h"
+#include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/utf8.h"
 #include "base/trace/trace.h"
+#include "engine/sessions/legacy/leftovers.h"
+#include "engine/sessions/legacy/old_files.h"
 #include "engine/sessions/legacy/old_session.h"
 #include "engine/sessions/load/history.h"
 #include "engine/sessions/records/documents.h"
@@ -29,92 +33,6 @@ namespace {
 using Cause = LeftOutFile::Cause;
 
 constexpr size_t kMaxRules = 1 << 20, kMaxListed = 32, kMaxReferences = 4096;
-constexpr int kDepth = 8;
-constexpr std::string_view kTrash = "trash+v1";
-
-bool is_old_id(std::string_view id) {
-    return is_session_id(id) && id != "v2" && id != "latest" && id != kTrash;
-}
-
-// Everything in an old folder, and what has become of it.
-class OldFiles {
-public:
-    explicit OldFiles(const Folder& folder) : folder_(folder) {}
-
-    // The file's bytes, in the new session from now on.
-    Result<std::string> take(const std::string& path, const PutBlob& put_blob) {
-        if (auto known = digests_.find(path); known != digests_.end()) return known->second;
-        auto bytes = read(path);
-        if (!bytes) return std::unexpected(bytes.error());
-        std::string digest = TRY(put_blob(*bytes));
-        digests_.emplace(path, digest);
-        return digest;
-    }
-    Result<std::string> read(const std::string& path) const {
-        const size_t slash = path.rfind('/');
-        if (slash == path.npos) return read_file(folder_, path, kMaxBlobBytes);
-        Folder below = TRY(open(path.substr(0, slash)));
-        return read_file(below, path.substr(slash + 1), kMaxBlobBytes);
-    }
-    void leave_out(std::string path, Cause cause, uint64_t bytes = 0) {
-        if (std::ranges::count(left_out_, path, &LeftOutFile::file) == 0)
-            left_out_.push_back({cause, std::move(path), bytes});
-    }
-
-    // Takes what else lies there: a tool may still ask for it by name. `done`: what has been read.
-    Result<void> take_rest(const std::set<std::string>& done, const PutBlob& put_blob) {
-        return take_rest(folder_, "", done, put_blob, 0);
-    }
-
-    const std::map<std::string, std::string>& digests() const { return digests_; }
-    std::vector<LeftOutFile>& left_out() { return left_out_; }
-
-private:
-    static bool is_of_store(const Error& error) {
-        return error == "NoSpaceLeft" || error == "ReadOnlyFileSystem" || error == "OutOfMemory";
-    }
-
-    Result<Folder> open(std::string_view path) const {
-        const size_t slash = path.find('/');
-        Folder below = TRY(folder_.folder(path.substr(0, slash)));
-        if (slash == path.npos) return below;
-        return below.folder(path.substr(slash + 1));
-    }
-
-    Result<void> take_rest(const Folder& folder, const std::string& prefix, const std::set<std::string>& done,
-                           const PutBlob& put_blob, int depth) {
-        auto names = folder.names();
-        if (!names || depth > kDepth) {
-            leave_out(prefix, names ? Cause::too_deep : Cause::unreadable);
-            return {};
-        }
-        std::ranges::sort(*names);
-        for (const std::string& name : *names) {
-            const std::string path = prefix.empty() ? name : prefix + "/" + name;
-            if (done.contains(path) || digests_.contains(path)) continue;
-            auto status = folder.status(name);
-            const uint64_t size = status ? static_cast<uint64_t>(status->st_size) : 0;
-            if (status && S_ISDIR(status->st_mode)) {
-                if (auto below = folder.folder(name))
-                    TRY(take_rest(*below, path, done, put_blob, depth + 1));
-                else
-                    leave_out(path, Cause::unreadable);
-            } else if (!status || !S_ISREG(status->st_mode)) {
-                leave_out(path, Cause::not_regular);
-            } else if (size > kMaxBlobBytes) {
-                leave_out(path, Cause::too_large, size);
-            } else if (auto taken = take(path, put_blob); !taken) {
-                if (is_of_store(taken.error())) return std::unexpected(taken.error());
-                leave_out(path, Cause::unreadable, size);
-            }
-        }
-        return {};
-    }
-
-    const Folder& folder_;
-    std::map<std::string, std::string> digests_;  // by path
-    std::vector<LeftOutFile> left_out_;
-};
 
 struct OldChild {
     std::string id, work_id;
@@ -159,14 +77,50 @@ Result<std::vector<OldChild>> read_children(const Folder& folder, const std::str
     return children;
 }
 
+// Says once that it takes a while.
+class Patience {
+public:
+    explicit Patience(std::function<void(std::string_view)> tell) : tell_(std::move(tell)) {}
+    void look() {
+        constexpr int64_t kPatienceMs = 150;
+        if (told_ || monotonic_ms() - began_ms_ < kPatienceMs) return;
+        told_ = true;
+        if (tell_) tell_("Converting this session from the previous session format…");
+    }
+
+private:
+    const std::function<void(std::string_view)> tell_;
+    const int64_t began_ms_ = monotonic_ms();
+    bool told_ = false;
+};
+
+// For who rescues a session: what can't be read is missing in its copy.
+struct Rescued {
+    std::string damage;
+    bool rules_dropped{};
+};
+
 class Conversion {
 public:
-    Conversion(const Folder& folder, const OldSession& old, StagedSession& staged)
-        : folder_(folder), old_(old), staged_(staged), files_(folder) {}
+    Conversion(const Folder& folder, const OldSession& old, StagedSession& staged, Patience& patience,
+               Rescued* rescued)
+        : folder_(folder),
+          old_(old),
+          staged_(staged),
+          patience_(patience),
+          rescued_(rescued),
+          files_(folder) {}
 
-    Result<void> run(const CheckRules& check_rules) {
+    Result<void> run(const CheckRules& check_rules, bool with_terminal) {
+        std::set<std::string> done = {"session.json",  "events.jsonl",      "permissions.json",
+                                      "recovery.json", "history-cache.bin", "session.lock"};
+        if (old_.layout == OldSession::Layout::event_log_v1) done.insert("authority.json");
+        if (with_terminal) done.insert("terminal");
         at_ = old_.created_ms;
-        TRY(read_old_turns(folder_, old_, [this](OldEntry entry) -> Result<void> {
+        TRY(files_.store_all(done, staged_));
+        patience_.look();
+        auto read = read_old_turns(folder_, old_, [this](OldEntry entry) -> Result<void> {
+            patience_.look();
             at_ = std::max(at_, entry.at_ms);
             if (auto* turn = std::get_if<Turn>(&entry.what)) return write(std::move(*turn), entry.open);
             if (auto* found = std::get_if<OldRules>(&entry.what)) {
@@ -174,28 +128,33 @@ public:
                 return {};
             }
             return write(std::get<OldCompaction>(entry.what));
-        }));
+        });
+        if (!read && (!rescued_ || read.error() != "InvalidSessionFormat")) return read;
+        if (!read) rescued_->damage = std::move(read).error().text;
         at_ = std::max(at_, old_.updated_ms);
         return settings(check_rules);
     }
 
     // What must come last: what was left out, and where the others are.
-    Result<void> finish(bool with_terminal) {
-        std::set<std::string> done = {"session.json",  "events.jsonl",      "permissions.json",
-                                      "recovery.json", "history-cache.bin", "session.lock"};
-        if (old_.layout == OldSession::Layout::event_log_v1) done.insert("authority.json");
-        if (with_terminal) done.insert("terminal");
-        TRY(files_.take_rest(done, put_blob_));
-        if (!files_.digests().empty()) {
+    Result<void> finish() {
+        if (!files_.stored().empty()) {
             std::string names;
             json::Writer out(names, json::Writer::Style::store);
             out.begin_object();
-            for (const auto& [path, digest] : files_.digests()) out.member(path, digest);
+            for (const auto& [path, file] : files_.stored()) out.member(path, file.digest);
             out.end_object();
             const std::string map = TRY(put_blob_(names));
-            TRY(add({SettingChanged{.key = SessionSettingKey::moved_files,
-                                    .json = R"({"map":")" + map + "\"}",
-                                    .blobs = {map}}}));
+            // Blobs must be reachable from the log.
+            SettingChanged moved{.key = SessionSettingKey::moved_files, .json = R"({"map":")" + map + "\"}"};
+            moved.blobs.push_back(map);
+            for (const auto& [path, file] : files_.stored()) {
+                if (moved.blobs.size() == kMaxReferences) {
+                    TRY(add({moved}));
+                    moved.blobs.clear();
+                }
+                moved.blobs.push_back(file.digest);
+            }
+            TRY(add({std::move(moved)}));
         }
         return add({SettingChanged{.key = SessionSettingKey::v1_source, .json = left_out_json()}});
     }
@@ -212,7 +171,6 @@ public:
 private:
     Result<void> add(std::vector<Record> records) {
         TRY(shorten_items(put_blob_, records));
-        // Blobs must be reachable from the log.
         for (Record& record : records) {
             auto* item = std::get_if<Item>(&record);
             while (item && !loose_.empty() && item->blobs.size() < kMaxReferences) {
@@ -270,12 +228,10 @@ private:
 
     void take_image(ImageAttachment& image) {
         if (image.bytes || image.snapshot_path.empty()) return;
-        auto bytes = files_.read(image.snapshot_path);
-        if (!bytes || sha256_hex(*bytes) != image.snapshot_sha256 || !put_blob_(*bytes)) {
-            files_.leave_out(image.snapshot_path, Cause::unavailable);
-            return;
-        }
-        image.bytes = std::make_shared<const std::string>(*std::move(bytes));
+        const OldFiles::Stored* stored = files_.find(image.snapshot_path);
+        if (!stored || stored->digest != image.snapshot_sha256)
+            return files_.leave_out(image.snapshot_path, Cause::unavailable);
+        image.bytes = std::make_shared<const std::string>();  // they stand in that blob
         image.snapshot_path.clear();
     }
 
@@ -283,24 +239,23 @@ private:
     void take_outputs(ToolResult& result) {
         if (!result.image_handle.empty()) {
             const std::string path = output_path(result.image_handle);
-            auto digest = files_.take(path, put_blob_);
-            if (!digest) files_.leave_out(path, Cause::unavailable);
-            result.image_handle = digest ? image_list_handle("result-" + *digest + ".txt") : "";
+            const OldFiles::Stored* stored = files_.find(path);
+            if (!stored) files_.leave_out(path, Cause::unavailable);
+            result.image_handle = stored ? image_list_handle("result-" + stored->digest + ".txt") : "";
         }
         if (result.output_handle.empty()) return;
         const std::string path = output_path(std::exchange(result.output_handle, ""));
-        const auto digest = files_.take(path, put_blob_);
-        if (!digest || (result.stored_bytes && result.stored_bytes != sizes_[*digest])) {
+        const OldFiles::Stored* stored = files_.find(path);
+        if (!stored || (result.stored_bytes && result.stored_bytes != stored->bytes)) {
             if (result.output.size() == result.stored_bytes) return;  // all of it stands in the turn
             files_.leave_out(path, Cause::unavailable);
             result.output = lost_output_text(result.preview);
             return;
         }
-        result.output_handle = "result-" + *digest + ".txt";
-        result.stored_bytes = sizes_[*digest];
-        const bool whole = result.completeness == ToolResult::Completeness::complete;
-        if (!whole || result.output.size() == result.stored_bytes) return;
-        if (auto text = staged_.read_blob(*digest)) result.output = *std::move(text);
+        result.output_handle = "result-" + stored->digest + ".txt";
+        result.stored_bytes = stored->bytes;
+        // The model read all of it. Only how long that was is written down.
+        if (result.completeness == ToolResult::Completeness::complete) result.output.resize(stored->bytes);
     }
     static std::string output_path(std::string_view handle) {
         return "tool-results/" + std::string(handle.substr(handle.rfind('/') + 1));
@@ -318,15 +273,26 @@ private:
         auto rules = read_file(folder_, "permissions.json", kMaxRules);
         if (!rules && rules.error() == "FileNotFound" && !rules_.empty()) rules = rules_;
         if (rules && !check_rules(*rules)) rules = fail("InvalidPermissionState");
-        if (!rules && rules.error() != "FileNotFound")
+        const bool unusable = !rules && rules.error() != "FileNotFound";
+        if (unusable && !rescued_)
             return fail("InvalidSessionFormat",
                         fmt::format("permissions.json can't be read ({})", rules.error().name));
+        if (unusable) rescued_->rules_dropped = true;
         if (rules) set(permissions, *std::move(rules));
         set(language, quoted(old_.language));
         // Lists show the first prompt where nobody gave a title.
         if (const std::string& shown = old_.title.empty() ? first_prompt_ : old_.title; !shown.empty())
             set(title, quoted(shown));
         if (old_.workspace != old_.origin_workspace) set(workspace, quoted(old_.workspace));
+        if (auto client = folder_.folder("client")) {
+            auto prompt = read_file(*client, "system-prompt.txt", 64 << 10);
+            if (prompt && is_utf8(*prompt)) set(client_prompt, quoted(*prompt));
+            auto identities = read_file(*client, "mcp-tool-identities.json", 256 << 10);
+            auto object =
+                identities ? json::Document::parse(*identities) : std::unexpected(identities.error());
+            if (object && object->root().is(json::Kind::object))
+                set(tool_identities, std::string(object->root().raw()));
+        }
         return add(std::move(records));
     }
 
@@ -336,7 +302,10 @@ private:
         std::string text;
         json::Writer out(text, json::Writer::Style::store);
         const auto& left = files_.left_out();
-        out.begin_object().member("fingerprint", "").key("left_out").begin_array();
+        out.begin_object()
+            .member("fingerprint", left.empty() ? files_.digest().value_or("") : "")
+            .key("left_out")
+            .begin_array();
         for (size_t i = 0; i < std::min(left.size(), kMaxListed); ++i)
             out.begin_object()
                 .member("file", left[i].file)
@@ -350,32 +319,22 @@ private:
     const Folder& folder_;
     const OldSession& old_;
     StagedSession& staged_;
+    Patience& patience_;
+    Rescued* const rescued_;
     OldFiles files_;
     std::string first_prompt_, rules_;
     int64_t at_ = 0;                 // of the record that is written
     std::vector<uint64_t> numbers_;  // of the turns, in the new log
     std::vector<std::string> loose_;
-    std::map<std::string, uint64_t> sizes_;  // of the blobs
     const PutBlob put_blob_ = [this](std::string_view bytes) -> Result<std::string> {
         std::string digest = TRY(staged_.put_blob(bytes));
         loose_.push_back(digest);
-        sizes_[digest] = bytes.size();
         return digest;
     };
 };
 
-// The old folder is gone for everybody at once; what can't be removed goes the next time.
-void retire(const Folder& sessions, const std::string& id) {
-    auto removed = [&]() -> Result<void> {
-        Folder trash = TRY(sessions.folder(kTrash, Folder::Mode::require_private, true));
-        TRY(trash.remove_tree(id));
-        TRY(sessions.rename(id, trash, id));
-        return trash.remove_tree(id);
-    }();
-    trace("convert", "old folder {}: {}", id, removed ? "removed" : removed.error().name);
-}
-
 Result<bool> copy_terminal(SessionStore& store, const Folder& old, const std::string& id, OldFiles& files) {
+    constexpr int kDepth = 8;
     auto source = old.folder("terminal");
     if (!source) return false;
     Folder live = TRY(store.live_folder("terminal", id, true));
@@ -385,17 +344,6 @@ Result<bool> copy_terminal(SessionStore& store, const Folder& old, const std::st
         files.leave_out("terminal/" + std::string(name),
                         why == "TooDeep" ? Cause::too_deep : Cause::unreadable);
     });
-}
-
-Result<Folder> old_sessions(const SessionStore& store) {
-    return Folder::open(store.path().substr(0, store.path().rfind('/')));
-}
-
-bool is_known(SessionStore& store, const std::string& id) {
-    if (store.session(id)) return true;
-    const auto index = load_index(store);
-    const IndexEntry* entry = index ? index->find(id) : nullptr;
-    return entry && entry->deleted;
 }
 
 }  // namespace
@@ -422,7 +370,8 @@ struct Member {
     std::optional<FileLock> lock;
 };
 
-Result<Member> open_member(const SessionStore& store, const std::string& id, Deadline lock_wait) {
+Result<Member> open_member(const SessionStore& store, const std::string& id, Deadline lock_wait,
+                           bool subagent) {
     auto sessions = old_sessions(store);
     auto folder = sessions ? sessions->folder(id) : std::unexpected(sessions.error());
     if (!folder) {
@@ -431,45 +380,64 @@ Result<Member> open_member(const SessionStore& store, const std::string& id, Dea
                     fmt::format("its folder can't be opened ({})", folder.error().name));
     }
     Member member{id, *std::move(folder), {}};
+    TRY(check_only_owner_writes(member.folder, id, subagent));
     if (!member.folder.exists("session.lock").value_or(false)) return member;
     auto taken = take_lock(member.folder, "session.lock", lock_wait);
-    if (!taken) return fail(taken.error() == "LockBusy" ? "SessionBusy" : "InvalidSessionFormat");
+    if (!taken && taken.error() != "LockBusy")
+        return fail("InvalidSessionFormat",
+                    fmt::format("session.lock can't be opened ({})", taken.error().name));
+    if (!taken) return fail("SessionBusy");
     member.lock = *std::move(taken);
     return member;
 }
 
-Result<ConvertedSession> convert_member(SessionStore& store, const Member& member, const std::string* parent,
-                                        const std::vector<OldChild>& children,
-                                        const CheckRules& check_rules) {
+struct Target {  // the new session
+    std::string id;
+    const std::string* parent = nullptr;  // of a subagent's
+    std::vector<OldChild> children;       // whose sessions came over
+};
+
+Result<ConvertedSession> convert_member(SessionStore& store, const Member& member, const Target& target,
+                                        const CheckRules& check_rules, Patience& patience, Rescued* rescued) {
     auto old = read_old_session(member.folder, member.id);
     if (!old) return old.error() == "NotFound" ? fail("SessionNotFound") : std::unexpected(old.error());
-    if (old->child && !parent) return fail("SessionNotFound");
-    SessionCreated identity{.id = member.id, .workspace = old->origin_workspace};
-    if (parent)
-        identity.role = SessionRole::child, identity.host = SessionHost::child, identity.parent = *parent;
+    if (old->child && !target.parent) return fail("SessionNotFound");
+    SessionCreated identity{.id = target.id, .workspace = old->origin_workspace};
+    if (target.parent)
+        identity.role = SessionRole::child, identity.host = SessionHost::child,
+        identity.parent = *target.parent;
     auto staged =
         TRY(StagedSession::begin(store, identity, static_cast<uint64_t>(old->created_ms), Folder()));
-    Conversion conversion(member.folder, *old, staged);
-    TRY(conversion.run(check_rules));
-    for (const OldChild& child : children) TRY(conversion.add_child(child));
-    const bool with_terminal = TRY(copy_terminal(store, member.folder, member.id, conversion.files()));
-    auto published = conversion.finish(with_terminal);
-    if (published) published = staged.publish();
-    if (!published) {
-        if (with_terminal) store.remove_live_folders(member.id);
-        return std::unexpected(published.error());
+    Conversion conversion(member.folder, *old, staged, patience, rescued);
+    bool with_terminal = false;
+    auto done = [&]() -> Result<void> {
+        with_terminal = TRY(copy_terminal(store, member.folder, target.id, conversion.files()));
+        TRY(conversion.run(check_rules, with_terminal));
+        if (rescued && conversion.turns() == 0) return fail("InvalidForkPoint");
+        for (const OldChild& child : target.children) TRY(conversion.add_child(child));
+        TRY(conversion.finish());
+        return staged.publish();
+    }();
+    if (!done) {
+        if (!store.session(target.id)) store.remove_live_folders(target.id);
+        return std::unexpected(done.error());
     }
     return ConvertedSession{.turns = conversion.turns(),
-                            .files = conversion.files().digests().size(),
+                            .files = conversion.files().stored().size(),
                             .left_out = std::move(conversion.files().left_out())};
 }
 
 }  // namespace
 
 Result<ConvertedSession> convert_previous_layout_session(SessionStore& store, const std::string& id,
-                                                         const CheckRules& check_rules, Deadline lock_wait) {
+                                                         const CheckRules& check_rules, Deadline lock_wait,
+                                                         const std::function<void(std::string_view)>& tell) {
     if (!is_old_id(id)) return fail("SessionNotFound");
-    const Member root = TRY(open_member(store, id, lock_wait));
+    Patience patience(tell);
+    const Member root = TRY(open_member(store, id, lock_wait, false));
+    if (!is_session_id(id))
+        return fail("InvalidSessionFormat",
+                    fmt::format("the session id {} is not one the new store can keep", id));
     if (store.session(id)) return ConvertedSession{.already_there = true};
     if (is_known(store, id)) return fail("SessionNotFound");  // it was deleted
 
@@ -477,7 +445,7 @@ Result<ConvertedSession> convert_previous_layout_session(SessionStore& store, co
     std::vector<OldChild> children = TRY(read_children(root.folder, id));
     std::vector<Member> members;
     for (const OldChild& child : children) {
-        auto member = open_member(store, child.id, lock_wait);
+        auto member = open_member(store, child.id, lock_wait, true);
         if (member) members.push_back(*std::move(member));
         if (!member && member.error() != "SessionNotFound") return std::unexpected(member.error());
     }
@@ -496,34 +464,58 @@ Result<ConvertedSession> convert_previous_layout_session(SessionStore& store, co
     };
     for (const Member& member : members) {
         if (is_known(store, member.id)) continue;
-        auto part = convert_member(store, member, &id, {}, check_rules);
+        auto part = convert_member(store, member, {member.id, &id, {}}, check_rules, patience, nullptr);
         if (!part && part.error() == "SessionNotFound") continue;
         if (!part) return part;
         take(member, *std::move(part));
     }
     std::erase_if(children, [&](const OldChild& child) { return !store.session(child.id); });
-    take(root, TRY(convert_member(store, root, nullptr, children, check_rules)));
-    if (auto sessions = old_sessions(store))
-        for (const std::string& member : whole) retire(*sessions, member);
+    take(root, TRY(convert_member(store, root, {id, nullptr, std::move(children)}, check_rules, patience,
+                                  nullptr)));
+    for (const std::string& member : whole) retire_old_folder(store, member);
     return converted;
 }
 
-Result<std::vector<std::string>> list_previous_layout_sessions(SessionStore& store) {
-    std::vector<std::string> ids;
-    auto sessions = old_sessions(store);
-    if (!sessions)
-        return sessions.error() == "FileNotFound" ? Result<std::vector<std::string>>(ids)
-                                                  : std::unexpected(sessions.error());
-    for (std::string& id : TRY(sessions->names())) {
-        if (!is_old_id(id) || is_known(store, id)) continue;
-        auto folder = sessions->folder(id);
-        if (folder && !folder->exists("session.json").value_or(true)) continue;
-        auto old = folder ? read_old_session(*folder, id) : fail("InvalidSessionFormat");
-        if (old ? old->child : old.error() == "NotFound") continue;
-        ids.push_back(std::move(id));
+Result<RecoveredSession> recover_previous_layout_session(SessionStore& store, const std::string& id,
+                                                         const CheckRules& check_rules) {
+    if (!is_old_id(id)) return fail("NotFound");
+    auto root = open_member(store, id, Deadline::in_ms(0), false);
+    if (!root) return root.error() == "SessionNotFound" ? fail("NotFound") : std::unexpected(root.error());
+    Patience patience({});
+    Rescued rescued;
+    Target target{.id = random_id(), .children = {}};
+    for (OldChild& child : read_children(root->folder, id).value_or(std::vector<OldChild>())) {
+        auto member = open_member(store, child.id, Deadline::in_ms(0), true);
+        Rescued of_child;
+        const Target copy{.id = random_id(), .parent = &target.id, .children = {}};
+        auto made = member ? convert_member(store, *member, copy, check_rules, patience, &of_child)
+                           : std::unexpected(member.error());
+        if (!made) {
+            trace("convert", "subagent {} of {} stays behind: {}", child.id, id, made.error().name);
+            continue;
+        }
+        child.id = copy.id;
+        target.children.push_back(std::move(child));
     }
-    std::ranges::sort(ids);
-    return ids;
+    auto made = convert_member(store, *root, target, check_rules, patience, &rescued);
+    if (!made) {
+        for (const OldChild& child : target.children) {
+            (void)delete_session(store, child.id);
+            store.remove_live_folders(child.id);
+        }
+        return made.error() == "SessionNotFound" ? fail("NotFound") : std::unexpected(made.error());
+    }
+    RecoveredSession recovered{.id = target.id,
+                               .turns = made->turns,
+                               .permissions_dropped = rescued.rules_dropped,
+                               .live_files_copied = true,
+                               .damage = std::move(rescued.damage),
+                               .losses = {}};
+    for (const LeftOutFile& file : made->left_out) {
+        if (file.file.starts_with("terminal/")) recovered.live_files_copied = false;
+        recovered.losses.push_back({.blob = file.file, .problem = "missing"});
+    }
+    return recovered;
 }
 
 }  // namespace zelk::sessions

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/sync/deadline.h"
+#include "engine/sessions/store/recover.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::sessions {
@@ -32,11 +33,14 @@ using CheckRules = std::function<bool(std::string_view json)>;
 // untouched.
 //
 // SessionNotFound; SessionBusy: an earlier version works on it; InvalidSessionFormat, with a sentence for
-// people; what the store fails with.
-Result<ConvertedSession> convert_previous_layout_session(SessionStore& store, const std::string& id,
-                                                         const CheckRules& check_rules, Deadline lock_wait);
+// people; what the store fails with. `tell`: when it takes a while, a person may read that, once.
+Result<ConvertedSession> convert_previous_layout_session(
+    SessionStore& store, const std::string& id, const CheckRules& check_rules, Deadline lock_wait,
+    const std::function<void(std::string_view)>& tell = {});
 
-// The sessions of earlier versions that the store doesn't have yet: their ids. Subagents' are not among them.
-Result<std::vector<std::string>> list_previous_layout_sessions(SessionStore& store);
+// Copies what can be read of a damaged one into a new session, as recover_session does, and changes nothing
+// of the old one.
+Result<RecoveredSession> recover_previous_layout_session(SessionStore& store, const std::string& id,
+                                                         const CheckRules& check_rules);
 
 }  // namespace zelk::sessions

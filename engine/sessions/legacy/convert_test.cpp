@@ -1,14 +1,22 @@
 #include "engine/sessions/legacy/convert.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 
+#include "base/crypto/hash.h"
 #include "base/files/file.h"
+#include "base/text/cut.h"
+#include "engine/sessions/legacy/leftovers.h"
+#include "engine/sessions/legacy/old_list.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/open_session.h"
 #include "engine/sessions/records/turn_json.h"
 #include "tests/old_sessions.h"
+#include "tests/recorded_disk/recorded_disk.h"
 
 namespace zelk::sessions {
 namespace {
@@ -151,8 +159,8 @@ TEST_F(OldSessions, StayWhereSomethingOfThemWould) {
     for (const LeftOutFile& file : converted->left_out)
         left += file.file + ": " + left_out_reason(file) + "\n";
     EXPECT_EQ(left,
-              "tool-results/result-2.txt: it is missing or not what its result records\n"
-              "link: it is not a file or folder\n");
+              "link: it is not a file or folder\n"
+              "tool-results/result-2.txt: it is missing or not what its result records\n");
     EXPECT_EQ(home.read("sessions/s/notes/mine.txt"), "mine");
     const auto loaded = load("s");
     ASSERT_TRUE(loaded);
@@ -237,6 +245,194 @@ TEST_F(OldSessions, AreLeftAloneWhenTheyCannotBeRead) {
     const auto held = FileLock::take(folder, "session.lock", Deadline::in_ms(0));
     ASSERT_TRUE(held);
     EXPECT_EQ(convert("s").error(), "SessionBusy");
+}
+
+TEST_F(OldSessions, StandInEveryListAsTheyAre) {
+    write_old_session(home, "events", OldLayout::events, conversation(true));
+    write_old_session(home, "log", OldLayout::event_log_v1, conversation(false));
+    write_old_session(home, "single", OldLayout::single_file, conversation(false));
+    write_old_session(home, "broken", OldLayout::events, conversation(false));
+    home.write("sessions/broken/session.json", "{");
+    home.write("sessions/notes.txt", "no session");
+    for (int i = 0; i < 2; ++i) {  // read, and out of the catalog
+        const auto all = list_all_sessions(store, {});
+        ASSERT_TRUE(all);
+        std::string seen;
+        for (const CatalogEntry& entry : *all)
+            seen += entry.id + ":" + entry.title + ":" + std::to_string(entry.history_len) + ":" +
+                    entry.problem + (entry.older ? "" : " new") + "\n";
+        EXPECT_EQ(seen,
+                  "broken::1:session broken can't be read: session.json is not valid JSON; run `zelk doctor "
+                  "sessions`\nsingle:look:3:\nlog:look:3:\nevents:Old days:3:\n");
+        EXPECT_EQ(list_sessions_page(store, "/work", {}, 10)->entries.size(), 3u);
+        EXPECT_TRUE(fs::exists(home / "sessions/.resume-catalog"));
+    }
+    EXPECT_EQ(latest_session(store, "/work").value(), "single");
+    EXPECT_EQ(old_workspace(store, "single"), "/work");
+    EXPECT_EQ(session_to_continue(store, "/work", SessionHost::app).error(), "NoRememberedSession");
+    home.write("continue/" + sha256_hex("/work"), "log\n");
+    fs::permissions(home / "continue", fs::perms::owner_all);
+    EXPECT_EQ(session_to_continue(store, "/work", SessionHost::app).value_or("none"), "log");
+    for (const char* id : {"events", "log", "single"}) {
+        const auto read = read_old_conversation(store, id);
+        ASSERT_TRUE(read) << read.error().text;
+        ASSERT_TRUE(convert(id));
+        History images_apart = read->history;  // one has their bytes, one where they lie
+        if (id != std::string_view("events")) {
+            EXPECT_EQ(text_of(images_apart), text_of(load(id)->history));
+        }
+    }
+    EXPECT_FALSE(list_all_sessions(store, {})->back().older);
+}
+
+TEST_F(OldSessions, AreRescuedAsFarAsTheyCanBeRead) {
+    write_old_session(home, "s", OldLayout::events, conversation(false));
+    const auto no_rules = [](std::string_view) { return false; };
+    home.write("sessions/s/permissions.json", "{}");
+    EXPECT_EQ(find_old_problem(store, "s", no_rules)->recovery, OldProblem::Recovery::without_rules);
+    std::string log = home.read("sessions/s/events.jsonl");
+    log[log.find("thanks") + 8] = '}';
+    home.write("sessions/s/events.jsonl", log);
+    EXPECT_EQ(find_old_problem(store, "s", no_rules)->recovery, OldProblem::Recovery::good_turns);
+    const auto copy = recover_previous_layout_session(store, "s", no_rules);
+    ASSERT_TRUE(copy) << copy.error().name << copy.error().text;
+    EXPECT_EQ(copy->turns, 2u);
+    EXPECT_TRUE(copy->permissions_dropped);
+    EXPECT_TRUE(copy->damage.contains("is not valid JSON")) << copy->damage;
+    EXPECT_EQ(load(copy->id)->history.size(), 2u);
+    EXPECT_EQ(home.read("sessions/s/events.jsonl"), log);
+}
+
+TEST_F(OldSessions, OfOthersAreNotTrusted) {
+    write_old_session(home, "s", OldLayout::events, conversation(false));
+    fs::permissions(home / "sessions/s/events.jsonl", fs::perms::others_write, fs::perm_options::add);
+    EXPECT_EQ(
+        convert("s").error().text,
+        "others can write events.jsonl in its folder, so its files may not be the ones zelk saved; make it "
+        "private with `chmod -R go-w \"$ZELK_HOME\"/sessions/s`");
+}
+
+TEST_F(OldSessions, SayWhyASubagentsFolderStays) {
+    write_old_session(home, "alone", OldLayout::events, conversation(false));
+    home.write("sessions/alone/subagent/owner.json", R"({"parent_id":"gone"})");
+    write_old_session(home, "nameless", OldLayout::events, conversation(false));
+    home.write("sessions/nameless/subagent/owner.json", "");
+    bool complete = false;
+    std::string seen;
+    const auto kept = list_kept_folders(store, complete);
+    for (const KeptFolder& folder : *kept) seen += folder.id + ": " + folder.reason + "\n";
+    EXPECT_EQ(seen,
+              "alone: its parent session gone is gone, so no zelk opens it\n"
+              "nameless: it names no parent session, so no zelk opens it\n");
+    EXPECT_TRUE(complete);
+    EXPECT_TRUE(list_all_sessions(store, {})->empty());
+}
+
+// At whatever change of the disk the process is killed: the session is there, whole, in the old folder or in
+// the new place, and the next try succeeds.
+TEST_F(OldSessions, SurviveAKillAtEachChange) {
+    const auto turns = conversation(true);
+    const CheckRules any = [](std::string_view) { return true; };
+    bool ended = false;
+    for (size_t change = 1; !ended; change += 1 + change / 3) {
+        SCOPED_TRACE(change);
+        const test::TempFolder there;
+        const test::TempEnvironment its_home("ZELK_HOME", there.path().c_str());
+        write_old_session(there, "root", OldLayout::events, turns);
+        write_old_session(there, "child", OldLayout::events, conversation(false));
+        there.write("sessions/root/terminal/t1/log", "output");
+        there.write("sessions/root/subagent/children.json",
+                    R"({"schema_version":1,"parent_id":"root","children":[{"id":"child","last_work_id":"w",)"
+                    R"("last_outcome":"completed"}]})");
+        const pid_t child = ::fork();
+        if (child == 0) {
+            test::die_before_change(change);
+            SessionStore own(there.path());
+            ::_exit(convert_previous_layout_session(own, "root", any, Deadline::in_ms(0)) ? 0 : 1);
+        }
+        int status = 0;
+        ::waitpid(child, &status, 0);
+        ended = WIFEXITED(status);
+        EXPECT_TRUE(!ended || WEXITSTATUS(status) == 0);
+        SessionStore next(there.path());
+        if (!next.session("root")) {
+            const auto converted = convert_previous_layout_session(next, "root", any, Deadline::in_ms(0));
+            ASSERT_TRUE(converted) << converted.error().name << " " << converted.error().text;
+        }
+        const auto loaded = load("root");
+        ASSERT_TRUE(loaded) << loaded.error().name;
+        EXPECT_EQ(text_of(loaded->history), text_of(turns));
+        EXPECT_EQ(loaded->children.size(), 1u);
+        EXPECT_EQ(there.read("terminal/root/terminal/t1/log"), "output");
+        sweep_old_folders(next);
+        EXPECT_FALSE(fs::exists(there / "sessions/root")) << "all of it has arrived";
+    }
+}
+
+// And when the power fails, whatever of the unsynced is on the disk.
+TEST_F(OldSessions, SurviveAPowerFailure) {
+    const auto turns = conversation(true);
+    write_old_session(home, "s", OldLayout::events, turns);
+    fs::create_directories(home / "sessions/v2");
+    test::RecordedDisk disk(home / "sessions");
+    const size_t began = disk.now();
+    ASSERT_TRUE(convert("s"));
+    disk.stop();
+    for (size_t moment = began; moment <= disk.now(); moment += 5)
+        for (unsigned chance : {0u, 1u, static_cast<unsigned>(moment + 2)}) {
+            SCOPED_TRACE(std::to_string(moment) + " " + std::to_string(chance));
+            const test::TempFolder left;
+            disk.leave(moment, chance, left / "sessions");
+            const test::TempEnvironment there("ZELK_HOME", left.path().c_str());
+            SessionStore after(left.path());
+            if (!after.session("s")) {
+                const auto again = convert_previous_layout_session(
+                    after, "s", [](std::string_view) { return true; }, Deadline::in_ms(0));
+                ASSERT_TRUE(again) << again.error().name << " " << again.error().text;
+            }
+            const auto loaded = load("s");
+            ASSERT_TRUE(loaded) << loaded.error().name << " " << loaded.error().text;
+            ASSERT_EQ(text_of(loaded->history), text_of(turns));
+        }
+}
+
+// Each file of the folder, changed in turn: it costs itself, or the folder stays as it is and says why.
+TEST_F(OldSessions, AreNeverHalfConverted) {
+    auto write = [](const test::TempFolder& there) {
+        write_old_session(there, "s", OldLayout::events, conversation(true));
+        there.write("sessions/s/permissions.json", "{}");
+    };
+    write(home);
+    std::vector<std::string> files;
+    for (const auto& file : fs::recursive_directory_iterator(home / "sessions/s"))
+        if (file.is_regular_file()) files.push_back(fs::relative(file.path(), home.path()));
+    ASSERT_GT(files.size(), 5u);
+    for (const std::string& name : files)
+        for (std::string_view how : {"cut", "empty", "gone", "a link", "a folder"}) {
+            SCOPED_TRACE(name + " " + std::string(how));
+            const test::TempFolder there;
+            const test::TempEnvironment its_home("ZELK_HOME", there.path().c_str());
+            write(there);
+            const std::string bytes = there.read(name);
+            fs::remove(there / name);
+            if (how == "cut") there.write(name, bytes.substr(0, bytes.size() / 2));
+            if (how == "empty") there.write(name, "");
+            if (how == "a link") fs::create_symlink("/etc/passwd", there / name);
+            if (how == "a folder") fs::create_directory(there / name);
+            SessionStore fresh(there.path());
+            const auto converted = convert_previous_layout_session(
+                fresh, "s", [](std::string_view rules) { return rules == "{}"; }, Deadline::in_ms(0));
+            if (converted) {
+                const auto loaded = load("s");
+                ASSERT_TRUE(loaded) << loaded.error().name;
+                EXPECT_TRUE(loaded->history.size() == 3 || name.ends_with("events.jsonl"));
+            } else {
+                EXPECT_TRUE(converted.error() == "SessionNotFound" || !converted.error().text.empty())
+                    << converted.error().name;
+                EXPECT_FALSE(fs::exists(there / "sessions/v2/s"));
+            }
+            EXPECT_EQ(fs::exists(there / "sessions/s"), !converted || !converted->left_out.empty());
+        }
 }
 
 }  // namespace

@@ -18,11 +18,6 @@ namespace {
 constexpr size_t kMaxSmall = 16 << 10, kChunk = 4 << 20;
 constexpr std::string_view kFormat = "event_log_v1";
 
-std::unexpected<Error> no_format(std::string_view why) {
-    return fail("InvalidSessionFormat",
-                "session.json can't be read in any format this zelk knows (" + std::string(why) + ")");
-}
-
 bool is_id(std::string_view text) {
     return text.size() == 32 &&
            std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
@@ -176,6 +171,7 @@ Result<OldSession> read_event_log_facts(const Folder& folder, json::Value manife
                        .language = std::string(trim(manifest["conversation_language"].text())),
                        .created_ms = manifest["created_at_ms"].integer().value_or(-1),
                        .updated_ms = manifest["updated_at_ms"].integer().value_or(-1),
+                       .turns = manifest["history_len"].unsigned_(),
                        .layout = OldSession::Layout::event_log_v1};
     auto model = read_model_choice(std::string(manifest["preferences"].raw()));
     const auto is_path = [](std::string_view path) { return path.starts_with('/') && path.size() <= 4096; };
@@ -184,6 +180,13 @@ Result<OldSession> read_event_log_facts(const Folder& folder, json::Value manife
         !is_path(session.origin_workspace) || !is_path(session.workspace))
         return no_format("InvalidManifest");
     session.model = *std::move(model);
+    if (auto file = folder.file("events.jsonl", O_RDONLY)) {
+        OldLines lines(*std::move(file));
+        auto first = lines.next();
+        auto start = first && *first ? json::Document::parse(std::string(**first), {.max_depth = 512})
+                                     : fail("InvalidSessionFormat");
+        session.child = start && (*start)["payload"]["subagent_child"].boolean().value_or(false);
+    }
     return session;
 }
 

@@ -168,7 +168,10 @@ Result<void> read_events_log(const Folder& folder, const std::function<Result<vo
             const auto line = lines.next();
             if (!line) return failed("events.jsonl", " can't be read (", line.error());
             if (!*line) break;
-            TRY(reader.take(**line));
+            if (auto taken = reader.take(**line); !taken) {
+                if (taken.error() == "InvalidSessionFormat") (void)reader.finish({});  // what it had
+                return taken;
+            }
         }
     }
     auto recovered = read_recovery(folder, reader.last());

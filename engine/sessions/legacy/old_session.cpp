@@ -1,12 +1,21 @@
 #include "engine/sessions/legacy/old_session.h"
 
+#include <fcntl.h>
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <cerrno>
+#include <iterator>
 
 #include "base/files/file.h"
+#include "base/files/home.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/utf8.h"
 #include "engine/config/words.h"
 #include "engine/sessions/legacy/event_log_v1.h"
 #include "engine/sessions/legacy/events_log.h"
+#include "engine/sessions/legacy/object_stream.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/sessions/records/item_check.h"
 #include "engine/sessions/records/turn_json.h"
@@ -14,7 +23,7 @@
 namespace zelk::sessions {
 namespace {
 
-constexpr size_t kMaxDocument = 256 << 20, kMaxFacts = 64 << 10;
+constexpr size_t kMaxFacts = 64 << 10;
 
 std::unexpected<Error> unfit(std::string sentence) {
     return fail("InvalidSessionFormat", std::move(sentence));
@@ -23,6 +32,12 @@ std::unexpected<Error> unreadable(std::string_view file, const Error& error) {
     if (error == "OutOfMemory") return std::unexpected(error);
     if (error == "FileNotFound") return unfit(std::string(file) + " is missing");
     return unfit(std::string(file) + " can't be read (" + std::string(error.name) + ")");
+}
+
+std::unexpected<Error> not_json() { return unfit("session.json is not valid JSON"); }
+Result<Fd> open_facts(const Folder& folder) {
+    auto file = folder.file("session.json", O_RDONLY);
+    return file ? std::move(file) : unreadable("session.json", file.error());
 }
 
 bool is_folder_path(std::string_view path) { return path.starts_with('/') && path.size() <= 4096; }
@@ -69,40 +84,62 @@ Result<OldSession> read_facts(json::Value root) {
     return session;
 }
 
-// Schemas 1 and 2: all in one document.
-Result<OldSession> read_document_facts(json::Value root) {
+// Schemas 1 and 2: all in one document, which may be larger than memory.
+Result<OldSession> read_document_facts(Fd file) {
+    constexpr std::string_view kFacts[] = {
+        "schema_version",        "id",         "workspace_root", "created_at_ms", "updated_at_ms",
+        "conversation_language", "history_len"};
+    std::string facts = "{";
+    ObjectStream members(std::move(file));
+    for (size_t found = 0;;) {
+        auto key = members.next();
+        if (!key && key.error() == "OutOfMemory") return std::unexpected(key.error());
+        if (!key) return not_json();
+        if (!*key || (**key == "history" && found == std::size(kFacts))) break;
+        if (std::ranges::find(kFacts, **key) == std::end(kFacts)) continue;
+        auto value = members.value(kMaxFacts);
+        if (!value) return not_json();
+        facts += (found++ ? ",\"" : "\"") + **key + "\":" + *value;
+    }
+    auto document = json::Document::parse(facts + "}");
+    if (!document) return not_json();
+    const json::Value root = document->root();
+    const auto schema = root["schema_version"].unsigned_().value_or(0);
+    if (schema != 1 && schema != 2) return no_format("UnsupportedSessionSchema");
     OldSession session {
         .id = std::string(root["id"].text()), .workspace = std::string(root["workspace_root"].text()),
         .language = TRY(language_of(root))
         , .created_ms = std::max<int64_t>(0, root["created_at_ms"].integer().value_or(-1)),
             .updated_ms = std::max<int64_t>(0, root["updated_at_ms"].integer().value_or(-1)),
-            .layout = OldSession::Layout::single_file
+            .turns = root["history_len"].unsigned_(), .layout = OldSession::Layout::single_file
     };
     session.origin_workspace = session.workspace;
-    const json::Value history = root["history"];
-    if (!history.is(json::Kind::array) || root["history_len"].unsigned_() != history.size() ||
-        !root["created_at_ms"].integer() || !root["updated_at_ms"].integer())
-        return unfit("session.json can't be read in any format this zelk knows (InvalidSessionFormat)");
+    if (!session.turns || !root["created_at_ms"].integer() || !root["updated_at_ms"].integer())
+        return no_format("InvalidSessionFormat");
     return session;
-}
-
-Result<json::Document> read_document(const Folder& folder) {
-    auto text = read_file(folder, "session.json", kMaxDocument);
-    if (!text) return unreadable("session.json", text.error());
-    auto document = json::Document::parse(*std::move(text), {.max_depth = 512, .refuse_duplicates = true});
-    if (!document && document.error() == "OutOfMemory") return std::unexpected(document.error());
-    if (!document) return unfit("session.json is not valid JSON");
-    return document;
 }
 
 Result<void> read_document_turns(const Folder& folder, const OldSession& session,
                                  const std::function<Result<void>(OldEntry)>& receive) {
-    const json::Document document = TRY(read_document(folder));
+    constexpr size_t kMaxTurn = 256 << 20;
+    ObjectStream members(TRY(open_facts(folder)));
+    for (;;) {
+        auto key = members.next();
+        if (!key) return key.error() == "OutOfMemory" ? std::unexpected(key.error()) : not_json();
+        if (!*key) return no_format("InvalidSessionFormat");
+        if (**key == "history") break;
+    }
     PictureSource pictures;
-    size_t number = 0, turns = 0;
-    for (json::Value stored : document["history"].items()) {
-        const std::string place = "session.json turn " + std::to_string(++number);
-        auto entry = read_history_entry(stored, pictures, true);
+    json::Document stored;
+    for (uint64_t number = 1;; ++number) {
+        const std::string place = "session.json turn " + std::to_string(number);
+        auto text = members.element(kMaxTurn);
+        if (text && !*text)
+            return number - 1 == session.turns ? Result<void>() : no_format("InvalidSessionFormat");
+        auto parsed = text ? stored.read(**text, {.max_depth = 512, .refuse_duplicates = true})
+                           : std::unexpected(text.error());
+        if (!parsed) return parsed.error() == "OutOfMemory" ? std::unexpected(parsed.error()) : not_json();
+        auto entry = read_history_entry(stored.root(), pictures, true);
         if (!entry && entry.error() == "OutOfMemory") return std::unexpected(entry.error());
         if (!entry)
             return unfit(place + " has a field the current format can't keep (" + entry.error().text + ")");
@@ -112,30 +149,81 @@ Result<void> read_document_turns(const Folder& folder, const OldSession& session
                 return unfit(place +
                              " has a prompt that is not valid UTF-8, which the current format can't keep");
             std::erase_if(turn->execution.files, [](const TurnFileEntry& file) { return file.path.empty(); });
-            ++turns;
             old.what = std::move(*turn);
         } else {
             old.what = OldCompaction{std::move(std::get<CompactedSummary>(*entry)), {}, 0, 0};
         }
         TRY(receive(std::move(old)));
     }
-    return {};
+}
+
+// A subagent's session says so there, too.
+bool is_marked_child(const Folder& folder) {
+    constexpr size_t kMaxControl = 512 << 10;
+    auto marks = folder.folder("subagent");
+    if (!marks) return false;
+    if (marks->exists("owner.json").value_or(false)) return true;
+    auto text = read_file(*marks, "control.json", kMaxControl);
+    auto control = text ? json::Document::parse(*std::move(text)) : std::unexpected(text.error());
+    return control && (*control)["parent_id"].string();
+}
+
+// The first thing that others can write: "" is the folder itself.
+std::optional<std::string> written_by_others(const Folder& folder, const std::string& below = {}) {
+    auto open_to_others = [](const struct stat& status) {
+        return status.st_mode & 0022 && (S_ISDIR(status.st_mode) || S_ISREG(status.st_mode));
+    };
+    struct stat status{};
+    if (::fstat(folder.fd(), &status) == 0 && open_to_others(status)) return below;
+    const std::string prefix = below.empty() ? "" : below + "/";
+    for (const std::string& name : folder.names().value_or(std::vector<std::string>()))
+        if (auto entry = folder.status(name); entry && open_to_others(*entry)) return prefix + name;
+    if (!below.empty()) return {};
+    auto marks = folder.folder("subagent");
+    return marks ? written_by_others(*marks, "subagent") : std::nullopt;
 }
 
 }  // namespace
 
+std::unexpected<Error> no_format(std::string_view why) {
+    return unfit("session.json can't be read in any format this zelk knows (" + std::string(why) + ")");
+}
+
 Result<OldSession> read_old_session(const Folder& folder, const std::string& id) {
     if (!folder.exists("session.json").value_or(false)) return fail("NotFound");
-    const json::Document document = TRY(read_document(folder));
-    const auto schema = document["schema_version"].unsigned_().value_or(0);
-    if (schema < 1 || schema > 4) return fail("NotFound");
-    if (schema == 4 && document.text().size() > kMaxFacts)
-        return unfit("session.json SessionMetadataTooLarge");
+    Fd file = TRY(open_facts(folder));
+    struct stat status{};
+    if (::fstat(file.get(), &status) != 0) return unreadable("session.json", error_from_errno(errno));
+    if (status.st_nlink > 1) return unreadable("session.json", {"SessionPathUnsafe", {}});
+    uint64_t schema = 0;
+    json::Document document;
+    if (static_cast<size_t>(status.st_size) <= kMaxFacts) {
+        auto text = read_file(folder, "session.json", kMaxFacts);
+        if (!text) return unreadable("session.json", text.error());
+        auto parsed = json::Document::parse(*std::move(text), {.max_depth = 512, .refuse_duplicates = true});
+        if (!parsed && parsed.error() == "OutOfMemory") return std::unexpected(parsed.error());
+        if (!parsed) return not_json();
+        document = *std::move(parsed);
+        schema = document["schema_version"].unsigned_().value_or(0);
+    }
     auto session = TRY(schema == 4   ? read_facts(document.root())
                        : schema == 3 ? read_event_log_facts(folder, document.root())
-                                     : read_document_facts(document.root()));
+                                     : read_document_facts(std::move(file)));
     if (session.id != id) return unfit("session.json names another session");
+    session.child = session.child || is_marked_child(folder);
     return session;
+}
+
+Result<void> check_only_owner_writes(const Folder& folder, std::string_view id, bool member) {
+    const auto name = written_by_others(folder);
+    if (!name) return {};
+    std::string home(state_folder_label());
+    if (home.starts_with('$')) home = '"' + home + '"';  // it may hold blanks
+    return unfit(
+        fmt::format("{}others can write {}, so its files may not be the ones zelk saved; make it "
+                    "private with `chmod -R go-w {}/sessions/{}`",
+                    member ? fmt::format("its subagent {}: ", id) : "",
+                    name->empty() ? "its folder" : printable(*name) + " in its folder", home, id));
 }
 
 Result<void> read_old_turns(const Folder& folder, const OldSession& session,

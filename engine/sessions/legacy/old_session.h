@@ -2,6 +2,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
 
 #include "base/files/folder.h"
@@ -15,7 +16,8 @@ struct OldSession {
     std::string id, origin_workspace, workspace, language = "und", title;
     std::optional<ModelChoice> model;
     int64_t created_ms{}, updated_ms{};
-    bool child{};  // a subagent's
+    std::optional<uint64_t> turns;  // where its facts say that
+    bool child{};                   // a subagent's
     enum class Layout { events, event_log_v1, single_file } layout{};
 };
 
@@ -33,12 +35,20 @@ struct OldEntry {
     bool open{};  // its process ended first: it may be gone on with
 };
 
-// What stands in `session.json`. NotFound: the folder holds no session that this version knows.
+// "session.json can't be read in any format this zelk knows (…)"
+std::unexpected<Error> no_format(std::string_view why);
+
+// What stands in `session.json`. NotFound: the folder holds no session.
 // InvalidSessionFormat comes with a sentence for people: "session.json names another session".
 Result<OldSession> read_old_session(const Folder& folder, const std::string& id);
 
+// Nobody but its owner may have written what a session is made from: else InvalidSessionFormat, with the
+// command that mends it. `member`: it is a subagent's of the session that people know.
+Result<void> check_only_owner_writes(const Folder& folder, std::string_view id, bool member = false);
+
 // Its conversation in order; a compaction comes behind the turn in which it was made. Results have their
-// preview as output, and the handle of the file that has all of it.
+// preview as output, and the handle of the file that has all of it. When something is wrong, all before it
+// was received.
 Result<void> read_old_turns(const Folder& folder, const OldSession& session,
                             const std::function<Result<void>(OldEntry)>& receive);
 

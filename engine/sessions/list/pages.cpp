@@ -6,12 +6,14 @@
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
+#include <deque>
 #include <set>
 
 #include "base/error_words.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/sessions/legacy/old_list.h"
 #include "engine/sessions/list/diagnosis.h"
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/log/summary.h"
@@ -57,6 +59,7 @@ struct Listing {
         Error error;
     };
     std::vector<Damaged> damaged;  // of it as well
+    std::deque<IndexEntry> older;  // of earlier versions
     bool lost{};                   // damaged ones that can't even say where they belong
 };
 
@@ -100,6 +103,18 @@ Result<Listing> read_listing(SessionStore& store, const std::optional<std::strin
     }
     for (const IndexEntry& entry : listing.table.entries())
         if (listed(entry) && !damaged.contains(entry.id)) listing.sessions.push_back(&entry);
+    auto known = [&](const std::string& id) {
+        return listing.table.find(id) || damaged.contains(id) || store.session(id);
+    };
+    for (OldRow& row : list_old_sessions(store, known)) {
+        listing.lost |= row.entry.workspace.empty();
+        if (!listed(row.entry)) continue;
+        listing.older.push_back(std::move(row.entry));
+        if (!row.problem)
+            listing.sessions.push_back(&listing.older.back());
+        else  // in the words that the store has for its own
+            listing.damaged.push_back({listing.older.back(), {"Corrupt", std::move(row.problem->text)}});
+    }
     return listing;
 }
 
@@ -123,6 +138,12 @@ Result<std::string> last_of(const Listing& listing, std::string_view none, const
     return fail("LastSessionDamaged",
                 "the last session here, " + last->id + ", is damaged and can't be read; run `" +
                     (helps ? recover : "zelk doctor sessions") + "`, or name the one to go on with");
+}
+
+std::set<std::string, std::less<>> ids_of(const std::deque<IndexEntry>& entries) {
+    std::set<std::string, std::less<>> ids;
+    for (const IndexEntry& entry : entries) ids.insert(entry.id);
+    return ids;
 }
 
 bool listed_before(const CatalogEntry& a, const CatalogEntry& b) {
@@ -171,12 +192,15 @@ Result<std::vector<CatalogEntry>> list_all_sessions(SessionStore& store,
     auto listing = TRY(read_listing(store, workspace));
     std::vector<CatalogEntry> entries;
     entries.reserve(listing.sessions.size() + listing.damaged.size());
+    const std::set<std::string, std::less<>> older = ids_of(listing.older);
     for (const IndexEntry* entry : listing.sessions) entries.push_back(catalog_entry(*entry));
     for (const Listing::Damaged& damaged : listing.damaged) {
         entries.push_back(catalog_entry(damaged.entry));
         std::string text = unopenable_text(damaged.entry.id, damaged.error);
         entries.back().problem = text.empty() ? error_notice(damaged.error.name) : std::move(text);
     }
+    if (!older.empty())
+        for (CatalogEntry& entry : entries) entry.older = older.contains(entry.id);
     std::ranges::sort(entries, listed_before);
     return entries;
 }
@@ -189,11 +213,17 @@ Result<std::string> latest_session(SessionStore& store, std::string_view workspa
 
 Result<std::string> session_to_continue(SessionStore& store, std::string_view workspace, SessionHost host) {
     auto listing = TRY(read_listing(store, std::string(workspace)));
-    return last_of(
+    // Who had a session of an earlier version last stands in a file of that version.
+    const std::set<std::string, std::less<>> older = ids_of(listing.older);
+    auto last = last_of(
         listing, "NoRememberedSession", [&](const IndexEntry& entry) {  // a new one isn't opened, it is there
+            if (older.contains(entry.id)) return int64_t{0};
             return static_cast<int64_t>(
                 std::max(entry.opened[static_cast<size_t>(host)], entry.host == host ? entry.updated : 0));
         });
+    if (last || last.error() != "NoRememberedSession" || older.empty()) return last;
+    auto remembered = remembered_old_session(store, workspace);
+    return remembered && older.contains(*remembered) ? Result<std::string>(*std::move(remembered)) : last;
 }
 
 Result<LiveProbe> probe_live_session(SessionStore& store, std::string_view id) {
@@ -217,8 +247,11 @@ std::optional<std::string> works_elsewhere(SessionStore& store, std::string_view
                                            const std::string& here) {
     auto log = open_log(store, id);
     auto summary = log ? summarize_log(log->file.get(), log->end) : std::unexpected(log.error());
-    if (!summary) return {};  // who opens it says why
-    std::string folder = current_workspace(summary->origin, summary->state);
+    std::string folder;
+    if (summary)
+        folder = current_workspace(summary->origin, summary->state);
+    else if (summary.error() == "NotFound")
+        folder = old_workspace(store, std::string(id));
     struct stat there{}, ours{};
     if (folder == here || !folder.starts_with('/') || ::stat(folder.c_str(), &there) != 0 ||
         !S_ISDIR(there.st_mode))

@@ -17,6 +17,7 @@ struct CatalogEntry {  // a saved session as lists show it
     uint64_t history_len{};
     std::string conversation_language = "und";
     std::string problem;  // why it can't be opened, for people; empty: it can
+    bool older{};         // of an earlier version: opening it makes it one of today
 };
 
 // Where the next page begins: behind this entry.

@@ -174,11 +174,11 @@ struct Order {
 };
 
 Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(const LastTurns&)>& show,
-                                          const Cancel& cancel) {
+                                          const agent::Tell& tell, const Cancel& cancel) {
     std::optional<agent::StoredSession> stored;
     if (order.given_back.valid()) order.given_back.wait();
     if (order.saved) {
-        std::shared_ptr<sessions::OpenSession> store = TRY(agent::open_saved(*order.saved));
+        std::shared_ptr<sessions::OpenSession> store = TRY(agent::open_saved(*order.saved, tell));
         show(read_last_turns(*store, kLongLog, cancel));
         auto loaded = TRY(store->load());
         stored = {std::move(store), std::move(loaded)};
@@ -243,7 +243,12 @@ void open_agent(Face& face, AgentToOpen wanted) {
                     tab->transcript().load(last.turns, last.begin);
                 });
             };
-            auto ready = prepare(order, show, running);
+            auto tell = [&](std::string_view text) {
+                running.tell([tab = opening.tab, said = std::string(text)] {
+                    say(*tab, Notice::Tone::info, "session", said);
+                });
+            };
+            auto ready = prepare(order, show, tell, running);
             return [&face, opening, ready] {
                 if (!ready) return not_opened(face, opening, ready.error());
                 AgentTab* before = face.agents.find(opening.id);
