@@ -9,6 +9,7 @@ namespace {
 constexpr auto kNames =
     enum_words<TestSwitch>({{TestSwitch::gateway_chat_url, "ZELK_TEST_GATEWAY_CHAT_URL"},
                             {TestSwitch::gateway_models_url, "ZELK_TEST_GATEWAY_MODELS_URL"},
+                            {TestSwitch::gateway_credits_url, "ZELK_TEST_GATEWAY_CREDITS_URL"},
                             {TestSwitch::retry_budget_ms, "ZELK_TEST_RECOVERY_RETRY_BUDGET_MS"},
                             {TestSwitch::sign_in_issuer, "ZELK_TEST_OAUTH_ISSUER_URL"},
                             {TestSwitch::chatgpt_issuer, "ZELK_TEST_CHATGPT_ISSUER_URL"},
@@ -24,6 +25,10 @@ constexpr auto kNames =
                             {TestSwitch::google_client_id, "ZELK_TEST_GOOGLE_CLIENT_ID"},
                             {TestSwitch::google_client_secret, "ZELK_TEST_GOOGLE_CLIENT_SECRET"},
                             {TestSwitch::slack_origin, "ZELK_TEST_SLACK_ORIGIN"},
+                            {TestSwitch::chatgpt_origin, "ZELK_TEST_CHATGPT_ORIGIN"},
+                            {TestSwitch::grok_origin, "ZELK_TEST_GROK_ORIGIN"},
+                            {TestSwitch::usage_clock_file, "ZELK_TEST_USAGE_CLOCK_FILE"},
+                            {TestSwitch::cache_warming_ttl_ms, "ZELK_TEST_CACHE_WARMING_TTL_MS"},
                             {TestSwitch::end_at_durable_change, "ZELK_TEST_FAIL_ON_DURABLE_MUTATION"},
                             {TestSwitch::show_lock_wait, "ZELK_TEST_AUTH_LOCK_CONTENTION"},
                             {TestSwitch::grep_release, "ZELK_TEST_GREP_RELEASE"}});

@@ -8,6 +8,7 @@ namespace zelk {
 enum class TestSwitch {
     gateway_chat_url,
     gateway_models_url,
+    gateway_credits_url,
     retry_budget_ms,  // how long a run without a person waits for its model
     // Where accounts are in place of the build's issuers
     sign_in_issuer,
@@ -24,6 +25,10 @@ enum class TestSwitch {
     google_client_id,
     google_client_secret,
     slack_origin,
+    chatgpt_origin,  // where plans tell what is used of them
+    grok_origin,
+    usage_clock_file,  // holds the time, in milliseconds, at which usage is told
+    cache_warming_ttl_ms,
 
     // With checks only
     end_at_durable_change,  // 1: with status 86, before the first one

@@ -3,6 +3,7 @@
 #include <csignal>
 
 #include "base/json/json.h"
+#include "base/sync/deadline.h"
 #include "tests/program.h"
 #include "tests/sign_in_server/sign_in_server.h"
 #include "tests/terminal/terminal.h"
@@ -76,6 +77,52 @@ TEST_F(AccountCommands, ACodeAndATeamAreAllThatItTakes) {
     EXPECT_FALSE(is_saved("auth.json"));
     EXPECT_EQ(zelk.run({"logout"}, environment).out, "No zelk login session found.\n");
     EXPECT_FALSE(is_saved("auth-revocations.json")) << "the next sign-out has tried again";
+}
+
+TEST_F(AccountCommands, WhatWasUsedAndWhatIsLeftIsTold) {
+    EXPECT_EQ(zelk.run({"usage", "--period", "week"}, environment).end.value, 2);
+    RunResult out = zelk.run({"usage"}, environment);
+    EXPECT_EQ(out.end.value, 1);
+    EXPECT_TRUE(out.out.contains("Usage needs an Sorvane sign-in")) << out.out;
+    EXPECT_EQ(zelk.run({"credits", "--json"}, environment).end.value, 1);
+
+    auto login = start({"login"});
+    browse(address(*login));
+    ASSERT_TRUE(login->shows("› 1. Research (research)")) << login->screen();
+    login->type("\r");
+    ASSERT_EQ(login->wait_for_end(), 0);
+    out = zelk.run({"usage", "--period", "today"}, environment);
+    EXPECT_EQ(out.end.value, 0) << out.err;
+    for (const char* line : {"Budget        $36.21 of $100.00 this month\n", "Spend         $3.9613\n",
+                             "- anthropic/claude-opus-5  $3.1000  42 requests  "})
+        EXPECT_TRUE(out.out.contains(line)) << out.out;
+    out = zelk.run({"credits"}, environment);
+    EXPECT_EQ(out.out, "[credits] balance=12.50\n[credits] used=2.25\n[credits] plan=pro\n");
+
+    server.serve("/coding-agent/v1/usage",
+                 [](const http::ServerRequest&, http::Responder& responder) { responder.cut(); });
+    const std::string later = zelk.home.write("clock", std::to_string(wall_ms() + 120'000));
+    environment.push_back("ZELK_TEST_USAGE_CLOCK_FILE=" + later);
+    out = zelk.run({"usage", "--json"}, environment);
+    EXPECT_EQ(out.end.value, 1);
+    const auto report = json::Document::parse(out.out).value_or(json::Document());
+    EXPECT_EQ(report["reason"].text(), "network") << out.out;
+    EXPECT_EQ(report["models"].size(), 3u) << "the last figures show";
+    EXPECT_EQ(report["budget"]["spent"].number(), 36.21);
+}
+
+TEST_F(AccountCommands, PlansTellOfThemselves) {
+    for (const char* plan : {"codex", "grok"}) {
+        auto login = start({"login", plan});
+        browse(address(*login));
+        login->wait_for_end();
+        zelk.home.write(".zelk/settings.json", "{\"provider\":\"" + std::string(plan) + "\"}");
+        const RunResult out = zelk.run({"usage"}, environment);
+        EXPECT_EQ(out.end.value, 0) << out.err;
+        EXPECT_TRUE(out.out.contains(plan[0] == 'c' ? "- all models (5h window): 42% used, resets "
+                                                    : "Used          43% of the weekly allowance, resets "))
+            << out.out;
+    }
 }
 
 TEST_F(AccountCommands, MoreTeamsThanRowsCanBeChosenFrom) {

@@ -7,6 +7,7 @@
 #include "engine/cli/accounts/login.h"
 #include "engine/cli/accounts/logout.h"
 #include "engine/cli/accounts/teams.h"
+#include "engine/cli/accounts/usage.h"
 #include "engine/cli/acp/command.h"
 #include "engine/cli/ask/command.h"
 #include "engine/cli/completion.h"
@@ -503,10 +504,12 @@ constexpr CommandSpec kCommands[] = {
      .aliases = "balance",
      .usage = "credits [--json]",
      .summary = "Show the Sorvane credit balance",
+     .run = run_credits,
      .flags = kJson},
     {.name = "usage",
      .usage = "usage [--period <today|7d|month>] [--json]",
      .summary = "Show your provider's usage and spend",
+     .run = run_usage,
      .flags = kUsageFlags,
      .notes = kUsageNotes},
     {.name = "upgrade",

@@ -9,6 +9,7 @@
 namespace zelk::config {
 
 inline constexpr std::string_view kGatewayModel = "google/gemini-4-neon";
+inline constexpr std::string_view kPlanModel = "deepseek/deepseek-v4.1-flash";  // for who has Quillet
 inline constexpr std::string_view kGoogleModel = "gemini-4-hydrogen";
 
 // The model for a provider when nothing was asked for in this run: the saved one, else the built-in one.

@@ -22,11 +22,17 @@
 #ifndef ZELK_CODEX_CLIENT_ID
 #define ZELK_CODEX_CLIENT_ID ""
 #endif
+#ifndef ZELK_CHATGPT_ORIGIN
+#define ZELK_CHATGPT_ORIGIN ""
+#endif
 #ifndef ZELK_GROK_ISSUER
 #define ZELK_GROK_ISSUER ""
 #endif
 #ifndef ZELK_GROK_CLIENT_ID
 #define ZELK_GROK_CLIENT_ID ""
+#endif
+#ifndef ZELK_GROK_PROXY
+#define ZELK_GROK_PROXY ""
 #endif
 #ifndef ZELK_GROK_PAGE_ORIGIN
 #define ZELK_GROK_PAGE_ORIGIN ""
@@ -57,16 +63,19 @@ namespace zelk::config {
 
 constexpr std::string_view kGatewayOrigin = ZELK_GATEWAY_ORIGIN;
 constexpr std::string_view kHomePage = "https://zelk.example";
+constexpr std::string_view kDashboard = "https://dashboard.sorvane.example";
 
 constexpr std::string_view kSignInIssuer = ZELK_SIGN_IN_ISSUER;
 constexpr std::string_view kSignInClientId = ZELK_SIGN_IN_CLIENT_ID;
-constexpr std::string_view kPlatformOrigin = ZELK_PLATFORM_ORIGIN;  // tells the teams of an account
+constexpr std::string_view kPlatformOrigin = ZELK_PLATFORM_ORIGIN;  // tells an account's teams and budgets
 
 constexpr std::string_view kCodexIssuer = ZELK_CODEX_ISSUER;
 constexpr std::string_view kCodexClientId = ZELK_CODEX_CLIENT_ID;
+constexpr std::string_view kChatGptOrigin = ZELK_CHATGPT_ORIGIN;  // serves the plan's models and its usage
 
 constexpr std::string_view kGrokIssuer = ZELK_GROK_ISSUER;
 constexpr std::string_view kGrokClientId = ZELK_GROK_CLIENT_ID;
+constexpr std::string_view kGrokProxy = ZELK_GROK_PROXY;  // the same for Grok; its path ends in "/v1"
 constexpr std::string_view kGrokPageOrigin = ZELK_GROK_PAGE_ORIGIN;  // whose script may call us back
 
 constexpr std::string_view kGoogleIssuer = ZELK_GOOGLE_ISSUER;  // also where its sign-in page is

@@ -9,6 +9,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
+#include "engine/providers/account/credits.h"
 
 namespace zelk::providers {
 
@@ -198,7 +199,6 @@ std::string readable_error_body(std::string_view body, std::span<const Secret> s
 namespace {
 
 constexpr std::string_view kDot = " \u00b7 ";
-constexpr std::string_view kPlanPage = "https://dashboard.sorvane.example/plan";
 
 // The providers that the gateway tried, when only its message names them.
 std::string_view considered_providers(std::string_view message) {
@@ -219,7 +219,7 @@ std::string plan_hint(std::string_view message) {
         return "This API key works only with Quillet models at standard speed. Choose one under Quillet in "
                "/models, or use a standard API key.";
     if (lower.contains("requires an active brantel quillet"))
-        return "Subscribe in the Quillet tab at " + std::string(kPlanPage) +
+        return "Subscribe in the Quillet tab at " + plan_page() +
                ", or switch to the team that has Quillet with zelk teams or /login.";
     return {};
 }

@@ -102,11 +102,16 @@ struct StreamEvent {  // views: copy what you keep
     std::string_view text, call_id, tool_name;
     const ToolCall* call{};  // of the last two
 };
+struct ModelPrice {  // US dollars for a million tokens
+    double input{}, output{};
+};
 struct ModelInfo {  // absent: not known
     std::string id, name;
     std::vector<Effort> efforts;
     std::optional<uint32_t> context_window, max_output_tokens;
     std::optional<bool> tools, vision, fast, ultrafast;
+    bool in_plan{};  // Quillet pays for it, for who has that plan
+    std::optional<ModelPrice> price;
 };
 struct ProviderIdentity {
     ProviderRef provider;

@@ -10,6 +10,7 @@
 
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "tests/model_server/account_documents.h"
 #include "tests/model_server/protocols.h"
 
 namespace zelk::test {
@@ -93,6 +94,7 @@ struct ModelServer::State {
         auto protocol = http.method == "POST" ? protocol_of(path) : std::nullopt;
         if (!protocol) {
             std::string list = http.method == "GET" ? model_list(path) : std::string();
+            if (list.empty() && http.method == "GET") list = account_document(http.target);
             responder.reply(list.empty() ? 404 : 200, {{"Content-Type", "application/json"}}, list);
             return;
         }
@@ -291,6 +293,9 @@ std::string role_of(const ModelRequest& request) {
 }
 
 ModelAnswer tiny_model(const ModelRequest& request) {
+    if (request.http.body.find("\"maxOutputTokens\":1,") != std::string::npos ||
+        request.http.body.ends_with("\"maxOutputTokens\":1}"))  // only wants to be remembered
+        return {.text = "I", .finish = "length", .usage = {.input = 100, .output = 1, .cached = 100}};
     if (request.system.starts_with("You write compaction notes")) {
         std::string_view output = request.prompt;
         const size_t last = output.rfind("[Tool result ");

@@ -92,6 +92,7 @@ std::string role_of(const ModelRequest& request);
 // asks; what a subagent wants leave for is approved. Asked for notes on a conversation it writes them, and
 // takes what the last tool said for a fact.
 // "call TOOL {ARGUMENTS}" calls any tool. It searches the web as the gateway does.
+// Asked for one token, it has the whole prompt in its cache.
 ModelAnswer tiny_model(const ModelRequest& request);
 
 }  // namespace zelk::test

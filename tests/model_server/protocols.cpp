@@ -389,7 +389,6 @@ ModelAnswer too_long(Protocol protocol, uint64_t tokens, uint64_t window) {
 
 std::string model_list(std::string_view path) {
     path = path.substr(0, path.find('?'));
-    if (path.ends_with("/credits")) return R"({"balance":"12.50","total_used":"2.25","plan":"pro"})";
     if (path.ends_with("/v1beta/models"))
         return R"({"models":[{"name":"models/gemini-4-neon","displayName":"Gemini 4 Neon","inputTokenLimit":1048576,)"
                R"("outputTokenLimit":65536,"supportedGenerationMethods":["generateContent"]}]})";
@@ -404,7 +403,8 @@ std::string model_list(std::string_view path) {
     for (const char* id : {"tiny/model", "tiny/model-mini"})
         data += fmt::format(
             R"({}{{"id":"{}","model":"{}","name":"Tiny","type":"language","object":"model","released":1780000000,)"
-            R"("tags":["tool-use","reasoning"],"context_window":200000,"max_tokens":32000,"api_backend":"responses",)"
+            R"("tags":["tool-use","reasoning"],"pricing":{{"input":"0.000003","output":"0.000015"}},)"
+            R"("context_window":200000,"max_tokens":32000,"api_backend":"responses",)"
             R"("supports_reasoning_effort":true,"reasoning_efforts":[{{"value":"low"}},{{"value":"high"}}]}})",
             data.empty() ? "" : ",", id, id);
     return R"({"object":"list","data":[)" + data + "]}";

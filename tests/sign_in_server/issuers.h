@@ -12,7 +12,7 @@ struct Issuer {
     bool proofs = false;     // wants to see that the same key is behind each request
     bool id_tokens = false;
     bool json_refresh = false;  // takes a refresh token as JSON only
-    enum class Access { opaque, with_account, with_team } access{};
+    enum class Access { opaque, with_account, with_team, with_owner } access{};
     // "VARIABLE=PATH" with the path below the server's address, or "VARIABLE:TEXT" as it is.
     std::span<const std::string_view> environment;
 };

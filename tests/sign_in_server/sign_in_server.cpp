@@ -208,6 +208,8 @@ struct SignInServer::State {
                 .end_object();
         else if (sign_in.issuer->access == Issuer::Access::with_team && person == "crew")
             out.member("principal_type", "Team").member("principal_id", account_of(person));
+        else if (sign_in.issuer->access == Issuer::Access::with_owner)
+            out.member("owner_id", account_of(person)).member("project_id", "zelk");
         else
             return new_secret("access");
         out.end_object();

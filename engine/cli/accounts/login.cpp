@@ -117,7 +117,8 @@ Result<int> log_in(Account account, const config::LoadedSettings& loaded, const 
         return 0;  // not in this build
     const Switched switched =
         TRY(switch_provider(provider, "zelk login", providers::source_of(account), cancel));
-    if (!switched.notice.empty()) TRY(write_out(switched.notice + "\n"));
+    for (const std::string& line : {switched.plan, switched.notice})
+        if (!line.empty()) TRY(write_out(line + "\n"));
     return switched.saved ? 0 : 1;
 }
 

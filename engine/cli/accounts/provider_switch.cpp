@@ -13,6 +13,7 @@
 #include "engine/config/model_choice.h"
 #include "engine/config/words.h"
 #include "engine/config/write_settings.h"
+#include "engine/providers/account/plan.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/errors.h"
 #include "engine/providers/provider.h"
@@ -40,15 +41,24 @@ std::string catalogue_failure(const ProviderRef& target, const Error& error) {
     return fmt::format("{} model catalog is unavailable", provider_label(target));
 }
 
-Result<std::vector<ModelInfo>> load_models(const ProviderRef& target, const config::LoadedSettings& loaded,
-                                           std::optional<CredentialSource> signed_in, const Cancel& cancel) {
+struct Target {
+    std::vector<ModelInfo> models;
+    providers::ResolvedCredential credential;
+};
+
+// The gateway is asked for the account's plan meanwhile.
+Result<Target> load_target(const ProviderRef& target, const config::LoadedSettings& loaded,
+                           std::optional<CredentialSource> signed_in, const Cancel& cancel) {
     const auto provider =
         providers::select_provider(target, std::make_shared<config::ActiveSettings>(loaded, ""));
     if (!provider) return fail("ProviderNotConfigured");
     const auto credential = TRY(providers::resolve_provider_credential(
         target, loaded.settings, signed_in, providers::RefreshPolicy::if_needed, nullptr, cancel));
     if (!credential) return fail("MissingCredentials");
-    return provider->load_models(*credential, cancel);
+    if (target.kind == ProviderKind::gateway)
+        (void)providers::find_out_plan(*credential, loaded.settings, Deadline::in_ms(0), cancel);
+    std::vector<ModelInfo> models = TRY(provider->load_models(*credential, cancel));
+    return Target{std::move(models), *credential};
 }
 
 }  // namespace
@@ -71,20 +81,21 @@ Result<Switched> switch_provider(const ProviderRef& target, std::string_view com
     const auto loaded = config::load_settings(TRY(current_folder()));
     if (!loaded) return refuse("could not load settings");
     const config::Settings& settings = loaded->settings;
-    const auto models = load_models(target, *loaded, signed_in, cancel);
-    if (!models) {
-        if (models.error() == "Cancelled") return std::unexpected(models.error());
-        trace("provider", "{}: {} {}", config::provider_word(target), models.error().name,
-              models.error().text);
-        return refuse(models.error() == "MissingCredentials"
+    const auto found = load_target(target, *loaded, signed_in, cancel);
+    if (!found) {
+        const Error& error = found.error();
+        if (error == "Cancelled") return std::unexpected(error);
+        trace("provider", "{}: {} {}", config::provider_word(target), error.name, error.text);
+        return refuse(error == "MissingCredentials"
                           ? providers::missing_credential_text(target, settings, signed_in, false)
-                          : catalogue_failure(target, models.error()));
+                          : catalogue_failure(target, error));
     }
-    if (models->empty()) return refuse("target model catalog is empty");
+    const std::vector<ModelInfo>& models = found->models;
+    if (models.empty()) return refuse("target model catalog is empty");
 
     const std::string wanted = config::default_model(settings, target).value_or("");
-    auto model = std::ranges::find(*models, wanted, &ModelInfo::id);
-    if (model == models->end()) model = models->begin();
+    auto model = std::ranges::find(models, wanted, &ModelInfo::id);
+    if (model == models.end()) model = models.begin();
     config::UserChange change;
     change.set("provider", config::provider_word(target));
     change.model = config::SavedModel{config::provider_word(target), model->id};
@@ -100,12 +111,16 @@ Result<Switched> switch_provider(const ProviderRef& target, std::string_view com
         trace("provider", "not saved: {}", written.error().name);
         return refuse("failed to save provider selection");
     }
+    Switched switched{.saved = true};
     const ProviderRef before = settings.provider.value_or(ProviderRef());
-    const bool same = before.kind == target.kind && before.connection == target.connection;
-    return Switched{
-        true, same ? std::string()
-                   : printable(fmt::format("New chats now use {} with {}. To go back, run zelk provider {}.",
-                                           product_name(target), model->id, config::provider_word(before)))};
+    if (before.kind != target.kind || before.connection != target.connection)
+        switched.notice =
+            printable(fmt::format("New chats now use {} with {}. To go back, run zelk provider {}.",
+                                  product_name(target), model->id, config::provider_word(before)));
+    if (signed_in && target.kind == ProviderKind::gateway)
+        switched.plan = providers::plan_line(
+            providers::find_out_plan(found->credential, settings, Deadline::in_ms(1500), cancel));
+    return switched;
 }
 
 }  // namespace zelk::cli

@@ -16,6 +16,7 @@ std::string_view provider_label(const ProviderRef& provider);  // "Gateway", "Co
 struct Switched {
     bool saved{};
     std::string notice;  // what new chats use now and how to go back; empty: that provider was in use before
+    std::string plan;    // of the account that was signed in to, at the gateway; empty: none
 };
 // After a sign-in, `signed_in` is the credential that must count from now on.
 Result<Switched> switch_provider(const ProviderRef& target, std::string_view command,

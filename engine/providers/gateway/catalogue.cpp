@@ -1,11 +1,15 @@
 #include "engine/providers/gateway/catalogue.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 
+#include "base/contains.h"
 #include "base/json/json.h"
 #include "base/net/http_client.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
+#include "engine/providers/account/plan.h"
 #include "engine/providers/gateway/endpoint.h"
 #include "engine/providers/model_catalogue.h"
 #include "engine/providers/model_rules.h"
@@ -25,15 +29,30 @@ std::optional<uint32_t> count(json::Value value) {
     return static_cast<uint32_t>(*number);
 }
 
-// Levels are words, or objects that hold one.
+// Of one token; a text as well as a number.
+double price(json::Value value) {
+    double dollars = value.number().value_or(0);
+    if (auto text = value.string()) dollars = read_number<double>(*text).value_or(0);
+    return std::isfinite(dollars) && dollars > 0 ? dollars * 1e6 : 0;
+}
+
+std::optional<ModelPrice> price_of(json::Value pricing) {
+    const ModelPrice found{price(pricing["input"]), price(pricing["output"])};
+    if (found.input <= 0 && found.output <= 0) return {};
+    return found;
+}
+
+// Levels are words, or objects that hold one; at most 16 count.
 std::vector<Effort> efforts_of(json::Value options) {
     std::vector<Effort> efforts;
-    for (json::Value option : options.items())
+    for (json::Value option : options.items()) {
+        if (efforts.size() == 16) break;
         for (json::Value word : {option, option["effort"], option["value"], option["id"]})
             if (!word.text().empty() && word.text().size() <= 64) {
                 efforts.emplace_back(word.text());
                 break;
             }
+    }
     return efforts;
 }
 
@@ -117,6 +136,8 @@ Result<std::vector<ModelInfo>> parse_gateway_models(std::string body) {
         if (model["tags"]) info.vision = has(model["tags"], "vision");
         info.fast = model["fast_options"].size() > 0 || has(model["service_tiers"], "fast");
         info.ultrafast = model["ultrafast"].boolean().value_or(has(model["service_tiers"], "ultrafast"));
+        info.in_plan = model["quillet"].boolean().value_or(model["quillet"].is(json::Kind::object));
+        info.price = price_of(model["pricing"]);
         listed.push_back({std::move(info), model["released"].integer().value_or(0)});
     }
     std::ranges::sort(listed, {}, place);
@@ -129,9 +150,12 @@ Result<std::vector<ModelInfo>> load_gateway_models(const ResolvedCredential& cre
                                                    const config::Settings& settings, const Cancel& cancel,
                                                    Deadline deadline) {
     const std::string url = TRY(models_url(credential, settings));
-    return listed_models(
-        url, credential, [url, token = credential.token] { return fetch_models(url, token); }, cancel,
-        deadline);
+    auto fetch = [url, credential]() -> Result<std::vector<ModelInfo>> {
+        auto models = fetch_models(url, credential.token);
+        if (models && contains(*models, true, &ModelInfo::in_plan)) note_plan_models(credential);
+        return models;
+    };
+    return listed_models(url, credential, fetch, cancel, deadline);
 }
 
 Result<std::vector<ModelInfo>> ask_gateway_models(const ResolvedCredential& credential,

@@ -5,6 +5,7 @@
 
 #include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
+#include "engine/providers/account/plan.h"
 #include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/menus/menu.h"
@@ -27,6 +28,15 @@ std::string lost_teams(const std::vector<Team>& before, const std::vector<Team>&
                             found == now.end() ? "not in the team list" : providers::team_label(*found));
     }
     return text;
+}
+
+// Whether the team that is saved now has the gateway's plan, for people; empty where it hasn't.
+std::string plan_of_saved_team(const config::Settings& settings, const Cancel& cancel) {
+    const auto credential = providers::resolve_provider_credential(
+        {}, settings, Source::zelk_login, providers::RefreshPolicy::stored, nullptr, cancel);
+    if (!credential || !*credential) return {};
+    return providers::plan_line(
+        providers::find_out_plan(**credential, settings, Deadline::in_ms(1500), cancel));
 }
 
 // When Sorvane serves none of them: why. Empty else, also where a sign-in to one of them could help.
@@ -170,34 +180,40 @@ void Accounts::choose_team(const Team& team, bool current, const Secret& token) 
         return say(Tone::info, "provider",
                    "Provider switching is unavailable until active and queued work finishes.");
     const bool own_endpoint = face_.settings->now()->settings.gateway_endpoint.has_value();
-    later("team", [*this, team, current, token, own_endpoint](const Cancel& cancel) -> Jobs::Done {
-        auto checked = std::make_shared<Team>(team);
-        Result<void> saved;
-        if (!own_endpoint) saved = providers::check_team(*checked, token, cancel);
-        if (saved && checked->access != Team::Access::refused)
-            saved = providers::save_team(*checked, token, cancel);
-        return [*this, checked, current, saved] {
-            if (checked->access == Team::Access::refused)
-                return say(Tone::error, "auth", providers::team_refusal(*checked));
-            if (!saved) {
-                trace("auth", "the team stays: {}", saved.error().name);
-                const bool changed = saved.error() == "NoSession" || saved.error() == "SessionChanged";
-                return say(Tone::error, "auth",
-                           changed ? "The zelk login session changed before the team could be saved."
-                                   : "Could not change the Brantel team. The current team is unchanged.");
-            }
-            say(Tone::success, {},
-                fmt::format("{} {}.", current ? "Using Brantel team" : "Changed Brantel team to",
-                            team_name(*checked)));
-            if (checked->access == Team::Access::busy)
-                say(Tone::warning, "auth",
-                    fmt::format(
-                        "Sorvane is busy and didn't say whether {} may use it; zelk switched to it and "
-                        "retries on your next prompt.",
-                        team_name(*checked)));
-            take_credential(Source::zelk_login);
-        };
-    });
+    later("team",
+          [*this, team, current, token, own_endpoint,
+           settings = face_.settings->now()](const Cancel& cancel) -> Jobs::Done {
+              auto checked = std::make_shared<Team>(team);
+              Result<void> saved;
+              if (!own_endpoint) saved = providers::check_team(*checked, token, cancel);
+              if (saved && checked->access != Team::Access::refused)
+                  saved = providers::save_team(*checked, token, cancel);
+              std::string plan;
+              if (saved && !own_endpoint) plan = plan_of_saved_team(settings->settings, cancel);
+              return [*this, checked, current, saved, plan] {
+                  if (checked->access == Team::Access::refused)
+                      return say(Tone::error, "auth", providers::team_refusal(*checked));
+                  if (!saved) {
+                      trace("auth", "the team stays: {}", saved.error().name);
+                      const bool changed = saved.error() == "NoSession" || saved.error() == "SessionChanged";
+                      return say(Tone::error, "auth",
+                                 changed
+                                     ? "The zelk login session changed before the team could be saved."
+                                     : "Could not change the Brantel team. The current team is unchanged.");
+                  }
+                  say(Tone::success, {},
+                      fmt::format("{} {}.", current ? "Using Brantel team" : "Changed Brantel team to",
+                                  team_name(*checked)),
+                      plan);
+                  if (checked->access == Team::Access::busy)
+                      say(Tone::warning, "auth",
+                          fmt::format(
+                              "Sorvane is busy and didn't say whether {} may use it; zelk switched to it and "
+                              "retries on your next prompt.",
+                              team_name(*checked)));
+                  take_credential(Source::zelk_login);
+              };
+          });
 }
 
 }  // namespace zelk::tui

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/tui/accounts/account_commands.h"
+#include "engine/tui/accounts/usage_panel.h"
 #include "engine/tui/commands/agent_commands.h"
 #include "engine/tui/commands/allowlist.h"
 #include "engine/tui/commands/appearance.h"
@@ -46,7 +47,7 @@ constexpr CommandEntry kCommands[] = {
     {"/provider", "", "/provider", "choose the model provider and how it signs in", "Account", run_provider,
      Takes::may, "", provider_words},
     {"/stats", "", "/stats", "show terminal rendering counters", "Account"},
-    {"/usage", "", "/usage", "show your provider's usage and spend", "Account"},
+    {"/usage", "", "/usage", "show your provider's usage and spend", "Account", run_usage},
     {"/status", "", "/status", "show runtime configuration and the session ID", "General", run_status},
     {"/image", "/img", "/image <path> (/img)", "attach an image by path", "Media", run_image, Takes::must},
     {"/images", "", "/images [clear]", "manage pending image attachments", "Media", run_images, Takes::may,
@@ -76,7 +77,7 @@ constexpr CommandEntry kCommands[] = {
     {"/trace", "", "/trace", "copy a private diagnostic trace as JSONL", "Product"},
     {"/compact", "", "/compact", "summarize context into a fresh window", "Session", run_compact},
     {"/settings", "", "/settings", "browse and update settings", "Appearance", nullptr, Takes::may},
-    {"/credits", "/balance", "/credits (/balance)", "show gateway credits balance", "Account"},
+    {"/credits", "/balance", "/credits (/balance)", "show gateway credits balance", "Account", run_credits},
     {"/paste", "", "/paste", "attach an image from the clipboard when supported", "Media", run_paste},
     {"/fast", "", "/fast [on|off]", "toggle Fast mode", "Model", run_fast, Takes::may, "on off"},
     {"/ultrafast", "", "/ultrafast [on|off|status]", "toggle Ultrafast mode", "Model", run_ultrafast,

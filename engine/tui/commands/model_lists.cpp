@@ -25,7 +25,9 @@ ListView model_list(std::span<const providers::ModelInfo> models, std::string_vi
                     std::string empty_message) {
     auto count = [](const auto& tokens) { return tokens ? compact_count(*tokens) : std::string(); };
     size_t window = 0, output = 0;
+    bool plan = false;
     for (const providers::ModelInfo& model : models) {
+        plan |= model.in_plan;
         window = std::max(window, count(model.context_window).size());
         output = std::max(output, count(model.max_output_tokens).size());
     }
@@ -36,8 +38,11 @@ ListView model_list(std::span<const providers::ModelInfo> models, std::string_vi
             return text.empty() ? std::string(width + unit.size() + 4, ' ')
                                 : fmt::format("{:>{}} {}   ", text, width, unit);
         };
-        std::string facts = column(count(model.context_window), window, "context") +
-                            column(count(model.max_output_tokens), output, "output");
+        std::string facts = !plan ? "" : model.in_plan ? "Quillet   " : "          ";
+        facts += column(count(model.context_window), window, "context") +
+                 column(count(model.max_output_tokens), output, "output");
+        if (model.price)  // of what it reads, and of what it writes
+            facts += fmt::format("${:.4g}/${:.4g} per 1M", model.price->input, model.price->output);
         facts.erase(facts.find_last_not_of(' ') + 1);
         items.push_back({.name = model.id,
                          .cells = {{.text = std::move(facts), .searched = true}},
