@@ -15,6 +15,7 @@
 
 namespace zelk::agent {
 
+class CacheWarmer;
 struct ContextMemory;
 class Team;
 
@@ -49,6 +50,7 @@ struct AgentSession {  // what lasts from turn to turn
     std::shared_ptr<config::ActiveSettings> settings;  // never null, nor are the next two
     std::shared_ptr<policy::Access> access;
     std::shared_ptr<sessions::Inbox> inbox;
+    std::shared_ptr<CacheWarmer> warmer;  // null: nothing is kept warm
     tools::Workshop workshop;
     std::shared_ptr<sessions::OpenSession> store;  // null: --no-save
     bool store_failed{};                           // it takes no turn: the session goes on unsaved

@@ -9,9 +9,11 @@
 #include "base/test_switches.h"
 #include "base/text/display.h"
 #include "engine/agent/subagents/team.h"
+#include "engine/agent/warming/cache_warmer.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
+#include "engine/providers/account/plan.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/renewal.h"
 #include "engine/sessions/legacy/convert.h"
@@ -30,6 +32,7 @@ struct Choice {
     ModelChoice now;                  // of this run
     std::optional<ModelChoice> kept;  // with the session, where that changes
     std::string note;
+    bool built_in{};  // nobody has ever chosen a model
 };
 
 // What `--model` and `--provider` leave behind for the session's later runs.
@@ -65,6 +68,8 @@ Result<Choice> choose(const config::LoadedSettings& loaded, const config::Settin
         now.provider =
             TRY(config::bind_provider(settings.provider.value_or(ProviderRef{}), settings.connections));
         now.model = TRY(config::choose_model(settings, overrides.model.value_or("")));
+        choice.built_in = !overrides.model && settings.environment_model.empty() &&
+                          config::default_model(settings, now.provider, "") == "";
         now.effort = settings.effort;
         now.fast_mode = settings.fast_mode;
         now.ultrafast_mode = settings.ultrafast_mode;
@@ -86,6 +91,23 @@ Result<Choice> choose(const config::LoadedSettings& loaded, const config::Settin
     }
     if (choice.kept == before) choice.kept.reset();
     return choice;
+}
+
+// Who has the gateway's plan begins with a model that it pays for, at the speed that it pays for. Only a run
+// of one prompt waits to know, as it has no second chance.
+void follow_plan(PreparedSession& prepared, const SessionRequest& request, const config::Settings& settings,
+                 const providers::ResolvedCredential& credential, const Cancel& cancel) {
+    const int64_t wait_ms = request.surface == Surface::ask ? 2000 : 0;
+    if (providers::find_out_plan(credential, settings, Deadline::in_ms(wait_ms), cancel) !=
+        providers::PlanState::active)
+        return;
+    ModelChoice& model = prepared.session.route.model;
+    model.model = config::kPlanModel;
+    model.fast_mode = request.overrides.fast_mode.value_or(false);
+    model.ultrafast_mode = request.overrides.ultrafast_mode.value_or(false);
+    if (request.surface == Surface::interactive)
+        prepared.notes.push_back("Quillet is active, so zelk uses " + model.model +
+                                 ". Change it with /model.");
 }
 
 // What this session's person decided in it before.
@@ -201,6 +223,9 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     else
         return std::unexpected(std::move(credential).error());
     if (!session.route.provider) return fail("ProviderNotConfigured");
+    if (choice.built_in && credential && *credential && !settings.gateway_endpoint &&
+        session.route.model.provider.kind == ProviderKind::gateway)
+        follow_plan(prepared, request, settings, **credential, cancel);
     // What the model can do is asked beside the start; people choose from the list, and some choices need it.
     const bool wants_list = request.surface != Surface::ask || session.route.model.effort != "auto" ||
                             session.route.model.fast_mode;
@@ -236,6 +261,7 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.setup.system_texts = std::move(request.system_texts);
     session.setup.command_limit_ms = request.command_limit_ms;
     session.inbox = std::make_shared<sessions::Inbox>(session.store);
+    session.warmer = std::make_shared<CacheWarmer>();
     if (session.store) session.access->set_remembered(TRY(remembered_decisions(*session.store)));
     if (request.surface == Surface::ask) session.setup.retry_budget_ms = unattended_retry_budget();
     // While the person types; else there is time once the first request is on its way.

@@ -20,6 +20,7 @@
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/agent/retry/supervisor.h"
 #include "engine/agent/turn/start.h"
+#include "engine/agent/warming/cache_warmer.h"
 #include "engine/conversation/usage.h"
 #include "engine/providers/call_record.h"
 #include "engine/providers/errors.h"
@@ -240,6 +241,7 @@ private:
         }
         auto ignore = [](const providers::StreamEvent&) {};
         const int64_t started = monotonic_ms();
+        if (session_.warmer) session_.warmer->rest();  // the conversation won't be asked for again
         auto answer = turn_.model.provider->send_chat(request, turn_.model.credential, ignore, turn_.cancel);
         record(model, started, answer);
         if (!answer && turn_.cancel.requested()) return fail("Cancelled");

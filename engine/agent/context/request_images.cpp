@@ -15,6 +15,7 @@
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/conversation/image.h"
 #include "engine/providers/errors.h"
+#include "engine/providers/model_rules.h"
 #include "engine/tools/results/read_result.h"
 
 namespace zelk::agent {
@@ -354,9 +355,12 @@ private:
 // What is known without the network may not do.
 Result<void> learn_vision(const RunningTurn& turn, TurnModel& model) {
     if (model.info.vision) return {};
-    auto models = model.provider->load_models(model.credential, turn.cancel);
+    auto models = model.provider->load_models(model.credential, turn.cancel, Deadline::in_ms(2000));
     if (!models && turn.cancel.requested()) return std::unexpected(std::move(models).error());
-    if (!models) return {};
+    if (!models) {  // pictures don't wait for a slow list: these makers' models all see
+        if (providers::is_anthropic_or_openai_model(turn.draft.request.model)) model.info.vision = true;
+        return {};
+    }
     auto found = std::ranges::find(*models, turn.draft.request.model, &providers::ModelInfo::id);
     if (found != models->end()) model.info.vision = found->vision;
     return {};

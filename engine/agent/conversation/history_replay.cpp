@@ -82,7 +82,7 @@ public:
 
     void add(const Turn& turn, Entries before, bool goes_on) {
         size_t first = messages.size();
-        UserMessage user{.content = turn.user};
+        UserMessage user{.content = turn.user, .effort = turn.execution.effort_update};
         if (turn.user.text == kUnfinishedTurn) user.content.text = notice_after(before);
         messages.push_back(std::move(user));
         append_messages(messages, turn.execution);

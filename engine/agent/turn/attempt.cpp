@@ -17,7 +17,10 @@
 #include "engine/agent/retry/supervisor.h"
 #include "engine/agent/turn/answer_check.h"
 #include "engine/agent/turn/output_limit.h"
+#include "engine/agent/turn/request_options.h"
 #include "engine/agent/turn/start.h"
+#include "engine/agent/warming/cache_warmer.h"
+#include "engine/agent/warming/keep_warm.h"
 #include "engine/conversation/usage.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/renewal.h"
@@ -133,6 +136,7 @@ private:
     // Compacts the conversation before it outgrows the model's window.
     Result<Room> make_room(size_t own) {
         ContextMemory& memory = context_memory(turn_.session);
+        TRY(learn_window(turn_));
         const WindowBudget window =
             window_budget(turn_.model.info, turn_.session.settings->now()->settings.auto_compact_percent);
         const uint64_t compact_at =
@@ -226,6 +230,11 @@ private:
         }
         auto& messages = turn_.draft.request.messages;
         const uint64_t number = ++turn_.counts.requests;
+        if (turn_.session.warmer) {
+            turn_.session.warmer->rest();
+            add_usage(turn_.counts.usage, turn_.session.warmer->take_usage());
+        }
+        asked_at_ms_ = wall_ms();
         using Part = providers::StreamEvent::Kind;
         bool admitted = false, begun = false;
         auto take = [&](const providers::StreamEvent& event) {
@@ -249,7 +258,7 @@ private:
                     .reply = result ? &*result : nullptr,
                     .error = result ? nullptr : &result.error().error});
         messages.resize(own);
-        turn_.draft.request.body.clear();
+        sent_body_ = std::exchange(turn_.draft.request.body, {});
         return result;
     }
 
@@ -525,6 +534,7 @@ private:
                 return Next(broken(defect->error, defect->finish_reason));
             }
         output_.end();
+        keep_warm(turn_, std::move(sent_body_), asked_at_ms_, !reply.message.tool_calls.empty());
         return Next(std::move(reply));
     }
 
@@ -533,8 +543,9 @@ private:
     AnswerOutput& output_;
     RetrySupervisor retry_;
     Recovery recovery_{};
-    int64_t started_ms_{};
-    size_t kept_bytes_{};  // of the answer's text, when it was last noted
+    int64_t started_ms_{}, asked_at_ms_{};  // by the monotonic clock; by the wall's
+    std::string sent_body_;                 // of the last request
+    size_t kept_bytes_{};                   // of the answer's text, when it was last noted
     int64_t kept_at_ms_{};
     RequestSize size_;                      // of the last request; without bytes: not known
     std::optional<ModelFailure> overflow_;  // the provider found it too long

@@ -10,27 +10,34 @@
 #include "base/trace/trace.h"
 #include "engine/agent/context/window.h"
 #include "engine/agent/turn/effort.h"
+#include "engine/providers/model_rules.h"
 
 namespace zelk::agent {
 namespace {
 
 constexpr int64_t kCatalogueMs = 2000;
 
-// What is known without the network may not do: a list of efforts, or whether there is a fast mode.
-Result<bool> complete_model_info(RunningTurn& turn) {
-    const ModelChoice& choice = turn.session.route.model;
-    const bool effort_known = !turn.model.effort || contains(turn.model.info.efforts, *turn.model.effort);
-    if (effort_known && (!choice.fast_mode || turn.model.info.fast)) return true;
-    // The list is loaded beside the start. A slow one must not hold up the prompt.
+// What the provider's list says of the model. A slow list must not hold up the prompt.
+Result<bool> look_up_model(RunningTurn& turn, int64_t wait_ms) {
     auto models =
-        turn.model.provider->load_models(turn.model.credential, turn.cancel, Deadline::in_ms(kCatalogueMs));
+        turn.model.provider->load_models(turn.model.credential, turn.cancel, Deadline::in_ms(wait_ms));
     if (!models) {
         if (turn.cancel.requested()) return std::unexpected(models.error());
         trace("agent", "no model catalogue: {}", models.error().name);
         return false;
     }
-    auto found = std::ranges::find(*models, choice.model, &providers::ModelInfo::id);
+    auto found = std::ranges::find(*models, turn.session.route.model.model, &providers::ModelInfo::id);
     if (found != models->end()) turn.model.info = std::move(*found);
+    return true;
+}
+
+// Waits only for what the request needs: a list of efforts, or whether there is a fast mode.
+Result<bool> complete_model_info(RunningTurn& turn) {
+    const bool effort_known = !turn.model.effort || contains(turn.model.info.efforts, *turn.model.effort);
+    const bool speed_known = !turn.session.route.model.fast_mode || turn.model.info.fast;
+    if (!effort_known || !speed_known) return look_up_model(turn, kCatalogueMs);
+    if (turn.session.setup.surface == Surface::ask && turn.model.info.context_window) return true;
+    TRY(look_up_model(turn, 0));
     return true;
 }
 
@@ -61,6 +68,25 @@ std::optional<Effort> settle_effort(RunningTurn& turn) {
     return effort;
 }
 
+// Models that take it are told of another effort in its place: all before it stays in their cache.
+void note_effort_change(RunningTurn& turn) {
+    const ModelChoice& choice = turn.session.route.model;
+    const auto& now = turn.draft.request.effort;
+    if (choice.provider.kind != ProviderKind::gateway || !providers::is_gpt_after_5(choice.model)) return;
+    TurnRecord& record = turn.log.record.execution;
+    if (record.turn_effort || record.effort_update) return;  // it goes on with a turn that broke off
+    record.turn_effort = now;
+    const auto& history = turn.session.dialogue.history;
+    const auto last = std::find_if(history.rbegin(), history.rend(), [](const auto& entry) {
+        return std::holds_alternative<conversation::Turn>(*entry);
+    });
+    if (!now || last == history.rend()) return;
+    if (std::get<conversation::Turn>(**last).execution.turn_effort == now) return;
+    record.effort_update = now;
+    if (turn.log.prompt_at >= turn.log.messages.size()) return;
+    if (auto* prompt = std::get_if<UserMessage>(&turn.log.messages[turn.log.prompt_at])) prompt->effort = now;
+}
+
 // The least that the model offers.
 std::optional<Effort> least_effort(const std::vector<Effort>& offered) {
     for (std::string_view level : {"none", "minimal", "low"})
@@ -75,6 +101,12 @@ bool switched_on(const char* variable) {
     if (!value) return true;
     constexpr std::string_view kNo[] = {"0", "off", "false", "no"};
     return std::ranges::none_of(kNo, [&](std::string_view no) { return equal_ignoring_case(value, no); });
+}
+
+Result<void> learn_window(RunningTurn& turn) {
+    if (!turn.model.info.context_window && turn.session.route.model.provider.kind != ProviderKind::connection)
+        TRY(look_up_model(turn, 0));
+    return {};
 }
 
 Result<void> settle_request_options(RunningTurn& turn) {
@@ -92,6 +124,7 @@ Result<void> settle_request_options(RunningTurn& turn) {
         request.effort = least_effort(turn.model.info.efforts);
         request.max_output_tokens = std::min(request.max_output_tokens.value_or(512), 512u);
     }
+    if (!turn.order.small_talk) note_effort_change(turn);
     if (choice.ultrafast_mode) {
         if (choice.provider.kind != ProviderKind::gateway || !choice.model.starts_with("openai/") ||
             !turn.model.info.ultrafast.value_or(false))

@@ -7,6 +7,9 @@ namespace zelk::agent {
 // cache. Tells the user what the model can't do now. UltrafastUnavailable.
 Result<void> settle_request_options(RunningTurn& turn);
 
+// How much the model reads, once the provider's list has come.
+Result<void> learn_window(RunningTurn& turn);
+
 // The effort for the one request after an answer that spent its tokens on thinking: low, where that is less.
 std::optional<Effort> lower_effort(const RunningTurn& turn);
 

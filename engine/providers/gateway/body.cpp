@@ -51,7 +51,8 @@ public:
         : body_(body),
           json_(body.json()),
           ids_(std::move(ids)),
-          marks_(request.cache ? cache_marks_of(request.model) : CacheMarks::none) {}
+          marks_(request.cache ? cache_marks_of(request.model) : CacheMarks::none),
+          takes_effort_changes_(is_gpt_after_5(request.model)) {}
 
     void system(const std::vector<SystemMessage>& messages, bool merged) {
         if (!merged) {
@@ -102,6 +103,7 @@ private:
             return {};
         }
         bool user = item.kind == Item::Kind::user;
+        if (item.effort && takes_effort_changes_) effort_change(*item.effort);
         json_.begin_object().member("role", user ? "user" : "assistant").key("content").begin_array();
         if (!item.replay.empty()) {
             TRY(replay(item));
@@ -119,6 +121,12 @@ private:
             }
         json_.end_array().end_object();
         return {};
+    }
+
+    void effort_change(const Effort& effort) {
+        json_.begin_object().member("role", "system").member("content", "");
+        json_.key("providerOptions").begin_object().key("openai").begin_object();
+        json_.member("reasoningEffortUpdate", effort).end_object().end_object().end_object();
     }
 
     void begin_file(std::string_view media_type) {
@@ -222,6 +230,7 @@ private:
     json::Writer& json_;
     wire::SentIds ids_;
     CacheMarks marks_;
+    bool takes_effort_changes_;
     json::Document arguments_;
 };
 
@@ -312,6 +321,20 @@ Result<std::string> write_gateway_body(const ModelRequest& request, const Gatewa
         json.key("headers").begin_object().member("user-agent", "zelk/" ZELK_VERSION).end_object();
     json.end_object();
     return std::move(body.text());
+}
+
+void ask_for_one_token(std::string& body, bool limited) {
+    constexpr std::string_view kName = "\"maxOutputTokens\":";
+    // Behind it stand only short options; tools before it may have a parameter of that name.
+    const size_t name = limited ? body.rfind(kName) : body.npos;
+    if (name != body.npos) {
+        const size_t at = name + kName.size();
+        body.replace(at, body.find_first_not_of("0123456789", at) - at, "1");
+        return;
+    }
+    body.pop_back();
+    if (body.back() != '{') body += ',';
+    body.append(kName).append("1}");
 }
 
 }  // namespace zelk::providers

@@ -19,4 +19,7 @@ struct GatewayRouting {
 Result<std::string> write_gateway_body(const ModelRequest& request, const GatewayRouting& routing,
                                        std::string_view own_tools = {});
 
+// The same request for one token of answer. `limited`: it was written with max_output_tokens.
+void ask_for_one_token(std::string& body, bool limited);
+
 }  // namespace zelk::providers

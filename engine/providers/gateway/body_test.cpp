@@ -59,6 +59,17 @@ TEST(GatewayBody, HoldsAConversation) {
     EXPECT_EQ(body_of(request), "InvalidGatewayHistory") << "a call without its answer";
 }
 
+TEST(GatewayBody, TellsOfAnotherEffortInItsPlace) {
+    constexpr std::string_view kChange =
+        R"([{"role":"system","content":"","providerOptions":{"openai":{"reasoningEffortUpdate":"low"}}},)"
+        R"({"role":"user",)";
+    for (const char* model : {"openai/gpt-6", "openai/gpt-5.6-luna"}) {
+        ModelRequest request = ask_model(model);
+        std::get<UserMessage>(request.messages[0]).effort = "low";
+        EXPECT_EQ(body_of(request).contains(kChange), std::string_view(model) == "openai/gpt-6") << model;
+    }
+}
+
 TEST(GatewayBody, SaysHowToRoute) {
     struct Case {
         std::string model;

@@ -43,7 +43,10 @@ private:
         return {.kind = Item::Kind::system, .text = message.text};
     }
     static Item item(const UserMessage& message) {
-        return {.kind = Item::Kind::user, .text = message.content.text, .images = &message.content.images};
+        return {.kind = Item::Kind::user,
+                .text = message.content.text,
+                .images = &message.content.images,
+                .effort = message.effort ? &*message.effort : nullptr};
     }
     static Item item(const ToolResult& result) {
         return {.kind = Item::Kind::tool, .text = result.output, .result = &result};

@@ -17,6 +17,7 @@ struct Item {
     std::span<const ToolCall> calls;               // of an assistant
     std::string_view replay;                       // of an assistant: JSON of the route's own format
     const ToolResult* result{};                    // of a tool
+    const Effort* effort{};                        // of a user: changed from here on
     bool failed() const { return result && result->failed; }
 };
 
