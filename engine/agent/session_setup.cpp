@@ -93,11 +93,11 @@ Result<Choice> choose(const config::LoadedSettings& loaded, const config::Settin
     return choice;
 }
 
-// Who has the gateway's plan begins with a model that it pays for, at the speed that it pays for. Only a run
-// of one prompt waits to know, as it has no second chance.
+// Who has the gateway's plan begins with a model that it pays for, at the speed that it pays for. Only the
+// first session of an account waits to know.
 void follow_plan(PreparedSession& prepared, const SessionRequest& request, const config::Settings& settings,
                  const providers::ResolvedCredential& credential, const Cancel& cancel) {
-    const int64_t wait_ms = request.surface == Surface::ask ? 2000 : 0;
+    const int64_t wait_ms = request.surface == Surface::interactive ? 1000 : 2000;
     if (providers::find_out_plan(credential, settings, Deadline::in_ms(wait_ms), cancel) !=
         providers::PlanState::active)
         return;

@@ -234,7 +234,7 @@ private:
             turn_.session.warmer->rest();
             add_usage(turn_.counts.usage, turn_.session.warmer->take_usage());
         }
-        asked_at_ms_ = wall_ms();
+        asked_at_ms_ = CacheWarmer::now_ms();
         using Part = providers::StreamEvent::Kind;
         bool admitted = false, begun = false;
         auto take = [&](const providers::StreamEvent& event) {
@@ -543,7 +543,7 @@ private:
     AnswerOutput& output_;
     RetrySupervisor retry_;
     Recovery recovery_{};
-    int64_t started_ms_{}, asked_at_ms_{};  // by the monotonic clock; by the wall's
+    int64_t started_ms_{}, asked_at_ms_{};  // by the monotonic clock; by the warmer's
     std::string sent_body_;                 // of the last request
     size_t kept_bytes_{};                   // of the answer's text, when it was last noted
     int64_t kept_at_ms_{};

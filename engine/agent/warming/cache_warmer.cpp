@@ -1,5 +1,7 @@
 #include "engine/agent/warming/cache_warmer.h"
 
+#include <time.h>
+
 #include <condition_variable>
 #include <map>
 #include <mutex>
@@ -84,7 +86,7 @@ private:
                 changed.wait(lock);
                 continue;
             }
-            const int64_t left = due.begin()->first - wall_ms();
+            const int64_t left = due.begin()->first - CacheWarmer::now_ms();
             if (left > 0) {
                 changed.wait_for(lock, std::chrono::milliseconds(left));
                 continue;
@@ -100,7 +102,7 @@ private:
 
     void look_at(const std::shared_ptr<State>& state) {
         std::unique_lock lock(state->mutex);
-        const Next next = state->schedule.due(wall_ms());
+        const Next next = state->schedule.due(CacheWarmer::now_ms());
         if (!state->schedule.active() && state->last) {
             trace("cache", "stopped reason={} count={}", state->schedule.why_stopped(),
                   state->schedule.count());
@@ -136,6 +138,7 @@ private:
         auto send = [&]() -> providers::ModelResult {
             if (other_account) return std::unexpected(providers::ModelFailure());
             providers::ModelRequest request = last.request;
+            request.purpose = providers::ModelRequest::Purpose::auxiliary;
             request.deadline = Deadline::in_ms(60'000);
             return last.provider->send_chat(request, credential, {}, cancel);
         };
@@ -144,7 +147,7 @@ private:
         if (was_refused(result) && providers::account_of(credential.source) &&
             (renew(providers::RefreshPolicy::reload) || renew(providers::RefreshPolicy::force))) {
             std::unique_lock lock(state->mutex);
-            const bool counts = state->schedule.counts(generation, wall_ms());
+            const bool counts = state->schedule.counts(generation, CacheWarmer::now_ms());
             lock.unlock();
             if (counts) result = send();
         }
@@ -170,13 +173,19 @@ private:
     bool running = false;
 };
 
+int64_t CacheWarmer::now_ms() {
+    timespec time{};
+    clock_gettime(CLOCK_BOOTTIME, &time);
+    return int64_t{time.tv_sec} * 1000 + time.tv_nsec / 1'000'000;
+}
+
 CacheWarmer::CacheWarmer() : state_(std::make_shared<State>()) {}
 CacheWarmer::~CacheWarmer() { rest(); }
 
 void CacheWarmer::keep(Answered answered) {
     std::unique_lock lock(state_->mutex);
     state_->let_go();
-    const Next next = state_->schedule.answered(wall_ms(), answered.asked_at_ms);
+    const Next next = state_->schedule.answered(CacheWarmer::now_ms(), answered.asked_at_ms);
     if (state_->schedule.active()) state_->last = std::make_shared<const Answered>(std::move(answered));
     lock.unlock();
     WarmingThread::shared().follow(state_, next);

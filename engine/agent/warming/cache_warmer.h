@@ -23,8 +23,9 @@ public:
         providers::ResolvedCredential credential;
         std::shared_ptr<const config::ActiveSettings> settings;
         std::weak_ptr<sessions::OpenSession> store;  // counts what it costs, whether or not a request follows
-        int64_t asked_at_ms{};                       // by the wall clock
+        int64_t asked_at_ms{};                       // by now_ms()
     };
+    static int64_t now_ms();  // goes on while the machine sleeps, and nobody sets it back
     void keep(Answered answered);
     void rest();  // a real request goes out, or the conversation has become another one
 

@@ -5,8 +5,8 @@
 namespace zelk::agent {
 
 // When a conversation's place in the provider's cache is kept warm: shortly before it would be forgotten, for
-// half an hour after the last real request. It knows no clock: each step is told the wall clock's time, which
-// goes on while the machine sleeps.
+// half an hour after the last real request. It knows no clock: each step is told the time, of one that goes
+// on while the machine sleeps.
 class WarmingSchedule {
 public:
     static constexpr int64_t kLifetimeMs = 300'000;  // of what a provider keeps
@@ -40,7 +40,7 @@ private:
     Next stop(std::string_view why);
     int64_t margin() const { return lifetime_ / 20; }
     int64_t next_at() const { return last_ + lifetime_ - lifetime_ / 10; }
-    bool is_late(int64_t now_ms) const { return now_ms > next_at() + margin() || now_ms < last_; }
+    bool is_late(int64_t now_ms) const { return now_ms > next_at() + margin(); }
 
     const int64_t lifetime_;
     uint64_t generation_ = 0, sent_generation_ = 0;

@@ -38,8 +38,7 @@ TEST(WarmingSchedule, StopsWhereItIsOfNoUse) {
         std::function<void(WarmingSchedule&)> happens;
     };
     for (const Case& c :
-         {Case{"late", [](auto& schedule) { schedule.due(285'001); }},     // the machine slept
-          Case{"late", [](auto& schedule) { schedule.due(-3'600'000); }},  // the clock was set back
+         {Case{"late", [](auto& schedule) { schedule.due(285'001); }},  // the machine slept
           Case{"late", [](auto& schedule) { schedule.answered(300'000, 0); }},
           Case{"missed",
                [](auto& schedule) { schedule.ended(schedule.due(270'000).generation, Outcome::missed); }},
@@ -105,7 +104,7 @@ TEST(CacheWarmer, AsksAgainUntilARealRequestComes) {
     auto provider = std::make_shared<Remembering>();
     CacheWarmer warmer;
     CacheWarmer::Answered answered{
-        .provider = provider, .settings = test::with_settings(), .asked_at_ms = wall_ms()};
+        .provider = provider, .settings = test::with_settings(), .asked_at_ms = CacheWarmer::now_ms()};
     answered.request.body = "the prompt";
     warmer.keep(std::move(answered));
     ASSERT_TRUE(provider->wait_for(2));

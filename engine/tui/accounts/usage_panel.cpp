@@ -218,7 +218,11 @@ void run_credits(Face& face, std::string_view) {
                                   tell_credits(*tab, answer);
                               };
                           });
-    if (started) say(*tab, Notice::Tone::note, "credits", "Checking credits…");
+    if (started)
+        say(*tab, Notice::Tone::note, "credits", "Checking credits…");
+    else
+        say(*tab, Notice::Tone::error, "credits",
+            "zelk could not start a background task to check credits. Try again.");
 }
 
 }  // namespace zelk::tui

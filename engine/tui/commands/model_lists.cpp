@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text/display.h"
+#include "engine/tui/render/theme.h"
 
 namespace zelk::tui {
 
@@ -44,9 +45,10 @@ ListView model_list(std::span<const providers::ModelInfo> models, std::string_vi
         if (model.price)  // of what it reads, and of what it writes
             facts += fmt::format("${:.4g}/${:.4g} per 1M", model.price->input, model.price->output);
         facts.erase(facts.find_last_not_of(' ') + 1);
-        items.push_back({.name = model.id,
-                         .cells = {{.text = std::move(facts), .searched = true}},
-                         .aliases = {printable(model.name)}});
+        std::vector<ListView::Cell> cells{{.text = std::move(facts), .searched = true}};
+        if (model.fast.value_or(false))
+            cells.push_back({.text = "Fast \u26a1\ufe0e", .look = &Theme::warning});
+        items.push_back({.name = model.id, .cells = std::move(cells), .aliases = {printable(model.name)}});
     }
     ListView list(std::move(items), {.none = std::move(empty_message)}, {});
     list.select(std::string(current));
