@@ -18,7 +18,7 @@ TEST(ModelLists, SayHowMuchEachModelTakes) {
     EXPECT_EQ(drawn,
               "  large    1.05M context   128K output\n"
               "  old                        4K output\n"
-              "  dear                                    $3/$0.25 per 1M  Fast \u26a1\ufe0e\n"
+              "  dear                                   $3/$0.25 per 1M  Fast \u26a1\ufe0e\n"
               "  unknown\n");
     for (auto [count, text] : {std::pair{999, "999"}, std::pair{1500, "2K"}, std::pair{131072, "128K"},
                                std::pair{999999, "1M"}, std::pair{1048576, "1M"}, std::pair{1500000, "1.5M"}})
