@@ -4,6 +4,7 @@
 
 #include "base/json/json.h"
 #include "engine/agent/subagents/words.h"
+#include "engine/agent/warming/cache_warmer.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/tools/command_calls.h"
@@ -92,6 +93,7 @@ Result<AgentSession> open_child_session(const TeamHome& home, const ChildSetup& 
     }
     session.access = std::make_shared<policy::Access>(home.access, child.mode);
     session.inbox = std::make_shared<sessions::Inbox>(session.store);
+    session.warmer = std::make_shared<CacheWarmer>();
     // What it was sent before its process died, and never read.
     for (UserContent& content : undelivered) {
         content.by = UserContent::By::parent;

@@ -25,7 +25,9 @@ void keep_warm(const RunningTurn& turn, std::string body, int64_t asked_at_ms, b
     const providers::ModelRequest& request = turn.draft.request;
     if (!session.warmer || body.empty() || turn.order.small_talk || !request.model.starts_with("anthropic/"))
         return;
-    if (session.setup.surface == Surface::ask && !calls_follow) return;  // nothing more is asked
+    const Surface surface = session.setup.surface;
+    if ((surface == Surface::ask || surface == Surface::subagent) && !calls_follow)
+        return;  // it was the last
     if (!session.settings->now()->settings.cache_warming || !switched_on("ZELK_CACHE_WARMING")) return;
     if (std::string_view reason = why_not(turn); !reason.empty())
         return trace("cache", "not warmed model={} reason={}", request.model, reason);

@@ -51,7 +51,7 @@ TEST(UsageTables, KeepWhatMattersWhereThereIsLittleRoom) {
 TEST(UsageTables, DropTheColumnsThatMatterLeast) {
     UsageSnapshot usage{.source = UsageSnapshot::Source::chatgpt, .now_ms = 1'000'000'000'000};
     usage.chatgpt.emplace();
-    usage.chatgpt->activity.emplace();
+    usage.chatgpt->activity = providers::ChatGptUsage::Activity{};
     usage.chatgpt->limits = {{"all\x1b[2J", {{.seconds = 604'800, .used_percent = 12}}, {}}};
     const std::string narrow = tables(usage, 42);
     EXPECT_TRUE(narrow.contains("  record         peak day   streak\n")) << narrow;
