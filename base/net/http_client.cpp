@@ -14,7 +14,6 @@
 #include "base/net/socket.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
-#include "base/text/number.h"
 #include "base/trace/trace.h"
 
 namespace zelk::http {
@@ -348,9 +347,6 @@ private:
 
     Result<void> read_body() {
         const Limits& limits = request_.limits;
-        const auto announced = read_number<uint64_t>(response_.header("Content-Length"));
-        if (!sink_ && request_.method != "HEAD" && announced > limits.body_bytes)
-            return fail("BodyTooLarge", "The answer is too large.");
         if (sink_ && sink_->head && !sink_->head(response_)) return fail("Stopped");
         std::unique_ptr<ContentDecoder> decoder;
         if (request_.decompress) decoder = TRY(ContentDecoder::make(response_.header("Content-Encoding")));

@@ -102,7 +102,8 @@ std::expected<Response, Failure> send_following(Client& client, Request& request
             };
         }
         auto answer = client.send(request, cancel, sink ? &last : nullptr);
-        if (!answer && redirect && answer.error().error == "Stopped") answer = std::move(*redirect);
+        if (!answer && redirect && answer.error().phase == Failure::Phase::body)
+            answer = std::move(*redirect);
         if (!answer || !is_redirect(*answer)) return answer;
         auto to = resolve_url(request.url, answer->header("Location"));
         if (!to) return answer;

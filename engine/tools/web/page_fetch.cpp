@@ -6,6 +6,7 @@
 #include "base/net/content_decoder.h"
 #include "base/net/redirect.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 #include "engine/config/service.h"
 #include "engine/tools/web/url_policy.h"
@@ -60,11 +61,11 @@ Result<std::string> decode(const std::vector<std::string_view>& encodings, std::
     return body;
 }
 
-Result<FetchedPage> read_answer(const Url& url, http::Response answer) {
+Result<FetchedPage> read_answer(const Url& url, const http::Response& answer, std::string body) {
     FetchedPage page{.url = url.text(),
                      .status = answer.status,
                      .content_type = std::string(answer.header("Content-Type")),
-                     .body = std::move(answer.body)};
+                     .body = std::move(body)};
     for (const http::Header& header : answer.headers)
         if (equal_ignoring_case(header.name, "Content-Encoding"))
             page.content_encoding += (page.content_encoding.empty() ? "" : ", ") + header.value;
@@ -98,7 +99,6 @@ Result<FetchedPage> fetch_page(const WebAccess& access, const Url& url, const Ca
                        {"Accept-Encoding", "gzip, deflate, zstd"},
                        {"Connection", "close"}};
     request.limits.total = Deadline::in(kLongestHop);
-    request.limits.body_bytes = kLargestPage;
     request.decompress = false;
     // Asked once for each hop: no second answer can lead elsewhere.
     request.resolve = [&](const std::string& host, uint16_t port, Deadline deadline,
@@ -122,8 +122,23 @@ Result<FetchedPage> fetch_page(const WebAccess& access, const Url& url, const Ca
         return {};
     };
     http::Client& client = access.client ? *access.client : http::Client::shared();
-    auto answer = http::send_following(client, request, rule, cancel);
+    std::string body;
+    bool too_large = false;
+    const http::BodySink sink{.head =
+                                  [&](const http::Response& head) {
+                                      too_large =
+                                          read_number<uint64_t>(head.header("Content-Length")) > kLargestPage;
+                                      return !too_large;
+                                  },
+                              .data =
+                                  [&](std::string_view piece) {
+                                      too_large = body.size() + piece.size() > kLargestPage;
+                                      if (!too_large) body += piece;
+                                      return !too_large;
+                                  }};
+    auto answer = http::send_following(client, request, rule, cancel, &sink);
     if (!other_site.empty()) return FetchedPage{.kind = FetchedPage::Kind::other_site, .url = other_site};
+    if (too_large) return fail("BodyTooLarge");
     if (!answer) {
         const Error& error = answer.error().error;
         trace("web", "{} failed: {} {}", request.url.host, error.name, error.text);
@@ -132,7 +147,7 @@ Result<FetchedPage> fetch_page(const WebAccess& access, const Url& url, const Ca
     if (answer->status == 101) return fail("UnsupportedProtocolUpgrade");
     if (http::is_redirect_status(answer->status))
         return fail(answer->header("Location").empty() ? "MissingRedirectLocation" : "MalformedLocation");
-    return read_answer(request.url, *std::move(answer));
+    return read_answer(request.url, *answer, std::move(body));
 }
 
 }  // namespace zelk::tools

@@ -145,7 +145,8 @@ TEST_F(WebFetch, KeepsOtherFilesWithTheSession) {
 
 TEST_F(WebFetch, FollowsRedirectsWithinTheirSite) {
     serve("/1", "Location: http://www.e.org/dir/2\r\n", "", "301 Moved");
-    serve("/dir/2", "Location: ../3#x\r\n", "", "302 Found");
+    answers_["/dir/2"] =
+        "HTTP/1.1 302 Found\r\nLocation: ../3#x\r\nContent-Length: 9\r\n\r\nhalf";  // whatever else it says
     serve("/3", "", "here");
     EXPECT_TRUE(fetch("https://e.org/1").contains("<url>https://www.e.org/3</url>"));
     EXPECT_EQ(lookups_, 3);  // each name is asked for once for each hop, and nobody else asks
