@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "base/contains.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/process/pidfd.h"
@@ -75,6 +76,24 @@ TEST_F(Ask, AnswersReadsFilesAndGoesOn) {
     EXPECT_TRUE(requests[2].http.body.contains("An answer.")) << "the conversation goes on";
     ASSERT_EQ(requests[2].results.size(), 1u);
     EXPECT_TRUE(requests[2].results[0].contains("remember the milk"));
+}
+
+TEST_F(Ask, SearchesTheWebWhereTheGatewayDoes) {
+    model.add({.text = "Hello."});
+    (void)ask({"what is in this folder?"});
+    EXPECT_TRUE(contains(model.requests().back().tools, "web_fetch"));
+    EXPECT_FALSE(contains(model.requests().back().tools, "web_search"));
+
+    zelk.home.write(".zelk/settings.json", "{}");
+    model.add({.calls = {{"web_search", R"({"query":"cats"})"}}});
+    model.add({.calls = {{.name = "exa_search", .result = R"([{"title":"Cats","url":"https://e.org/"}])"}}});
+    model.add({.text = "There are."});
+    RunResult found =
+        zelk.run({"ask", "any cats?"}, {"ZELK_GATEWAY_BASE_URL=" + model.url(), "SORVANE_API_KEY=any"});
+    EXPECT_EQ(found.out, "There are.") << found.err;
+    EXPECT_TRUE(found.err.contains("Found 1 result for cats")) << found.err;
+    ASSERT_EQ(model.requests().back().results.size(), 1u);
+    EXPECT_TRUE(model.requests().back().results[0].contains("- [Cats](https://e.org/)"));
 }
 
 TEST_F(Ask, SessionsGoOnInTheirOwnFolder) {

@@ -15,6 +15,7 @@
 #include "engine/providers/auth/renewal.h"
 #include "engine/sessions/store/store.h"
 #include "engine/tools/mcp/folder_servers.h"
+#include "engine/tools/web/web_search.h"
 
 namespace zelk::agent {
 namespace {
@@ -80,6 +81,9 @@ void take_tools(RunningTurn& turn) {
     const AgentSession& session = turn.session;
     auto now =
         tools::tools_of_step(session.setup.tools, session.workshop, *session.access->now(), turn.tools);
+    // Only the gateway searches the web.
+    if (session.route.model.provider.kind != ProviderKind::gateway)
+        now = tools::without_web_search(now, turn.tools);
     if (now == turn.tools) return;
     turn.tools = std::move(now);
     turn.draft.request.tools.clear();
