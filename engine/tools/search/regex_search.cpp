@@ -146,6 +146,11 @@ Result<ToolOutput> run_regex_search(const RegexRequest& request, const ToolConte
     const LineSearch search = regex_lines(request, *root, context);
     auto totals = count_lines(search, *context.cancel);
     if (!totals) return no_folder(kRegexSearch, given, std::move(totals).error());
+    if (totals->unreadable && totals->candidates.count == 0) {
+        DualText text;
+        (text += "regex_search: ").quote(given) += " is not a regular file it can read.";
+        return failure(std::move(text));
+    }
     return answer(regex_answer(request, search, *totals));
 }
 

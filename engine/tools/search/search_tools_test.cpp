@@ -76,6 +76,8 @@ TEST_F(SearchTools, SearchOnlyTextThatBelongsToTheWorkspace) {
     EXPECT_EQ(grep(R"({"pattern":"foo"})"), "[grep] 2 matches for foo\n - inside:1: foo\n - text:1: foo\n");
     EXPECT_EQ(grep(R"({"pattern":"foo","path":"pipe"})"),
               "Not a regular file or directory: " + folder_ / "pipe");
+    EXPECT_EQ(output(regex_search_tool(), R"({"pattern":"foo","path":"pipe"})"),
+              "regex_search: pipe is not a regular file it can read.");
 }
 
 // One odd name neither hides the others nor passes for two.

@@ -130,7 +130,9 @@ constexpr uint64_t tag_code(string_view name) {
 
 class HtmlReader {
 public:
-    HtmlReader(string_view html, size_t limit) : html_(html), limit_(limit) {}
+    HtmlReader(string_view html, size_t limit) : html_(html), limit_(limit) {
+        out_.reserve(std::min(limit, html.size() / 2));  // about what is text
+    }
 
     string read() && {
         size_t at = 0;

@@ -24,17 +24,22 @@ std::string_view body_ending(std::string_view media_type) {
 }  // namespace
 
 std::optional<ShownPage> WebPages::find(const std::string& url, const sessions::OpenSession* session) {
-    std::lock_guard lock(mutex_);
-    drop_old();
-    const auto found = std::ranges::find(entries_, url, &Entry::url);
-    if (found == entries_.end()) return std::nullopt;
-    const auto& saved = found->page.saved;
-    if (saved && !(session && session->id() == saved->session && session->blob_path(saved->digest))) {
-        drop(found);
-        return std::nullopt;
+    std::optional<ShownPage> page;
+    {
+        std::lock_guard lock(mutex_);
+        drop_old();
+        const auto found = std::ranges::find(entries_, url, &Entry::url);
+        if (found == entries_.end()) return std::nullopt;
+        entries_.splice(entries_.begin(), entries_, found);
+        page = found->page;
     }
-    entries_.splice(entries_.begin(), entries_, found);
-    return found->page;
+    const auto& saved = page->saved;
+    if (!saved || (session && session->id() == saved->session && session->blob_path(saved->digest)))
+        return page;
+    std::lock_guard lock(mutex_);
+    const auto gone = std::ranges::find(entries_, url, &Entry::url);
+    if (gone != entries_.end() && gone->page.saved && gone->page.saved->handle == saved->handle) drop(gone);
+    return std::nullopt;
 }
 
 void WebPages::keep(const std::string& url, ShownPage page) {
