@@ -3,12 +3,15 @@
 
 #include <atomic>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <thread>
 
+#include "tests/acp_client.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
+#include "tests/terminal/terminal.h"
 
 namespace zelk {
 namespace {
@@ -69,6 +72,85 @@ TEST(Team, ARunEndsOnceItsSubagentsWereHeard) {
         EXPECT_EQ(team.reports_of(name), 1u) << name;
         EXPECT_TRUE(team.conversation("").contains("Found by " + name)) << name;
     }
+}
+
+// An editor's prompt is answered once its subagents were heard. Meanwhile it can be steered and stopped.
+TEST(Team, APromptStaysOpenForItsSubagents) {
+    TeamRun team;
+    std::atomic<bool> go = false;
+    test::ModelServer model([&](const test::ModelRequest& request) {
+        if (!test::role_of(request).empty() && request.results.empty()) go.wait(false);
+        return team.answer(request);
+    });
+    test::Program zelk;
+    use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
+    const std::shared_ptr<void> release(nullptr, [&](void*) {  // whatever fails
+        go = true;
+        go.notify_all();
+    });
+    test::AcpClient client(zelk.command({"acp"}));
+    const std::string session = client.open_session();
+    auto prompt = [&](std::string_view text, std::string_view more = "") {
+        return client.request("session/prompt", R"({"sessionId":")" + session +
+                                                    R"(","prompt":[{"type":"text","text":")" +
+                                                    std::string(text) + "\"}]" + std::string(more) + "}");
+    };
+    int64_t open = prompt("look around");
+    client.wait_for("Fine.");  // its own turn is over
+    const int64_t steering = prompt("in blue", R"(,"_meta":{"zelk":{"steer":true}})");
+    client.wait_for("in blue");
+    go = true;
+    go.notify_all();
+    EXPECT_EQ(client.answer(open).result["stopReason"].text(), "end_turn");
+    EXPECT_TRUE(client.answer(steering).result.raw().contains("absorbed"));
+    for (std::string name : kNames) EXPECT_EQ(team.reports_of(name), 1u) << name;
+    EXPECT_EQ(count_of(team.conversation(""), "in blue"), 1u);
+
+    go = false;
+    client.forget_updates();
+    open = prompt("look around");
+    client.wait_for("Fine.");
+    client.notify("session/cancel", R"({"sessionId":")" + session + R"("})");
+    EXPECT_EQ(client.answer(open).result["stopReason"].text(), "cancelled");
+    go = true;
+    go.notify_all();
+    EXPECT_EQ(client.leave().value, 0);
+}
+
+// What a subagent wants leave for goes to its parent. The person finds it where the subagent works.
+TEST(Team, ThePersonSeesWhoWorksAndHelps) {
+    test::ModelServer model([](const test::ModelRequest& request) -> test::ModelAnswer {
+        if (test::role_of(request).empty())
+            return request.prompt.contains("look around") && request.results.empty()
+                       ? test::ModelAnswer{.calls =
+                                               {{"subagent",
+                                                 R"({"action":"message","agent":"ants","message":"look"})"}}}
+                       : test::ModelAnswer{.text = "Fine."};
+        if (request.results.empty() && request.prompt.contains("look"))
+            return {.calls = {{"shell", R"({"command":"echo so > many && echo ants"})"}}};
+        return {.text = "You said " + request.prompt.substr(0, 20)};
+    });
+    test::Program zelk;
+    use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
+    test::Terminal terminal(zelk.command({"--ask"}), {.columns = 100, .rows = 30});
+    ASSERT_TRUE(terminal.shows("┃")) << terminal.screen();
+    terminal.type("look around\r");
+    ASSERT_TRUE(terminal.shows("ants: zelk: I wait for your approval to run: echo so > many"))
+        << terminal.screen();
+    terminal.type("\x18");
+    ASSERT_TRUE(terminal.shows("needs approval")) << terminal.screen();
+    EXPECT_FALSE(terminal.screen().contains("Would you like to run")) << "its parent is asked first";
+    terminal.type("\x1b[B\r");
+    ASSERT_TRUE(terminal.shows("Subagent ants needs permission")) << terminal.screen();
+    ASSERT_TRUE(terminal.shows("1–3 choose now")) << terminal.screen();  // it was seen, and listens
+    terminal.type("1");
+    ASSERT_TRUE(terminal.shows("You said")) << terminal.screen();
+    terminal.type("\x15red ones\r");
+    EXPECT_TRUE(terminal.shows("You said red ones")) << terminal.screen();
+    terminal.type("\x18\x1b[A\r");
+    EXPECT_TRUE(terminal.shows("i ants: completed: You said red ones")) << terminal.screen();
+    terminal.type("/exit\r");
+    EXPECT_EQ(terminal.wait_for_end(), 0);
 }
 
 // Whenever the engine dies: who was sent something reports once, and hears nothing twice.

@@ -9,6 +9,7 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/retry/turn_state.h"
+#include "engine/agent/subagents/team.h"
 #include "engine/conversation/usage.h"
 #include "engine/server/plain_text.h"
 #include "engine/tools/wording/titles.h"
@@ -167,7 +168,9 @@ ClientHost::ClientHost(Client& client, const ClientAbilities& abilities, const a
       abilities_(abilities),
       session_id_(session.setup.session_id),
       workspace_(session.setup.workspace_root),
-      settings_(session.settings) {
+      settings_(session.settings),
+      inbox_(session.inbox),
+      team_(session.team) {
     begin_prompt(false);
 }
 
@@ -228,7 +231,12 @@ void ClientHost::report(const agent::SessionEvent& event) {
         end = *ended;
         conversation::add_usage(usage_, ended->usage);
         end.usage = usage_;
-        for (const sessions::Mail& left : end.unread) unread.push_back(left.ref);
+        for (sessions::Mail& left : end.unread) {
+            // It came too late for this turn. As long as subagents work, another one follows.
+            left.this_turn = false;
+            const std::string ref = left.ref;
+            if (!team_ || !team_->busy() || !inbox_->post(std::move(left))) unread.push_back(ref);
+        }
     } else if (auto* compacted = std::get_if<agent::ContextCompaction>(&event)) {
         std::lock_guard lock(mutex_);
         if (compacts_)

@@ -57,6 +57,8 @@ private:
     const ClientAbilities& abilities_;
     const std::string session_id_, workspace_;
     const std::shared_ptr<const config::ActiveSettings> settings_;
+    const std::shared_ptr<sessions::Inbox> inbox_;
+    const std::shared_ptr<agent::Team> team_;
     bool compacts_ = false;
     UsageRecord usage_;
     std::mutex mutex_;  // of words_

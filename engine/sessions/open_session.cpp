@@ -292,11 +292,14 @@ Result<LoadedSession> LoggedSession::load() {
         loaded.children.push_back({child.id, child.work_id,
                                    std::string(!child.open && child.outcome ? word(*child.outcome) : ""),
                                    child.spawn_json.value_or(""), child.finish_json.value_or("")});
+    bool reports_lost = false;
     if (!loaded.children.empty()) {
-        if (auto owed = owed_reports(*session_))
+        if (auto owed = owed_reports(*session_)) {
             loaded.owed_reports = std::move(*owed);
-        else
+        } else {
             trace("session", "{}: no reports of subagents: {}", id(), owed.error().name);
+            reports_lost = true;
+        }
     }
 
     auto read = load_conversation();
@@ -307,6 +310,12 @@ Result<LoadedSession> LoggedSession::load() {
     loaded.crashes = conversation.crashes;
     loaded.recovery = std::move(conversation.recovery);
     loaded.damage = damage_text(*session_, conversation.lost);
+    if (reports_lost)
+        loaded.damage += (loaded.damage.empty() ? "" : " ") +
+                         std::string(
+                             "zelk can't read this session's subagent reports because a line of its log is "
+                             "damaged, so it delivered none of them. Run 'zelk doctor sessions' to check the "
+                             "session.");
     loaded.title = string_setting(state, SessionSettingKey::title);
     if (loaded.title.empty())
         if (auto shown = title_from(loaded.history); shown.from_text) loaded.title = std::move(shown.title);

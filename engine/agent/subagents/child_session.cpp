@@ -22,13 +22,6 @@ Result<void> save_choice(AgentSession& session, const std::string& instructions)
     return session.store->set(SessionSettingKey::prefs, json);
 }
 
-Texts system_texts(const TeamHome& home, const std::string& name, const std::string& instructions) {
-    Texts texts = home.setup.system_texts;
-    texts.push_back(role_text(name, "main"));
-    if (!instructions.empty()) texts.push_back(instructions_text(instructions));
-    return texts;
-}
-
 // Its own commands and calls; all else is shared.
 void add_tools(AgentSession& session, const TeamHome& home) {
     session.workshop = tools::make_workshop(home.settings, home.workshop);
@@ -59,6 +52,13 @@ TeamHome::TeamHome(const AgentSession& parent)
     workshop.jobs.reset();
     workshop.calls.reset();
     workshop.bridge.reset();
+}
+
+Texts child_texts(const TeamHome& home, const std::string& name, const std::string& instructions) {
+    Texts texts = home.setup.system_texts;
+    texts.push_back(role_text(name, "main"));
+    if (!instructions.empty()) texts.push_back(instructions_text(instructions));
+    return texts;
 }
 
 Result<AgentSession> open_child_session(const TeamHome& home, const ChildSetup& child) {
@@ -106,7 +106,7 @@ Result<AgentSession> open_child_session(const TeamHome& home, const ChildSetup& 
     session.setup.agent_name = child.name;
     session.setup.parent_id = home.setup.session_id;
     session.setup.surface = Surface::subagent;
-    session.setup.system_texts = system_texts(home, child.name, instructions);
+    session.setup.system_texts = child_texts(home, child.name, instructions);
     add_tools(session, home);
     return session;
 }

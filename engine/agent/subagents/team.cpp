@@ -12,6 +12,7 @@
 #include "engine/agent/subagents/child_agent.h"
 #include "engine/agent/subagents/entry.h"
 #include "engine/agent/subagents/last_words.h"
+#include "engine/tools/shell/jobs.h"
 
 namespace zelk::agent {
 
@@ -113,6 +114,8 @@ Result<void> Team::wake(Entry& entry, const std::string& instructions, TurnHost*
     AgentSession session;
     if (entry.kept) {
         session = *std::exchange(entry.kept, std::nullopt);
+        if (!instructions.empty())
+            session.setup.system_texts = child_texts(home_, entry.spawn.agent, instructions);
     } else {
         session = TRY(open_child_session(home_, {.id = entry.is_new ? std::string() : entry.id,
                                                  .name = entry.spawn.agent,
@@ -279,7 +282,9 @@ void Team::settle(Entry& entry) {
         }
         end_work(entry, outcome, finish, output_of(ended));
     }
-    let_go(entry);
+    // A server that it started goes on, and it with that.
+    const auto session = entry.agent->worker().session();
+    if (!session->workshop.jobs || !session->workshop.jobs->running()) let_go(entry);
 }
 
 // A turn that was stopped is over, unless the person wrote more.
@@ -374,6 +379,10 @@ void Team::each_awake(const std::function<void(ChildAgent&)>& f) const {
 }
 
 void Team::cancel() {
+    {
+        std::lock_guard lock(mutex_);
+        for (const EntryRef& entry : entries_) entry->stopped_by_user = entry->working;
+    }
     each_awake([](ChildAgent& agent) {
         agent.refuse_all("The prompt was cancelled before this request was answered.");
         agent.worker().cancel();
@@ -610,6 +619,16 @@ Result<void> Team::close(const std::string& id) {
     }
     if (const Hold held(*this, entry); held) TRY(close_entry(*held, true));
     return {};
+}
+
+Texts Team::unread(const std::string& id) const {
+    Texts texts;
+    std::lock_guard lock(mutex_);
+    const EntryRef entry = find(id);
+    if (!entry || !entry->agent) return texts;
+    for (const sessions::Mail& mail : entry->agent->inbox()->waiting())
+        if (mail.from == SteeringSource::user) texts.push_back(mail.content.text);
+    return texts;
 }
 
 std::vector<Questions::Waiting> Team::questions(const std::string& id) const {

@@ -58,6 +58,7 @@ public:
     void tell(const std::string& id, UserContent content);
     void stop(const std::string& id);
     Result<void> close(const std::string& id);
+    Texts unread(const std::string& id) const;  // of what the person typed
     std::vector<Questions::Waiting> questions(const std::string& id) const;
     bool answer(const std::string& id, uint64_t question, Questions::Answer answer);
 

@@ -264,6 +264,36 @@ TEST_F(TeamTest, StopAndCloseEndWhatRuns) {
     EXPECT_EQ(reads("main", "Subagent report"), 0) << "who ends it knows";
 }
 
+// A subagent that can't be opened costs itself.
+TEST_F(TeamTest, ADamagedLogIsToldAndTheOthersWorkOn) {
+    test::TempFolder home;
+    test::TempEnvironment zelk_home("ZELK_HOME", (home / "state").c_str());
+    session.store = *sessions::OpenSession::create_or_open({.workspace = home.path()});
+    session.setup.session_id = session.store->id();
+    session.inbox = std::make_shared<sessions::Inbox>(session.store);
+    answer = [&](const std::string& role, const providers::ModelRequest& request,
+                 const Cancel&) -> ModelStep {
+        if (role != "main") return {.text = "Seen by " + role};
+        const std::string last = last_text(request);
+        if (last.starts_with("first")) return send("ants", "go");
+        if (last.starts_with("again")) {
+            ModelStep both = send("ants", "go on");
+            both.calls.push_back(send("bees", "go").calls.front());
+            both.calls.back().id = "u";
+            return both;
+        }
+        return {.text = "Fine."};
+    };
+    run("first");
+    const std::string log = "state/sessions/v2/" + session.team->members().at(0).id + "/log.jsonl";
+    home.write(log, "not a log\n" + home.read(log));
+    run("again");
+    EXPECT_EQ(reads("main", "ants did not start: "), 1);
+    EXPECT_EQ(reads("main", "Seen by bees"), 1);
+    EXPECT_FALSE(session.team->busy());
+    session.team->end();
+}
+
 TEST_F(TeamTest, AnotherProcessOwesWhatWasntRead) {
     test::TempFolder home;
     test::TempEnvironment zelk_home("ZELK_HOME", (home / "state").c_str());

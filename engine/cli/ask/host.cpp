@@ -7,6 +7,7 @@
 #include "base/text/display.h"
 #include "engine/cli/ask/prompts.h"
 #include "engine/cli/console.h"
+#include "engine/conversation/usage.h"
 
 namespace zelk::cli {
 namespace {
@@ -25,7 +26,15 @@ size_t whole_characters(std::string_view text) {
 }  // namespace
 
 void AskHost::report(const agent::SessionEvent& event) {
-    if (auto* ended = std::get_if<agent::TurnEnd>(&event)) end = *ended;
+    if (auto* ended = std::get_if<agent::TurnEnd>(&event)) {
+        // Reports of subagents begin more turns: the last one answers, and all are paid for.
+        UsageRecord usage = end.usage;
+        conversation::add_usage(usage, ended->usage);
+        const uint64_t steps = end.steps;
+        end = *ended;
+        end.usage = usage;
+        end.steps += steps;
+    }
     if (output_.show(event)) return;
     if (auto* text = std::get_if<agent::SessionText>(&event)) return take(*text);
     if (auto* output = std::get_if<agent::CommandOutput>(&event)) return take(*output);

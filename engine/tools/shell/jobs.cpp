@@ -199,6 +199,11 @@ Result<std::shared_ptr<Job>> Jobs::start(Job::Start start, sessions::OpenSession
     return std::unexpected(begun.error());
 }
 
+bool Jobs::running() const {
+    std::lock_guard lock(mutex_);
+    return std::ranges::any_of(jobs_, [](const auto& job) { return !job->ended(); });
+}
+
 std::shared_ptr<Job> Jobs::find(std::string_view id) const {
     std::lock_guard lock(mutex_);
     auto found = std::ranges::find(jobs_, id, [](const auto& job) { return std::string_view(job->id()); });

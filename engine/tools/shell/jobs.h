@@ -86,6 +86,7 @@ public:
     Result<std::shared_ptr<Job>> start(Job::Start start, sessions::OpenSession* session);
     std::shared_ptr<Job> find(std::string_view id) const;
     void forget(const std::shared_ptr<Job>& job);
+    bool running() const;  // one at least
 
 private:
     mutable std::mutex mutex_;

@@ -71,7 +71,7 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint6
     for (UserContent& prompt : take_waiting()) submit(std::move(prompt));
 }
 
-void AgentTab::open(Child child, const AgentTab& parent, const ModelChoice& model) {
+void AgentTab::open(Child child, const AgentTab& parent, const agent::Team::Member& member) {
     child_ = std::move(child);
     events_.watch(child_->view->events.fd());
     auto session = std::make_shared<agent::AgentSession>();
@@ -83,7 +83,13 @@ void AgentTab::open(Child child, const AgentTab& parent, const ModelChoice& mode
     provider_ = parent.provider_;
     session_id_ = child_->id;
     title_ = child_->purpose;
-    model_ = model;
+    model_ = member.model;
+    if (member.outcome) {
+        using Outcome = agent::TurnEnd::Outcome;
+        last_outcome_ = *member.outcome == agent::ChildOutcome::completed ? Outcome::completed
+                        : *member.outcome == agent::ChildOutcome::failed  ? Outcome::failed
+                                                                          : Outcome::interrupted;
+    }
     used_ = true;
     transcript_.set_tools(session_->setup.tools, session_->setup.workspace_root);
 }
@@ -194,8 +200,9 @@ void AgentTab::submit(UserContent prompt) {
 std::optional<UserContent> AgentTab::take_back() {
     if (!running_) return std::nullopt;
     const std::vector<sessions::Mail> waiting = session_->inbox->waiting();
-    auto newest = std::find_if(waiting.rbegin(), waiting.rend(),
-                               [](const sessions::Mail& mail) { return mail.content.images.empty(); });
+    auto newest = std::find_if(waiting.rbegin(), waiting.rend(), [](const sessions::Mail& mail) {
+        return mail.from == SteeringSource::user && mail.content.images.empty();
+    });
     auto mail = newest == waiting.rend() ? std::nullopt : session_->inbox->take_back(newest->number);
     return mail ? std::optional(std::move(mail->content)) : std::nullopt;
 }
@@ -207,7 +214,7 @@ AgentTab::Unsent AgentTab::leave() {
     Unsent unsent{.lost = waiting_.size()};
     if (work_)
         for (const sessions::Mail& mail : session_->inbox->waiting())
-            ++(mail.content.input_id ? unsent.kept : unsent.lost);
+            if (mail.from == SteeringSource::user) ++(mail.content.input_id ? unsent.kept : unsent.lost);
     return unsent;
 }
 
@@ -239,8 +246,10 @@ void AgentTab::close_sign_in() {
 
 std::vector<std::string> AgentTab::waiting_prompts() const {
     std::vector<std::string> texts;
+    if (child_) texts = child_->team->unread(child_->id);
     if (work_)
-        for (const sessions::Mail& mail : session_->inbox->waiting()) texts.push_back(mail.content.text);
+        for (const sessions::Mail& mail : session_->inbox->waiting())
+            if (mail.from == SteeringSource::user) texts.push_back(mail.content.text);
     for (const UserContent& prompt : waiting_) texts.push_back(prompt.text);
     return texts;
 }

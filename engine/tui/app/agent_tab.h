@@ -35,7 +35,7 @@ public:
         std::shared_ptr<agent::Team> team;
         std::shared_ptr<TeamView> view;
     };
-    void open(Child child, const AgentTab& parent, const ModelChoice& model);
+    void open(Child child, const AgentTab& parent, const agent::Team::Member& member);
     bool is_open() const { return work_ || child_; }
     const std::optional<Child>& child() const { return child_; }
     // Its questions are its parent's first, unless the person gave it the work.

@@ -43,8 +43,7 @@ void follow(Face& face, AgentId parent, agent::Team& team) {
         team.show(member.id, view);
         auto tab = std::make_unique<AgentTab>(face);
         AgentTab& added = *tab;
-        added.open({member.id, member.name, member.purpose, leader.team(), std::move(view)}, leader,
-                   member.model);
+        added.open({member.id, member.name, member.purpose, leader.team(), std::move(view)}, leader, member);
         face.agents.add(std::move(tab), parent);
         if (member.state != agent::MemberState::working) load(added);
     }
