@@ -1,15 +1,16 @@
 #include "engine/tools/results/saved_search.h"
 
+#include <emmintrin.h>
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <charconv>
 #include <cmath>
 #include <tuple>
 
 #include "base/json/writer.h"
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 
@@ -21,25 +22,19 @@ constexpr size_t kExcerpt = 3000, kCluster = 2250, kLineSearch = 750;
 constexpr int kInLabel = 3;  // what an occurrence there counts
 constexpr std::string_view kRecord = "compacted-", kArchive = "result-source-", kEnding = ".txt";
 
-// Runs of digits, and runs of letters; what isn't ASCII is a letter.
+// Runs of digits, and runs of letters; what isn't ASCII is a letter. Found 64 bytes at a time: most of a
+// search is the reading of words.
 class Words {
 public:
     explicit Words(std::string_view text) : text_(text) {}
 
     // Without the s of a plural. Empty at the end.
     std::string_view next() {
-        while (at_ < text_.size() && kind(text_[at_]) == kNoWord) {
-            const bool escape = text_[at_] == '\\' && at_ + 1 < text_.size() &&
-                                std::string_view("nrt").contains(text_[at_ + 1]);
-            at_ += escape ? 2 : 1;
-        }
-        start_ = at_;
-        if (at_ == text_.size()) return {};
-        const char this_kind = kind(text_[at_]);
-        size_t end = at_ + 1;
-        while (end < text_.size() && kind(text_[end]) == this_kind) ++end;
-        at_ = end;
-        std::string_view word = text_.substr(start_, end - start_);
+        while (!starts_)
+            if (!read_block()) return {};
+        start_ = take(starts_);
+        while (!ends_) read_block();  // no word is open behind the text
+        std::string_view word = text_.substr(start_, take(ends_) - start_);
         if (word.size() >= 4 && (word.back() | 0x20) == 's' && (word[word.size() - 2] | 0x20) != 's')
             word.remove_suffix(1);
         return word;
@@ -47,17 +42,59 @@ public:
     size_t start() const { return start_; }
 
 private:
-    enum : char { kNoWord, kDigit, kLetter };
-    static constexpr auto kKinds = [] {
-        std::array<char, 256> kinds{};
-        for (unsigned c = 0; c < kinds.size(); ++c)
-            kinds[c] = is_digit(c) ? kDigit : is_letter(c) || c >= 0x80 ? kLetter : kNoWord;
-        return kinds;
-    }();
-    static char kind(char c) { return kKinds[static_cast<unsigned char>(c)]; }
+    static constexpr size_t kBlock = 64;
+
+    size_t take(uint64_t& places) const {
+        const auto place = static_cast<size_t>(std::countr_zero(places));
+        places &= places - 1;
+        return block_ + place;
+    }
+
+    // Where the next block's words start and end. A last one, of nothing, ends what is open.
+    bool read_block() {
+        if (next_block_ > text_.size()) return false;
+        block_ = std::exchange(next_block_, next_block_ + kBlock);
+        const char* bytes = text_.data() + block_;
+        char rest[kBlock] = {};
+        if (text_.size() - block_ < kBlock) {
+            std::copy(bytes, text_.data() + text_.size(), rest);
+            bytes = rest;
+        }
+        uint64_t letters = 0, digits = 0, slashes = 0, escapes = 0;  // a bit for each byte
+        for (size_t at = 0; at < kBlock; at += 16) {
+            const __m128i c = _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes + at));
+            auto is = [&](char wanted) { return _mm_cmpeq_epi8(c, _mm_set1_epi8(wanted)); };
+            auto is_within = [](__m128i all, char first, char count) {
+                const __m128i above = _mm_sub_epi8(all, _mm_set1_epi8(first));
+                return _mm_cmpeq_epi8(_mm_min_epu8(above, _mm_set1_epi8(static_cast<char>(count - 1))),
+                                      above);
+            };
+            auto add = [&](uint64_t& places, __m128i found) {
+                places |= static_cast<uint64_t>(static_cast<unsigned>(_mm_movemask_epi8(found))) << at;
+            };
+            const __m128i lower = _mm_or_si128(c, _mm_set1_epi8(0x20));
+            add(letters, _mm_or_si128(is_within(lower, 'a', 26), c));  // or its highest bit is set
+            add(digits, is_within(c, '0', 10));
+            add(slashes, is('\\'));
+            add(escapes, _mm_or_si128(is('n'), _mm_or_si128(is('r'), is('t'))));
+        }
+        letters &= ~(after(slashes, slash_before_) & escapes);
+        const uint64_t behind_letter = after(letters, letter_before_),
+                       behind_digit = after(digits, digit_before_);
+        starts_ = (letters & ~behind_letter) | (digits & ~behind_digit);
+        ends_ = (behind_letter & ~letters) | (behind_digit & ~digits);
+        return true;
+    }
+
+    // The places behind these; `last` is the one before the block, and becomes the next block's.
+    static uint64_t after(uint64_t places, uint64_t& last) {
+        return places << 1 | std::exchange(last, places >> (kBlock - 1));
+    }
 
     std::string_view text_;
-    size_t at_{}, start_{};
+    size_t start_{}, block_{}, next_block_{};
+    uint64_t starts_{}, ends_{};
+    uint64_t letter_before_{}, digit_before_{}, slash_before_{};
 };
 
 struct Query {
