@@ -92,11 +92,15 @@ TEST_F(McpTools, WaitForAYesAsAllThatChangesThings) {
     }
 }
 
-TEST_F(McpTools, WithoutServersNothingIsOffered) {
-    model.add({.text = "Done."});
-    program.run({"ask", "do it"});
-    const auto tools = model.requests().front().tools;
-    EXPECT_EQ(std::ranges::find(tools, "toolbox"), tools.end());
+TEST_F(McpTools, AreNamedOnlyWhereThereAreServers) {
+    for (const bool there : {false, true}) {
+        if (there) configure("\"test\":" + stand_in());
+        model.add({.text = "Done."});
+        program.run({"ask", "do it"});
+        const ModelRequest request = model.requests().back();
+        EXPECT_EQ(request.system.contains("MCP servers\n- test\n"), there) << request.system;
+        EXPECT_EQ(std::ranges::count(request.tools, "toolbox"), 1);
+    }
 }
 
 }  // namespace

@@ -469,9 +469,11 @@ constexpr SettingsKey kKeys[]{
     {.name = "tool_placement",
      .kind = KeyKind::string_map,
      .flags = kKeyedMap,
-     .description = "When the agent gets each built-in tool: \"always\" puts the tool in every request, and "
-                    "\"on_demand\" lets the agent find it when it needs it (default: on_demand for "
-                    "install_skill and monitor; always for the rest)",
+     .description =
+         "When the agent gets each built-in tool: \"always\" puts the tool in every request, and "
+         "\"on_demand\" lets the agent find it when it needs it (default: on_demand for "
+         "diff_files, folder_tree, git_history, install_skill, json_query, and monitor; always for "
+         "the rest)",
      .words = kPlacements,
      .member = filed<&S::tools_on_demand>()},
     {.name = "trusted",

@@ -56,7 +56,9 @@ struct Settings {
     uint64_t max_tool_result_bytes = 32768;
     int auto_compact_percent = 65;
     ContextLimits context_limits;
-    std::vector<std::string> tools_on_demand{"monitor", "install_skill"};  // all others are always offered
+    // Wait in the toolbox; all others are always offered.
+    std::vector<std::string> tools_on_demand{"monitor",    "install_skill", "json_query",
+                                             "diff_files", "git_history",   "folder_tree"};
     enum class FirstToolChoice { auto_, none } first_call_tool_choice{};
     bool project_instructions = true;  // `context`
     std::vector<std::string> skill_symlink_authorities;

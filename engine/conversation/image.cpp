@@ -43,11 +43,28 @@ ImageLabel read_image_label(std::string_view text) {
     return label;
 }
 
+std::vector<uint64_t> labelled_images(std::string_view text) {
+    std::vector<uint64_t> ids;
+    for (size_t at = text.find("[Image #"); at != text.npos; at = text.find("[Image #", at + 1))
+        if (const ImageLabel label = read_image_label(text.substr(at)); label.size > 0)
+            ids.push_back(label.id);
+    return ids;
+}
+
 uint64_t next_image_id(const History& history) {
     uint64_t last = 0;
-    for (const auto& entry : history)
+    auto take = [&](uint64_t id) {
+        if (id < kFirstToolImage) last = std::max(last, id);
+    };
+    for (const auto& entry : history) {
         if (auto* turn = std::get_if<Turn>(entry.get()))
-            for (const ImageAttachment& image : turn->user.images) last = std::max(last, image.id);
+            for (const ImageAttachment& image : turn->user.images) take(image.id);
+        if (auto* compacted = std::get_if<CompactedSummary>(entry.get())) {
+            std::ranges::for_each(labelled_images(compacted->summary), take);
+            for (const std::string& text : compacted->root_user_messages)
+                std::ranges::for_each(labelled_images(text), take);
+        }
+    }
     return last + 1;
 }
 

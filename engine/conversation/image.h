@@ -24,7 +24,10 @@ struct ImageLabel {
     size_t size{};
 };
 ImageLabel read_image_label(std::string_view text);
+std::vector<uint64_t> labelled_images(std::string_view text);  // all that it names
 
-uint64_t next_image_id(const History& history);
+// A person's images are numbered from 1 on, those of tools from here.
+inline constexpr uint64_t kFirstToolImage = 100'000;
+uint64_t next_image_id(const History& history);  // also after those that a summary still names
 
 }  // namespace zelk::conversation

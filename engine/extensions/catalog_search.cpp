@@ -37,11 +37,7 @@ void each_word(std::string_view text, const Use& use) {
 // The words that are looked for, each once.
 class Query {
 public:
-    explicit Query(std::string_view text) {
-        each_word(text, [&](std::string_view word) {
-            std::string small = lower_ascii(word);
-            if (std::ranges::find(words_, small) == words_.end()) words_.push_back(std::move(small));
-        });
+    explicit Query(std::string_view text) : words_(distinct_words(text)) {
         for (const std::string& word : words_) starts_[static_cast<unsigned char>(word[0])] = true;
     }
     const std::vector<std::string>& words() const { return words_; }
@@ -118,6 +114,15 @@ Result<size_t> read_cursor(std::string_view cursor, const SearchPage& page) {
 }
 
 }  // namespace
+
+std::vector<std::string> distinct_words(std::string_view text) {
+    std::vector<std::string> words;
+    each_word(text, [&](std::string_view word) {
+        std::string small = lower_ascii(word);
+        if (std::ranges::find(words, small) == words.end()) words.push_back(std::move(small));
+    });
+    return words;
+}
 
 bool mentions(std::string_view query, std::string_view name) {
     if (name.empty() || name.size() > query.size()) return false;

@@ -32,6 +32,8 @@ struct SearchPage {
     uint64_t of_candidates{}, of_words{};
     char kind{};
 };
+// The words of a text, small and each once: runs of letters and digits.
+std::vector<std::string> distinct_words(std::string_view text);
 // Whether the words name it as a whole: "read" isn't in "read_file".
 bool mentions(std::string_view words, std::string_view name);
 

@@ -7,6 +7,7 @@
 #include "engine/conversation/image.h"
 #include "engine/server/call_cards.h"
 #include "engine/server/updates.h"
+#include "engine/tools/toolbox/request.h"
 #include "engine/tools/wording/titles.h"
 
 namespace zelk::server {
@@ -68,10 +69,12 @@ public:
     }
 
 private:
-    void call(const ToolCall& call, const ToolResult* result) {
-        const tools::ToolRef tool = tools::find_tool(session_.setup.tools, call.name);
+    void call(const ToolCall& written, const ToolResult* result) {
+        const auto inner = tools::call_in_toolbox(written);
+        const ToolCall& call = inner ? *inner : written;
         const auto when = result && !result->failed ? tools::When::done : tools::When::now;
-        const std::string title = tools::call_title(tool.get(), call, session_.setup.workspace_root, when);
+        const std::string title =
+            tools::past_title(session_.setup.tools.get(), call, session_.setup.workspace_root, when);
         take_(tool_call({.id = call.id,
                          .name = call.name,
                          .title = title,

@@ -32,14 +32,17 @@ struct ToolOutput {
     bool ends_turn{}, side_effects{};
 };
 struct SubagentRequest;
+struct Tool;
+struct VisionRequest;
 struct ToolContext {  // one per call
     std::string workspace_root, cwd, call_id;
     uint64_t turn{};  // its number in the session
     PermissionMode mode{};
-    sessions::OpenSession* session{};          // null: unsaved, so no terminals
-    const Cancel *cancel{}, *steer{};          // steer: answer soon, more input waits
-    std::optional<uint64_t> command_limit_ms;  // the front end's, for a shell command
-    policy::ReadableFiles readable;            // for tools that look into many files
+    sessions::OpenSession* session{};                // null: unsaved, so no terminals
+    const Cancel *cancel{}, *steer{};                // steer: answer soon, more input waits
+    std::optional<uint64_t> command_limit_ms;        // the front end's, for a shell command
+    policy::ReadableFiles readable;                  // for tools that look into many files
+    std::shared_ptr<const std::vector<Tool>> tools;  // the agent's own, offered or not
     // From higher floors, or empty:
     std::function<void(std::string_view)> progress;
     std::function<void(bool to_stderr, std::string_view)> output;
@@ -52,7 +55,8 @@ struct ToolContext {  // one per call
     bool asks_parent{};  // a subagent's: its questions go to who started it
     // A command has printed nothing for long.
     std::function<void(const std::string& command, uint64_t ms, bool uses_cpu, bool writes_files)> quiet;
-    std::function<Result<ToolOutput>(const ToolCall&)> vision, host_tool;
+    std::function<Result<ToolOutput>(const VisionRequest&)> vision;  // images that the model can't see itself
+    std::function<Result<ToolOutput>(const ToolCall&)> host_tool;
 };
 class ToolRun {  // what is judged is what runs
 public:

@@ -4,23 +4,23 @@
 
 #include "base/text/display.h"
 #include "engine/config/active_settings.h"
-#include "engine/policy/rules.h"
-#include "engine/policy/target.h"
 #include "engine/tools/ask_user.h"
 #include "engine/tools/files/edit_tools.h"
 #include "engine/tools/files/file_readers.h"
 #include "engine/tools/files/read_file.h"
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tools/mcp/mcp_tool.h"
+#include "engine/tools/offering.h"
 #include "engine/tools/results/read_result.h"
 #include "engine/tools/search/search_tools.h"
 #include "engine/tools/shell/jobs.h"
 #include "engine/tools/shell/login_shell.h"
 #include "engine/tools/shell/shell_tool.h"
 #include "engine/tools/subagent/subagent_tool.h"
+#include "engine/tools/toolbox/request.h"
 #include "engine/tools/toolbox/toolbox.h"
-#include "engine/tools/toolbox_calls.h"
 #include "engine/tools/update_plan.h"
+#include "engine/tools/vision.h"
 #include "engine/tools/web/page_cache.h"
 #include "engine/tools/web/web_fetch.h"
 #include "engine/tools/web/web_search.h"
@@ -29,24 +29,6 @@ namespace zelk::tools {
 namespace {
 
 constexpr int64_t kServersMs = 60'000;
-
-// Tools that come and go between steps. A feature that brings one adds its line.
-std::vector<Tool> passing_tools(const Workshop& workshop) {
-    std::vector<Tool> there;
-    auto add = [&](std::optional<Tool> tool) {
-        if (tool) there.push_back(std::move(*tool));
-    };
-    add(toolbox_tool(workshop));
-    return there;
-}
-
-// With full access rules don't count.
-bool is_offered(const Tool& tool, const policy::Permissions& permissions) {
-    if (permissions.mode == PermissionMode::full_access) return true;
-    const std::string& name = tool.definition.name;
-    const policy::Action any{.tool = name, .kind = std::string(policy::kind_of_tool(name))};
-    return !policy::is_tool_denied(permissions.rules, any);
-}
 
 }  // namespace
 
@@ -64,7 +46,8 @@ void get_ready(const ToolSet& set) {
 
 Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, const Workshop& beside) {
     std::shared_ptr<FolderServers> servers;
-    if (settings && settings == beside.settings)
+    const bool same_folder = settings && settings == beside.settings;
+    if (same_folder)
         servers = beside.servers;
     else if (settings && !settings->workspace().empty())
         servers = std::make_shared<FolderServers>(settings->workspace());
@@ -72,6 +55,7 @@ Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, c
             .settings = std::move(settings),
             .servers = std::move(servers),
             .pages = beside.pages ? beside.pages : std::make_shared<WebPages>(),
+            .skills = same_folder ? beside.skills : nullptr,
             .jobs = std::make_shared<shell::Jobs>()};
 }
 
@@ -96,29 +80,33 @@ ToolSet built_in_tools(const Workshop& workshop) {
     tools->push_back(folder_tree_tool());
     tools->push_back(ask_user_question_tool());
     tools->push_back(subagent_tool());
+    tools->push_back(toolbox_tool(workshop));
+    tools->push_back(vision_tool());
     return tools;
 }
 
 ToolSet tools_of_step(const ToolSet& own, const Workshop& workshop, const policy::Permissions& permissions,
                       const ToolSet& last) {
     if (!own) return own;
-    auto offered = [&](const Tool& tool) { return is_offered(tool, permissions); };
-    const std::vector<Tool> there_now = passing_tools(workshop);
-    if (there_now.empty() && (permissions.rules.empty() || std::ranges::all_of(*own, offered))) return own;
+    const auto settings = workshop.settings ? workshop.settings->now() : nullptr;
+    auto offered = [&](const Tool& tool) {
+        return where_offered(tool, settings ? &settings->settings : nullptr, permissions.rules,
+                             permissions.mode) == Offered::in_request;
+    };
+    if (std::ranges::all_of(*own, offered)) return own;
     auto some = std::make_shared<std::vector<Tool>>();
     std::ranges::copy_if(*own, std::back_inserter(*some), offered);
-    std::ranges::copy_if(there_now, std::back_inserter(*some), offered);
     const bool same = last && std::ranges::equal(*some, *last, {}, &Tool::definition, &Tool::definition);
     return same ? last : some;
 }
 
 Result<ToolRef> look_up_tool(const ToolSet& own, const Workshop& workshop, std::string_view name,
-                             const Cancel& cancel) {
+                             const Cancel& cancel, std::string_view through) {
     if (ToolRef tool = find_tool(own, name)) return tool;
     const auto catalog = workshop.servers ? workshop.servers->catalog() : nullptr;
     if (!catalog || !name.starts_with("mcp_")) return nullptr;
     if (auto found = TRY(catalog->look_up(name, Deadline::in_ms(kServersMs), cancel)))
-        return std::make_shared<const Tool>(mcp_tool(std::move(found), workshop));
+        return std::make_shared<const Tool>(mcp_tool(std::move(found), workshop, std::string(through)));
     std::string why = catalog->why_unavailable(name, false);
     if (why.empty()) return nullptr;
     // It may well be there once the person has helped.
@@ -132,8 +120,14 @@ Result<ToolRef> look_up_tool(const ToolSet& own, const Workshop& workshop, std::
 }
 
 void wake_tool(const Workshop& workshop, const ToolCall& call) {
-    const std::string name = mcp_tool_of(call);
-    const auto catalog = workshop.servers && !name.empty() ? workshop.servers->catalog() : nullptr;
+    std::string name = call.name;
+    if (name == kToolbox) {
+        auto read = read_toolbox_request(call.arguments_json);
+        auto* request = std::get_if<ToolboxRequest>(&read);
+        if (!request || request->action == ToolboxRequest::Action::search) return;
+        name = std::move(request->text);
+    }
+    const auto catalog = workshop.servers && name.starts_with("mcp_") ? workshop.servers->catalog() : nullptr;
     if (catalog) catalog->wake(name);
 }
 

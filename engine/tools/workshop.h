@@ -16,6 +16,7 @@ class CommandBridge;
 class CommandCalls;
 class FolderServers;
 class WebPages;
+class ToolboxSkills;
 
 // What an agent's calls find again, and front ends look into: running commands, the shell's environment. Each
 // member guards itself, and a tool keeps those that it uses. What a feature shares between calls or agents is
@@ -25,6 +26,7 @@ struct Workshop {
     std::shared_ptr<const config::ActiveSettings> settings;  // the folder's, as the next
     std::shared_ptr<FolderServers> servers;                  // MCP's; null: none are looked for
     std::shared_ptr<WebPages> pages;                         // fetched lately: the process's
+    std::shared_ptr<ToolboxSkills> skills;                   // null: there are none
     std::shared_ptr<shell::Jobs> jobs;                       // the agent's own: they end with the last copy
     std::shared_ptr<CommandCalls> calls;                     // that its commands make; null: none can
     std::shared_ptr<CommandBridge> bridge;                   // by which they reach the servers
@@ -35,15 +37,16 @@ Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, c
 // The tools that come with the program, in the order in which the model sees them.
 ToolSet built_in_tools(const Workshop& workshop);
 
-// What a step offers: the agent's own tools, but for those that the rules deny whatever they are asked.
+// What a step offers: the agent's own tools, but for those that the rules deny whatever they are asked, and
+// those that the settings keep in the toolbox.
 // `last` itself when that is what it offered: a provider's cache wants the same tools each time.
 ToolSet tools_of_step(const ToolSet& own, const Workshop& workshop, const policy::Permissions& permissions,
                       const ToolSet& last);
 
 // One that the step didn't offer, for a model that calls it all the same, once the call's turn has come. It
-// may have to wait until the tool is there. Null: nobody has it.
+// may have to wait until the tool is there. Null: nobody has it. `through`: the tool by which it was chosen.
 Result<ToolRef> look_up_tool(const ToolSet& own, const Workshop& workshop, std::string_view name,
-                             const Cancel& cancel);
+                             const Cancel& cancel, std::string_view through = {});
 // Lets start what that call will need; returns at once.
 void wake_tool(const Workshop& workshop, const ToolCall& call);
 

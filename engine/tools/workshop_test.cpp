@@ -10,11 +10,12 @@ TEST(StepTools, LeaveOutWhatRulesDenyAndStayTheSame) {
     const Workshop workshop = make_workshop({});
     const ToolSet own = built_in_tools(workshop);
     policy::Permissions permissions{.mode = PermissionMode::auto_};
-    EXPECT_EQ(tools_of_step(own, workshop, permissions, nullptr), own);
+    const ToolSet all = tools_of_step(own, workshop, permissions, nullptr);
+    EXPECT_FALSE(find_tool(all, "vision")) << "it comes with the images that it is for";
 
     permissions.rules = {{"bash", "*", Decision::deny}, {"edit", "/etc/*", Decision::deny}};
-    const ToolSet some = tools_of_step(own, workshop, permissions, own);
-    EXPECT_EQ(some->size(), own->size() - 1);
+    const ToolSet some = tools_of_step(own, workshop, permissions, all);
+    EXPECT_EQ(some->size(), all->size() - 1);
     EXPECT_FALSE(find_tool(some, "shell"));
     EXPECT_EQ(tools_of_step(own, workshop, permissions, some), some);
     auto late = look_up_tool(own, workshop, "shell", Cancel::never());
@@ -22,7 +23,7 @@ TEST(StepTools, LeaveOutWhatRulesDenyAndStayTheSame) {
     EXPECT_TRUE(*late) << "the rules refuse its calls, and say why";
 
     permissions.mode = PermissionMode::full_access;
-    EXPECT_EQ(tools_of_step(own, workshop, permissions, some), own);
+    EXPECT_EQ(tools_of_step(own, workshop, permissions, some)->size(), all->size());
 }
 
 }  // namespace

@@ -247,6 +247,23 @@ std::optional<ModelAnswer> repeated_call(const ModelRequest& request) {
     return ModelAnswer{.calls = {call}};
 }
 
+// What a model that sees would answer; this one only counts them.
+std::string evidence_on(std::string_view prompt) {
+    std::string answer;
+    json::Writer out(answer);
+    out.begin_object().key("images").begin_array();
+    constexpr std::string_view kId = "- image_id=";
+    for (size_t at = prompt.find(kId); at != prompt.npos; at = prompt.find(kId, at + 1)) {
+        uint64_t id = 0;
+        std::from_chars(prompt.data() + at + kId.size(), prompt.data() + prompt.size(), id);
+        out.begin_object().member("image_id", id).member("status", "ok").member("summary", "A tiny picture");
+        out.key("visible_text").begin_array().value("HELLO").end_array();
+        out.key("details").begin_array().end_array().end_object();
+    }
+    out.end_array().end_object();
+    return answer;
+}
+
 }  // namespace
 
 namespace {
@@ -296,6 +313,8 @@ ModelAnswer tiny_model(const ModelRequest& request) {
     if (request.http.body.find("\"maxOutputTokens\":1,") != std::string::npos ||
         request.http.body.ends_with("\"maxOutputTokens\":1}"))  // only wants to be remembered
         return {.text = "I", .finish = "length", .usage = {.input = 100, .output = 1, .cached = 100}};
+    if (request.system.starts_with("Extract only factual visual evidence"))
+        return {.text = evidence_on(request.prompt)};
     if (request.system.starts_with("You write compaction notes")) {
         std::string_view output = request.prompt;
         const size_t last = output.rfind("[Tool result ");

@@ -16,6 +16,7 @@
 #include "engine/agent/context/window.h"
 #include "engine/tools/argument_repair.h"
 #include "engine/tools/subagent/request.h"
+#include "engine/tools/toolbox/request.h"
 
 namespace zelk::agent {
 namespace {
@@ -49,6 +50,7 @@ public:
 private:
     void plan();
     void plan(PendingCall& pending);
+    void unwrap(PendingCall& pending);
     void repair(PendingCall& pending);
     void look_up(PendingCall& pending);
     void amend_answer();
@@ -98,6 +100,7 @@ void Batch::plan(PendingCall& pending) {
         pending.output->result.provider_native = true;
         return;
     }
+    if (call.argument_integrity == ToolCall::Arguments::valid) unwrap(pending);
     if (auto refusal = vision_refusal(turn_, call)) return pending.end(Stage::failed, std::move(*refusal));
     if (call.argument_integrity != ToolCall::Arguments::valid) {
         const bool no_json = call.argument_integrity == ToolCall::Arguments::malformed_json;
@@ -112,6 +115,17 @@ void Batch::plan(PendingCall& pending) {
     tools::wake_tool(turn_.session.workshop, call);
 }
 
+// Through the toolbox everything can be called that the model isn't offered, or doesn't know that it is; but
+// for the client's own tools.
+void Batch::unwrap(PendingCall& pending) {
+    if (!tools::find_tool(turn_.tools, tools::kToolbox)) return;
+    auto inner = tools::call_in_toolbox(pending.call);
+    if (!inner) return;
+    const tools::ToolRef tool = tools::find_tool(turn_.session.setup.tools, inner->name);
+    if (tool && tool->group == Group::host) return;
+    pending.through = std::exchange(pending.call, std::move(*inner));
+}
+
 void Batch::repair(PendingCall& pending) {
     std::string& arguments = pending.call.arguments_json;
     if (auto repaired = tools::repair_arguments(*pending.tool, arguments, turn_.session.route.model.model))
@@ -121,10 +135,17 @@ void Batch::repair(PendingCall& pending) {
 // Behind the call's card, as it may take a while.
 void Batch::look_up(PendingCall& pending) {
     const AgentSession& session = turn_.session;
-    auto found = tools::look_up_tool(session.setup.tools, session.workshop, pending.call.name, turn_.cancel);
+    const std::string_view through = pending.through ? tools::kToolbox : std::string_view();
+    auto found =
+        tools::look_up_tool(session.setup.tools, session.workshop, pending.call.name, turn_.cancel, through);
     if (!found && found.error() == "Cancelled") return pending.cancel();
     if (!found)
         return pending.end(Stage::failed, tools::failure(error_text(pending.call.name, found.error())));
+    if (!*found && pending.through) {  // the toolbox itself says that there is none
+        pending.call = *std::exchange(pending.through, {});
+        pending.tool = tools::find_tool(turn_.tools, pending.call.name);
+        return;
+    }
     if (!*found)
         return pending.end(Stage::failed, tools::failure(unknown_tool_text(pending.call.name, turn_.tools)));
     pending.tool = std::move(*found);
@@ -144,14 +165,15 @@ void Batch::plan() {
     amend_answer();
 }
 
-// The conversation has the calls as they ran. What the provider keeps of its own answer no longer fits then.
+// The conversation has the calls as they ran, or the toolbox's as the model wrote it. What the provider keeps
+// of its own answer no longer fits then.
 void Batch::amend_answer() {
     auto* answer =
         turn_.log.messages.empty() ? nullptr : std::get_if<AssistantMessage>(&turn_.log.messages.back());
     if (!answer || answer->tool_calls.size() != calls_.size()) return;
     for (size_t i = 0; i < calls_.size(); ++i) {
         std::string& arguments = answer->tool_calls[i].arguments_json;
-        if (arguments == calls_[i].call.arguments_json) continue;
+        if (calls_[i].through || arguments == calls_[i].call.arguments_json) continue;
         arguments = calls_[i].call.arguments_json;
         answer->replay.reset();
     }
@@ -211,7 +233,7 @@ Result<void> Batch::run_from(size_t& i) {
 }
 
 void Batch::start(PendingCall& pending) {
-    turn_.cards.start(pending.call);
+    turn_.cards.start(pending.call, pending.tool);
     turn_.tell({.kind = Moment::Kind::call_started, .calls = {&pending.call, 1}});
 }
 
@@ -247,7 +269,7 @@ void Batch::finish(size_t i) {
     tools::ToolOutput& output = *pending.output;
     auto result = std::make_shared<ToolResult>(std::move(output.result));
     result->call_id = pending.call.id;
-    result->tool_name = pending.call.name;
+    result->tool_name = pending.through ? pending.through->name : pending.call.name;
     result->created_at_ms = wall_ms();
     results_[i] = result;
     turn_.tell({.kind = Moment::Kind::call_ended, .calls = {&pending.call, 1}, .results = {&results_[i], 1}});

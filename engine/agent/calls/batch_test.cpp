@@ -6,6 +6,7 @@
 #include <new>
 
 #include "engine/tools/answer.h"
+#include "engine/tools/toolbox/toolbox.h"
 #include "tests/scripted_turn.h"
 #include "tests/temp_folder.h"
 
@@ -260,6 +261,32 @@ TEST_F(ToolCalls, CardsOfCallsThatNeverCameAreClosed) {
     EXPECT_TRUE(host_.closed("came").empty() && host_.closed("search").empty());
     ASSERT_EQ(host_.closed("lost").size(), 1u);
     EXPECT_EQ(host_.closed("lost")[0]->text, "Cut off at the output limit before edit_file ran");
+}
+
+TEST_F(ToolCalls, ThroughTheToolboxRunAsThemselves) {
+    add_tool("reads", say_ok, {.read_only = true}, tools::Tool::Group::read_only);
+    add_tool("clients", say_ok, {}, tools::Tool::Group::host);
+    tools_->push_back(tools::toolbox_tool(session_.workshop));
+    auto offered = std::make_shared<std::vector<tools::Tool>>(*tools_);
+    offered->erase(offered->begin());  // it waits in the toolbox
+    turn_.tools = offered;
+    const std::string written = R"({"run":"reads", "arguments":{"path":"a"}})";
+    const auto results = run({{.id = "1", .name = "toolbox", .arguments_json = written},
+                              {.id = "2", .name = "toolbox", .arguments_json = R"({"run":"clients"})"},
+                              {.id = "3", .name = "toolbox", .arguments_json = R"({"run":"flies"})"}});
+    EXPECT_EQ(results[0].output, "ok");
+    EXPECT_EQ(results[0].tool_name, "toolbox") << "it answers the call that the provider knows";
+    const ToolActivity& shown = *host_.closed("1").at(0);
+    EXPECT_EQ(shown.call.name + shown.call.arguments_json, R"(reads{"path":"a"})");
+    EXPECT_EQ(results[1].output, "clients is one of this host's tools; call it directly.");
+    EXPECT_EQ(results[2].output, "No tool named flies is in the toolbox. Use toolbox search to find it.");
+    const auto& answer = std::get<AssistantMessage>(turn_.log.messages.front());
+    EXPECT_EQ(answer.tool_calls[0].arguments_json, written);
+
+    turn_.tools = std::make_shared<std::vector<tools::Tool>>();
+    EXPECT_EQ(run({{.id = "4", .name = "toolbox", .arguments_json = written}})[0].output,
+              "No tool named reads is in the toolbox. Use toolbox search to find it.")
+        << "who isn't offered it gets nothing by it";
 }
 
 }  // namespace

@@ -9,12 +9,14 @@
 #include "base/text/number.h"
 #include "base/trace/trace.h"
 #include "engine/agent/calls/failure.h"
+#include "engine/agent/context/vision.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/policy/approval.h"
 #include "engine/policy/outcomes.h"
 #include "engine/providers/gateway/web_search.h"
 #include "engine/tools/mcp/interview.h"
 #include "engine/tools/subagent/request.h"
+#include "engine/tools/wording/path_errors.h"
 #include "engine/tools/wording/titles.h"
 
 namespace zelk::agent {
@@ -47,6 +49,7 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
     context.workspace_root = context.cwd = turn.session.setup.workspace_root;
     context.call_id = id;
     context.turn = turn.order.number;
+    context.tools = turn.session.setup.tools;
     context.mode = permissions.mode;
     context.command_limit_ms = turn.session.setup.command_limit_ms;
     if (context.mode != PermissionMode::full_access) context.readable = policy::ReadableFiles(permissions);
@@ -96,6 +99,7 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
         context.search_web = [&turn](const providers::WebSearchQuery& query) {
             return providers::search_web(*turn.model.provider, turn.model.credential, query, turn.cancel);
         };
+    context.vision = [&turn](const tools::VisionRequest& request) { return describe_images(turn, request); };
     context.host_tool = [&host, &cancel](const ToolCall& call) -> Result<tools::ToolOutput> {
         auto result = TRY(host.run_host_tool(call, cancel));
         if (!result) return fail("HostToolUnavailable");
@@ -116,6 +120,8 @@ Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const 
                            std::string& said) {
     policy::ApprovalRequest request = policy::approval_request(action, open);
     request.title = tools::call_title(tool, call, turn.session.setup.workspace_root);
+    if (auto* run = std::get_if<policy::CommandAction>(&action.detail))
+        request.title = tools::placed_title(std::move(request.title), run->placement);
     request.subagent = turn.session.setup.agent_name;
     // The same command is another one elsewhere.
     const std::string& workspace = turn.session.setup.workspace_root;
@@ -190,7 +196,10 @@ Result<void> admit(RunningTurn& turn, PendingCall& pending) {
     turn.tell({.kind = Moment::Kind::call_read, .calls = {&pending.call, 1}});
     auto prepared = guarded([&] { return pending.tool->prepare(pending.call, pending.context); });
     if (!prepared) {
-        end_with_error(pending, prepared.error());
+        if (auto text = tools::describe_path_error(pending.call, prepared.error()))
+            pending.end(Stage::failed, tools::failure(std::move(*text)));
+        else
+            end_with_error(pending, prepared.error());
         return {};
     }
     if (auto* refusal = std::get_if<std::string>(&*prepared)) {

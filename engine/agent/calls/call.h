@@ -10,7 +10,8 @@ namespace zelk::agent {
 // One tool call between the answer that holds it and its result. It moves one way: pending, admitted, ended.
 struct PendingCall {
     ToolCall call;
-    tools::ToolRef tool;  // null: the step had none of that name
+    std::optional<ToolCall> through;  // the call of the toolbox that stands for this one in the conversation
+    tools::ToolRef tool;              // null: the step had none of that name
     tools::ToolContext context;
     Cancel news = Cancel::never();        // for the context: somebody has more for this turn
     std::unique_ptr<tools::ToolRun> run;  // what was allowed

@@ -30,7 +30,8 @@ CallCards::Card* CallCards::find(const ToolCall& call) {
 
 void CallCards::report(const ToolCall& call, Stage stage, std::string text,
                        std::shared_ptr<const ToolResult> result) {
-    tools::ToolRef tool = tools::find_tool(tools_, call.name);
+    const Card* card = find(call);
+    tools::ToolRef tool = card && card->runs ? card->runs : tools::find_tool(tools_, call.name);
     if (!tool) tool = tools::find_tool(session_.setup.tools, call.name);
     const auto when = stage == Stage::completed ? tools::When::done : tools::When::now;
     host_.report(
@@ -47,8 +48,12 @@ void CallCards::announce(const ToolCall& call) {
     report(call, Stage::announced, {}, nullptr);
 }
 
-void CallCards::start(const ToolCall& call) {
+void CallCards::start(const ToolCall& call, tools::ToolRef tool) {
     announce(call);
+    if (Card* card = find(call)) {  // the toolbox turned out to run another one
+        card->tool = call.name;
+        card->runs = std::move(tool);
+    }
     report(call, Stage::started, {}, nullptr);
 }
 

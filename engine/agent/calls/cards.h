@@ -22,7 +22,8 @@ public:
 
     // The call stands in an answer, whole or in part: while it streams, without arguments yet.
     void announce(const ToolCall& call);
-    void start(const ToolCall& call);
+    // `tool`: the one that runs, where the step didn't offer it.
+    void start(const ToolCall& call, tools::ToolRef tool = {});
 
     // How it ended. `text` is a word or a sentence where there is one: "Denied", "Cancelled". A card that is
     // closed stays as it is.
@@ -39,6 +40,7 @@ public:
 private:
     struct Card {
         std::string key, tool;
+        tools::ToolRef runs;
         bool closed{};
     };
     Card* find(const ToolCall& call);

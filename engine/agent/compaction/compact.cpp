@@ -338,6 +338,10 @@ private:
         state_.earlier = notes.earlier.empty() ? clip_middle(earlier_, kEarlierWithoutNotes, {})
                                                : std::move(notes.earlier);
         if (turn_.draft.told.at_start) state_.runtime_context = *turn_.draft.told.at_start;
+        if (const ToldToolbox& toolbox = turn_.draft.toolbox; toolbox.menu) {
+            state_.toolbox_menu = *toolbox.menu;
+            state_.toolbox_menu_hash = toolbox.in_menu;
+        }
     }
 
     void fit_room() {

@@ -9,8 +9,14 @@
 
 namespace zelk::agent {
 
+// An image that a model without eyes knows by its number.
+struct ListedImage {
+    ImageAttachment image;  // a person's, or a tool's that is saved nowhere
+    std::string handle;     // else the tool's images are saved by that
+};
 // Which images providers took or refused, by what identifies them.
 struct ImageMemory {
+    std::map<uint64_t, ListedImage> listed;
     std::deque<uint64_t> refused;    // at most 64, the oldest first
     std::vector<uint64_t> answered;  // of the last request that was answered…
     std::string answered_by;         // …by this model
@@ -39,6 +45,7 @@ struct ContextMemory {
 
     bool first_time(const std::string& notice) { return told_.insert(notice).second; }
 
+    bool shells_checked{};    // whether commands of an earlier process are gone
     bool answers_recalled{};  // which models answered in place of others, in earlier turns
 
 private:

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/crypto/hash.h"
 #include "base/files/image_type.h"
 #include "base/json/writer.h"
@@ -12,11 +13,13 @@
 #include "base/trace/trace.h"
 #include "engine/agent/context/context_memory.h"
 #include "engine/agent/context/request_size.h"
+#include "engine/agent/context/vision.h"
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/conversation/image.h"
 #include "engine/providers/errors.h"
 #include "engine/providers/model_rules.h"
 #include "engine/tools/results/read_result.h"
+#include "engine/tools/vision.h"
 
 namespace zelk::agent {
 namespace {
@@ -368,23 +371,54 @@ Result<void> learn_vision(const RunningTurn& turn, TurnModel& model) {
 
 ImageMemory& memory_of(const RunningTurn& turn) { return context_memory(turn.session).images; }
 
+bool is_vision_offered(const Draft& draft) {
+    return contains(draft.request.tools, tools::kVision, &ToolDefinition::name);
+}
+
+// Only with the images that it is for: a model that sees has no use for it.
+void offer_vision(const RunningTurn& turn, Draft& draft, ImageRoute route) {
+    auto& offered = draft.request.tools;
+    const auto there = std::ranges::find(offered, tools::kVision, &ToolDefinition::name);
+    if (route != ImageRoute::described) {
+        if (there != offered.end()) offered.erase(there);
+        draft.vision = VisionTool::unavailable;
+        return;
+    }
+    if (there == offered.end())
+        offered.push_back(tools::find_tool(turn.session.setup.tools, tools::kVision)->definition);
+    draft.vision = draft.unseen_images ? VisionTool::required : VisionTool::optional;
+}
+
+std::string_view route_word(ImageRoute route) {
+    return route == ImageRoute::native      ? "native"
+           : route == ImageRoute::described ? "fallback"
+                                            : "unavailable";
+}
+
 }  // namespace
 
 Result<void> settle_images(const RunningTurn& turn, TurnModel& model, Draft& draft) {
     RequestImages images(turn, draft);
-    if (images.none()) return {};
     images.load();
-    if (images.count() > 0) {
-        if (!std::exchange(draft.vision_asked, true)) TRY(learn_vision(turn, model));
-        if (model.info.vision.value_or(false)) {
-            images.check_each();
-            images.drop_refused(memory_of(turn).refused);
-            images.fit(std::max(kMostRequestBytes, most_request_bytes(turn.session)));
-        } else {
-            images.withhold_from_blind(model.info.vision);
-        }
+    const size_t count = images.count();
+    if (count > 0 && !std::exchange(draft.vision_asked, true)) TRY(learn_vision(turn, model));
+    ImageRoute route = image_route(turn, model);
+    // Who may well see isn't offered eyes before there is something to look at.
+    if (route == ImageRoute::described && !model.info.vision && count == 0 && !is_vision_offered(draft))
+        route = ImageRoute::none;
+    if (count > 0)
+        trace("agent", "vision_policy model={} route={} images={}", draft.request.model, route_word(route),
+              count);
+    if (count > 0 && route == ImageRoute::native) {
+        images.check_each();
+        images.drop_refused(memory_of(turn).refused);
+        images.fit(std::max(kMostRequestBytes, most_request_bytes(turn.session)));
     }
+    if (count > 0 && route == ImageRoute::none) images.withhold_from_blind(model.info.vision);
+    if (route == ImageRoute::described) list_images(turn, draft);
     images.close();
+    if (route == ImageRoute::native) drop_descriptions(turn, draft);
+    offer_vision(turn, draft, route);
     return {};
 }
 

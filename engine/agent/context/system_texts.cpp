@@ -29,7 +29,8 @@ const std::string& project_instructions(AgentSession& session, const config::Con
 
 }  // namespace
 
-std::vector<SystemMessage> system_texts(AgentSession& session, const Texts& runtime_context, Texts& notices) {
+std::vector<SystemMessage> system_texts(AgentSession& session, const Texts& runtime_context,
+                                        const std::string& toolbox_menu, Texts& notices) {
     std::vector<SystemMessage> messages;
     auto add = [&](std::string_view text) {
         if (!text.empty()) messages.push_back({.text = std::string(text)});
@@ -40,6 +41,7 @@ std::vector<SystemMessage> system_texts(AgentSession& session, const Texts& runt
         : has_client                       ? client_base_prompt()
                                            : terminal_base_prompt());
     messages.back().cache_breakpoint = true;  // what follows may change from turn to turn
+    add(toolbox_menu);
     for (const std::string& text : session.setup.system_texts) add(text);
     if (session.team) add(kProfiles);
     const auto now = session.settings->now();

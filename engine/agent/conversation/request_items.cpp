@@ -1,10 +1,12 @@
 #include "engine/agent/conversation/request_items.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 
 #include "base/trace/trace.h"
 #include "engine/agent/context/context_memory.h"
+#include "engine/agent/context/lost_shells.h"
 #include "engine/agent/context/request_images.h"
 #include "engine/agent/context/runtime_context.h"
 #include "engine/agent/context/scoped_rules.h"
@@ -40,7 +42,9 @@ size_t place_of_notes(const std::vector<ModelMessage>& messages, size_t floor) {
 void add_context_notes(RunningTurn& turn) {
     std::vector<SystemMessage> notes = scoped_rules(turn);
     std::string news = turn.draft.told.news(runtime_context(turn.session));
-    if (!news.empty()) notes.push_back({.text = std::move(news), .in_place = true});
+    for (std::string& text :
+         std::array{std::string(lost_shells(turn.session)), std::move(news), toolbox_news(turn)})
+        if (!text.empty()) notes.push_back({.text = std::move(text), .in_place = true});
     if (turn.session.team && !std::exchange(turn.draft.team_told, true))
         if (std::string team = turn.session.team->note(); !team.empty() && team != turn.draft.told.team)
             notes.push_back({.text = std::move(team), .in_place = true});
@@ -111,7 +115,7 @@ void begin_request(RunningTurn& turn, bool goes_on) {
     if (!turn.draft.told.at_start) turn.draft.told.at_start = runtime_context(session);
     turn.log.record.execution.runtime_context = *turn.draft.told.at_start;
     Texts notices;
-    turn.draft.request.system = system_texts(session, *turn.draft.told.at_start, notices);
+    turn.draft.request.system = system_texts(session, *turn.draft.told.at_start, toolbox_menu(turn), notices);
     for (std::string& notice : notices)
         turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), "context", {}});
     ContextMemory& memory = context_memory(session);
@@ -126,6 +130,8 @@ void begin_request(RunningTurn& turn, bool goes_on) {
         messages.push_back(
             UserMessage{.content = {.text = std::string(resume_notice(session.dialogue.history))}});
     put_in_form(messages, 0);
+    turn.draft.replayed = messages.size();
+    turn.draft.past_settled = false;
 }
 
 Result<void> prepare_request_items(RunningTurn& turn) {

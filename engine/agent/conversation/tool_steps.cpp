@@ -8,6 +8,7 @@
 #include "base/text/redaction/secrets.h"
 #include "base/trace/trace.h"
 #include "engine/agent/conversation/injected_frames.h"
+#include "engine/tools/toolbox/request.h"
 
 namespace zelk::agent {
 namespace {
@@ -44,7 +45,9 @@ bool mask_secret_id(std::string& id) {
     return true;
 }
 
-void add_file(TurnRecord& record, const ToolCall& call, const ToolResult& result) {
+void add_file(TurnRecord& record, const ToolCall& written, const ToolResult& result) {
+    const auto inner = tools::call_in_toolbox(written);
+    const ToolCall& call = inner ? *inner : written;
     Action action = file_action(call.name);
     if (action == Action::unknown) return;
     auto arguments = json::Document::parse(call.arguments_json);

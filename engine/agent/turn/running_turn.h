@@ -7,6 +7,7 @@
 #include "engine/agent/calls/cards.h"
 #include "engine/agent/calls/memory.h"
 #include "engine/agent/context/runtime_context.h"
+#include "engine/agent/context/toolbox_menu.h"
 #include "engine/agent/host.h"
 #include "engine/agent/moments.h"
 
@@ -38,11 +39,15 @@ struct Draft {  // of the next request, and what it is made of
     size_t in_request{};
 
     ToldContext told;                      // what the model knows of its surroundings
+    ToldToolbox toolbox;                   // and of what it can reach through that tool
     bool team_told{};                      // once for a turn: a note that changes costs the provider's cache
     size_t files_followed{};               // of the record's, up to the folders' own rules
     std::vector<uint64_t> refused_images;  // taken out of this step's request after a refusal
     bool vision_asked{};                   // whether the model sees was looked up
     VisionTool vision = VisionTool::optional;  // in the last request
+    size_t replayed{};                         // of its messages, those of earlier turns
+    bool past_settled{};                       // those agree with how this model gets images
+    bool unseen_images{};                      // came with this turn, and nobody has described them yet
 };
 struct TurnLog {  // what was said and done
     // The turn's own messages, as they are stored. They begin with those that go ahead of the prompt.

@@ -67,6 +67,7 @@ void ToolCalls::report(const agent::ToolActivity& activity) {
         case Stage::started: {
             Open& call = open(activity.call);
             call.summary.started_at = wall_ms();
+            call.summary.name = activity.call.name;  // the toolbox may run another one
             tell_start(call, activity.call);
             show(call, activity.title);
             output_.separate();

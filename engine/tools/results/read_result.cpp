@@ -13,6 +13,7 @@
 #include "engine/tools/arguments.h"
 #include "engine/tools/results/command_replay.h"
 #include "engine/tools/results/saved_search.h"
+#include "engine/tools/wording/call_subject.h"
 
 namespace zelk::tools {
 namespace {
@@ -186,6 +187,16 @@ ToolOutput search(const Texts& phrases, sessions::OpenSession* session) {
                                        found.error().name));
 }
 
+// People read what the earlier call was about, not its number.
+void note_recorded_call(const std::string& handle, sessions::OpenSession& session, ToolOutput& output) {
+    constexpr size_t kStart = 8192;
+    const auto record = session.read_output(handle);
+    const auto call = record ? recorded_call(std::string_view(**record).substr(0, kStart)) : std::nullopt;
+    if (!call) return;
+    output.result.opened_kind = call->kind;
+    output.result.opened_target = call->target;
+}
+
 Result<ToolOutput> run(const Request& request, const ToolContext& context) {
     if (!request.search.empty()) return search(request.search, context.session);
     if (is_image_handle(request.handle)) {
@@ -204,7 +215,11 @@ Result<ToolOutput> run(const Request& request, const ToolContext& context) {
     }
     if (!context.session) return failure("No active session tool-result store is available.");
     auto text = read_text(request, *context.session);
-    return text ? answer(*std::move(text)) : handle_failure(request.handle, text.error());
+    if (!text) return handle_failure(request.handle, text.error());
+    ToolOutput output = answer(*std::move(text));
+    if (request.handle.starts_with("compacted-T"))
+        note_recorded_call(request.handle, *context.session, output);
+    return output;
 }
 
 Result<Prepared> prepare(const ToolCall& call, const ToolContext&) {

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
@@ -75,21 +77,54 @@ void write_trouble(json::Writer& out, const ToolsFound& found) {
     }
 }
 
+std::string skill_text(const ToolboxSkills::Skill& skill, uint64_t most_described) {
+    std::string text;
+    json::Writer(text)
+        .begin_object()
+        .member("name", escape_markup(skill.name))
+        .member("description", escaped_prefix(escape_markup(skill.description), most_described))
+        .member("location", skill.location)
+        .end_object();
+    return text;
+}
+
+void write_list(json::Writer& out, std::string_view name, const std::vector<std::string>& entries) {
+    out.key(name).begin_array();
+    for (const std::string& entry : entries) out.raw(entry);
+    out.end_array();
+}
+
+size_t size_of(const std::vector<std::string>& entries) {
+    size_t size = 0;
+    for (const std::string& entry : entries) size += entry.size() + 1;
+    return size;
+}
+
 }  // namespace
 
-ToolboxAnswer search_answer(const ToolsFound& found, bool one_server, const config::ContextLimits& limits) {
+ToolboxAnswer search_answer(const ToolboxFindings& findings, const config::ContextLimits& limits,
+                            uint64_t most_output) {
     constexpr auto kName = ContextLimitName::mcp_search_result_bytes;
-    const auto whole = config::context_limit(limits, kName);
-    const uint64_t most = whole.most(kMostBytes),
-                   schema = config::context_limit(limits, ContextLimitName::mcp_selected_schema_bytes)
-                                .most(kMostBytes);
     constexpr size_t kFrame = 512;  // what stands around them
+    auto most_of = [&](ContextLimitName name) {
+        return config::context_limit(limits, name).most(kMostBytes);
+    };
+    const auto whole = config::context_limit(limits, kName);
+    const uint64_t room = std::min(whole.most(kMostBytes), most_output);
+    const ToolsFound& found = findings.mcp;
+
+    // Neither kind crowds out the other.
+    std::vector<std::string> skills;
+    for (const ToolboxSkills::Skill& skill : findings.skills)
+        skills.push_back(skill_text(skill, most_of(ContextLimitName::skill_description_bytes)));
+    while (!skills.empty() && 2 * size_of(skills) + kFrame > room) skills.pop_back();
+
+    const uint64_t most = room - size_of(skills),
+                   schema = most_of(ContextLimitName::mcp_selected_schema_bytes);
     std::vector<std::string> tools;
-    size_t size = kFrame;
-    for (const CatalogToolRef& tool : found.tools) {
+    for (const CatalogToolRef& tool : found.tools)
         tools.push_back(tool_text(*tool, limits, tool->entry.input_schema.size() <= schema));
-        size += tools.back().size() + 1;
-    }
+    size_t size = kFrame + size_of(tools);
     for (size_t i = tools.size(); i-- > 0 && size > most;) {
         size -= tools[i].size();
         tools[i] = tool_text(*found.tools[i], limits, false);
@@ -101,18 +136,24 @@ ToolboxAnswer search_answer(const ToolsFound& found, bool one_server, const conf
         size -= tools.back().size() + 1;
         tools.pop_back();
     }
+
+    const size_t own = findings.tools.size();
     json::Writer out(answer.text);
-    out.begin_object().key("skills").begin_array().end_array().key("mcp_tools").begin_array();
-    for (const std::string& tool : tools) out.raw(tool);
-    out.end_array();
-    out.key("counts").begin_object().member("skills", 0).member("mcp_tools", tools.size()).end_object();
-    out.key("total_matches")
-        .begin_object()
-        .member("skills", 0)
-        .member("mcp_tools", found.page.total)
-        .end_object();
-    if (tools.empty() && found.trouble == Trouble::none && before == 0) out.member("state", "no_match");
+    out.begin_object();
+    write_list(out, "skills", skills);
+    write_list(out, "mcp_tools", tools);
+    auto write_counts = [&](std::string_view name, uint64_t of_skills, uint64_t of_mcp) {
+        out.key(name).begin_object().member("skills", of_skills).member("mcp_tools", of_mcp);
+        if (own > 0) out.member("tools", own);
+        out.end_object();
+    };
+    write_counts("counts", skills.size(), tools.size());
+    write_counts("total_matches", findings.all_skills, found.page.total);
+    if (before == 0 && own == 0 && findings.all_skills == 0 && found.trouble == Trouble::none &&
+        findings.mcp_error.empty())
+        out.member("state", "no_match");
     write_trouble(out, found);
+    if (!findings.mcp_error.empty()) out.member("mcp_error", findings.mcp_error);
     if (tools.size() < before) {
         write_cut(out, kName, whole, "omitted", observed);
         answer.notice = fmt::format("MCP search left out {} tool{}: the results are {} bytes, over {}",
@@ -124,8 +165,19 @@ ToolboxAnswer search_answer(const ToolsFound& found, bool one_server, const conf
         for (const std::string& why : found.unavailable) out.value(escape_markup(why));
         out.end_array();
     }
-    if (const std::string next = found.page.cursor(tools.size()); one_server && !next.empty())
+    if (const std::string next = found.page.cursor(tools.size()); findings.one_server && !next.empty())
         out.member("next_cursor", next);
+    if (own > 0) {
+        out.key("tools").begin_array();
+        for (const ToolRef& tool : findings.tools)
+            out.begin_object()
+                .member("name", tool->definition.name)
+                .member("description", tool->definition.description)
+                .key("arguments")
+                .raw(tool->definition.parameters)
+                .end_object();
+        out.end_array();
+    }
     out.end_object();
     return answer;
 }

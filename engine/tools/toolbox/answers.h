@@ -1,17 +1,29 @@
 #pragma once
 #include <string>
+#include <vector>
 
 #include "engine/config/context_limits.h"
 #include "engine/extensions/mcp/catalog/tool_search.h"
+#include "engine/tools/toolbox/skills.h"
 
 namespace zelk::tools {
 
-// What a search of the toolbox found, as JSON for the model: each tool with its arguments, within the limits.
-// The last ones lose their arguments first, then their place.
+// What a search of the toolbox found: the best of each kind.
+struct ToolboxFindings {
+    std::vector<ToolboxSkills::Skill> skills;
+    uint64_t all_skills{};  // that fit, with those which aren't here
+    extensions::mcp::ToolsFound mcp;
+    std::string mcp_error;       // servers' tools couldn't be searched
+    std::vector<ToolRef> tools;  // the agent's own
+    bool one_server{};           // only its tools were looked through: they come in pages
+};
+
+// The same as JSON for the model: each tool with its arguments, within the limits. The last ones of a server
+// lose their arguments first, then their place.
 struct ToolboxAnswer {
     std::string text, notice;  // the second for the person, when tools were left out
 };
-ToolboxAnswer search_answer(const extensions::mcp::ToolsFound& found, bool one_server,
-                            const config::ContextLimits& limits);
+ToolboxAnswer search_answer(const ToolboxFindings& findings, const config::ContextLimits& limits,
+                            uint64_t most_output);
 
 }  // namespace zelk::tools

@@ -113,4 +113,15 @@ std::variant<ToolboxRequest, std::string> read_toolbox_request(const std::string
     return Reader(document->root()).read();
 }
 
+std::optional<ToolCall> call_in_toolbox(const ToolCall& call) {
+    if (call.name != kToolbox) return std::nullopt;
+    auto read = read_toolbox_request(call.arguments_json);
+    auto* request = std::get_if<ToolboxRequest>(&read);
+    if (!request || request->action != Action::run || request->text == kToolbox) return std::nullopt;
+    ToolCall inner = call;
+    inner.name = std::move(request->text);
+    inner.arguments_json = std::move(request->arguments);
+    return inner;
+}
+
 }  // namespace zelk::tools

@@ -2,9 +2,14 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
 
+#include "engine/conversation/message.h"
+
 namespace zelk::tools {
+
+inline constexpr std::string_view kToolbox = "toolbox";
 
 // What a call of "toolbox" wants: exactly one of three things.
 struct ToolboxRequest {
@@ -22,5 +27,9 @@ struct ToolboxRequest {
     uint64_t limit = 5;
 };
 std::variant<ToolboxRequest, std::string> read_toolbox_request(const std::string& arguments_json);
+
+// The call that a call of "toolbox" stands for, when it runs a tool: everybody judges, shows and records that
+// one. Its id is the same.
+std::optional<ToolCall> call_in_toolbox(const ToolCall& call);
 
 }  // namespace zelk::tools

@@ -2,6 +2,10 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
+#include "base/contains.h"
+#include "base/error_words.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -9,10 +13,10 @@
 #include "engine/policy/rules.h"
 #include "engine/policy/target.h"
 #include "engine/tools/answer.h"
-#include "engine/tools/argument_repair.h"
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tools/mcp/mcp_tool.h"
 #include "engine/tools/toolbox/answers.h"
+#include "engine/tools/toolbox/contents.h"
 #include "engine/tools/toolbox/request.h"
 
 namespace zelk::tools {
@@ -23,7 +27,6 @@ using extensions::SearchWords;
 using Action = ToolboxRequest::Action;
 using Kind = ToolboxRequest::Kind;
 
-constexpr std::string_view kName = "toolbox";
 constexpr int64_t kServersMs = 60'000;
 constexpr size_t kFewTools = 10, kFewToolsBytes = 8192;
 
@@ -46,28 +49,63 @@ ToolOutput with_notice(std::string text, std::string notice) {
     return output;
 }
 
+// What another tool is called by, where the toolbox can't give it.
+ToolOutput told(std::string_view before, const std::string& name, std::string_view after) {
+    DualText text;
+    (text += before).quote(name) += after;
+    return failure(std::move(text));
+}
+ToolOutput not_there(std::string_view what, const std::string& name) {
+    return told("No " + std::string(what) + " named ", name,
+                " is in the toolbox menu. Use toolbox search to find it.");
+}
+
 struct Toolbox {
     Workshop workshop;
-    std::shared_ptr<Catalog> catalog;
 
-    config::ContextLimits limits() const { return workshop.settings->now()->settings.context_limits; }
+    std::shared_ptr<const config::LoadedSettings> settings() const {
+        return workshop.settings ? workshop.settings->now()
+                                 : std::make_shared<const config::LoadedSettings>();
+    }
+    std::shared_ptr<Catalog> catalog() const {
+        return workshop.servers ? workshop.servers->catalog() : nullptr;
+    }
 
+    policy::Permissions permissions(const ToolContext& context) const {
+        policy::Permissions now{.mode = context.mode};
+        if (context.mode != PermissionMode::full_access) now.rules = settings()->settings.permission_rules;
+        return now;
+    }
+    ToolboxContents contents(const ToolContext& context) const {
+        return toolbox_contents(context.tools, workshop, permissions(context), *context.cancel);
+    }
+
+    // MCP's tools, but for those that the rules deny: nobody hears of them.
     Result<ToolsFound> find(SearchWords words, const ToolContext& context) const {
-        const std::vector<policy::PermissionRule> rules =
-            context.mode == PermissionMode::full_access ? std::vector<policy::PermissionRule>()
-                                                        : workshop.settings->now()->settings.permission_rules;
-        auto visible = [&](const CatalogTool& tool) {
-            const ToolCall call{.id = {}, .name = tool.name};
-            return !policy::is_tool_denied(rules,
-                                           policy::describe_mcp(call, {tool.server, tool.entry.name, {}}));
-        };
-        return search_tools(*catalog,
+        const auto servers = catalog();
+        if (!servers) return ToolsFound();
+        const auto now = permissions(context);
+        auto visible = [&](const CatalogTool& tool) { return !is_denied(tool, now); };
+        return search_tools(*servers,
                             {.words = words, .visible = visible, .until = Deadline::in_ms(kServersMs)},
                             *context.cancel);
     }
+    static bool is_denied(const CatalogTool& tool, const policy::Permissions& now) {
+        const ToolCall call{.id = {}, .name = tool.name};
+        return policy::is_tool_denied(now.rules,
+                                      policy::describe_mcp(call, {tool.server, tool.entry.name, {}}));
+    }
 
     Result<ToolOutput> search(const ToolboxRequest& request, const ToolContext& context) const {
-        const bool one = !request.server.empty();
+        ToolboxFindings findings{.one_server = !request.server.empty()};
+        Texts notices;
+        if (!findings.one_server) {
+            ToolboxContents all = contents(context);
+            notices = std::move(all.notices);
+            findings.tools = find_tools(all.tools, request.text);
+            if (findings.tools.size() > request.limit) findings.tools.resize(request.limit);
+            TRY(find_skills(all.skills, request, findings));
+        }
         auto found = find({.text = request.text,
                            .server = request.server,
                            .strict = true,
@@ -75,57 +113,130 @@ struct Toolbox {
                            .cursor = request.cursor},
                           context);
         if (!found && found.error() == "Cancelled") return std::unexpected(std::move(found).error());
-        if (!found) {
-            std::string text;
-            json::Writer(text)
-                .begin_object()
-                .key("skills")
-                .begin_array()
-                .end_array()
-                .key("mcp_tools")
-                .begin_array()
-                .end_array()
-                .member("mcp_error", found.error().name)
-                .end_object();
-            return answer(std::move(text));
-        }
-        ToolboxAnswer text = search_answer(*found, one, limits());
-        return with_notice(std::move(text.text), std::move(text.notice));
+        if (found)
+            findings.mcp = std::move(*found);
+        else
+            findings.mcp_error = found.error().name;
+        const auto now = settings();
+        ToolboxAnswer text =
+            search_answer(findings, now->settings.context_limits, now->settings.max_tool_result_bytes);
+        if (!text.notice.empty()) notices.push_back(std::move(text.notice));
+        ToolOutput output = answer(std::move(text.text));
+        output.notices = std::move(notices);
+        return output;
+    }
+
+    static Result<void> find_skills(const std::vector<ToolboxSkills::Skill>& skills,
+                                    const ToolboxRequest& request, ToolboxFindings& findings) {
+        std::vector<extensions::SearchCandidate> candidates;
+        for (const ToolboxSkills::Skill& skill : skills)
+            candidates.push_back({.name = skill.name,
+                                  .other_name = {},
+                                  .sort_key = skill.name,
+                                  .names = {skill.name},
+                                  .texts = {skill.description}});
+        const auto page = TRY(extensions::search_catalog(
+            candidates,
+            {.text = request.text, .server = {}, .kind = 's', .limit = request.limit, .cursor = {}}));
+        findings.all_skills = page.total;
+        for (size_t place : page.found) findings.skills.push_back(skills[place]);
+        return {};
     }
 
     Result<ToolOutput> open(const ToolboxRequest& request, const ToolContext& context) const {
         const std::string& name = request.text;
-        if (request.kind == Kind::skill) return not_there("skill", name);
-        if (request.kind != Kind::mcp_server && name.starts_with("mcp_")) {
-            const CatalogToolRef tool =
-                TRY(catalog->look_up(name, Deadline::in_ms(kServersMs), *context.cancel));
-            if (tool) return open_tool(*tool);
-            if (const std::string why = catalog->why_unavailable(name, false); !why.empty())
-                return failure(escape_markup(why));
+        if (request.kind == Kind::skill) return open_skill(request, {}, context);
+        if (!request.kind) {
+            if (is_location(name)) return open_skill(request, {}, context);
+            const ToolboxContents all = contents(context);
+            if (contains(all.skills, name, &ToolboxSkills::Skill::name)) {
+                if (contains(all.servers, name)) return ambiguous(name, "an MCP server", "mcp_server");
+                if (std::ranges::any_of(all.tools, [&](auto& tool) { return tool->definition.name == name; }))
+                    return ambiguous(name, "a tool", "tool");
+                return open_skill(request, all.skills, context);
+            }
         }
+        if (request.kind != Kind::mcp_server)
+            if (auto opened = TRY(open_tool(name, context))) return std::move(*opened);
         if (request.kind != Kind::tool)
-            for (const ServerState& state : *catalog->servers().states())
-                if (state.entry.name == name) return open_server(name, context);
+            if (auto opened = TRY(open_server(name, context))) return std::move(*opened);
+        if (!request.kind) return open_skill(request, {}, context);
         return not_there(request.kind == Kind::mcp_server ? "MCP server" : "tool", name);
     }
 
-    static ToolOutput not_there(std::string_view what, const std::string& name) {
-        DualText text;
-        (((text += "No ") += what) += " named ").quote(name) +=
-            " is in the toolbox menu. Use toolbox search to find it.";
-        return failure(std::move(text));
+    static bool is_location(std::string_view name) {
+        return name.starts_with("skill:") || name.starts_with('/');
+    }
+    static ToolOutput ambiguous(const std::string& name, std::string_view what, std::string_view kind) {
+        return told({}, name,
+                    fmt::format(" is in the toolbox menu as a skill and as {}. Open it again with kind "
+                                "\"skill\" or kind \"{}\".",
+                                what, kind));
     }
 
-    ToolOutput open_tool(const CatalogTool& tool) const {
-        const auto known = catalog->servers().known_tools(tool.server);
-        McpDefinition made = define_mcp_tool(tool, known ? known->instructions : std::string(), limits());
+    // Where only one is of that name, its location says which it is, even if another one joins it.
+    Result<ToolOutput> open_skill(const ToolboxRequest& request,
+                                  const std::vector<ToolboxSkills::Skill>& listed,
+                                  const ToolContext& context) const {
+        const std::string& name = request.text;
+        ToolboxSkills::Wanted wanted{
+            .name = {}, .location = {}, .resource = request.resource, .offset = request.offset};
+        auto has_name = [&](const ToolboxSkills::Skill& skill) { return skill.name == name; };
+        const auto known = std::ranges::find_if(listed, has_name);
+        if (!request.offset && is_location(name))
+            wanted.location = name;
+        else if (!request.offset && std::ranges::count_if(listed, has_name) == 1 && !known->location.empty())
+            wanted.location = known->location;
+        else
+            wanted.name = name;
+        if (workshop.skills) {
+            auto opened = workshop.skills->open(wanted, context);
+            if (!opened && opened.error() != "Cancelled") {
+                ToolOutput failed = failure("skill failed: " + std::string(opened.error().name));
+                failed.result.display_output = error_notice(opened.error().name);
+                return failed;
+            }
+            if (auto output = TRY(std::move(opened))) return std::move(*output);
+        }
+        return told("Nothing named ", name, " is in the toolbox menu. Use toolbox search to find it.");
+    }
+
+    Result<std::optional<ToolOutput>> open_tool(const std::string& name, const ToolContext& context) const {
+        const auto how_to_run = [&] {
+            return "\nRun it with toolbox run: \"" + name + "\" and arguments matching this schema.";
+        };
+        for (const ToolRef& tool : contents(context).tools)
+            if (tool->definition.name == name) return answer(json_text(tool->definition) + how_to_run());
+        const auto servers = catalog();
+        if (!servers || !name.starts_with("mcp_")) return std::nullopt;
+        const CatalogToolRef tool = TRY(servers->look_up(name, Deadline::in_ms(kServersMs), *context.cancel));
+        if (!tool) {
+            const std::string why = servers->why_unavailable(name, false);
+            return why.empty() ? std::nullopt : std::optional(failure(escape_markup(why)));
+        }
+        if (is_denied(*tool, permissions(context))) return std::nullopt;
+        const auto known = servers->servers().known_tools(tool->server);
+        McpDefinition made = define_mcp_tool(*tool, known ? known->instructions : std::string(),
+                                             settings()->settings.context_limits);
         if (!made.refused.empty()) return with_notice(std::move(made.refused), std::move(made.notice));
-        return answer(json_text(made.definition) + "\nRun it with toolbox run: \"" + tool.name +
-                      "\" and arguments matching this schema.");
+        return answer(json_text(made.definition) + how_to_run());
     }
 
-    Result<ToolOutput> open_server(const std::string& name, const ToolContext& context) const {
-        ToolsFound found = TRY(find({.text = {}, .server = name, .limit = SIZE_MAX}, context));
+    Result<std::optional<ToolOutput>> open_server(const std::string& name, const ToolContext& context) const {
+        const auto servers = catalog();
+        if (!servers || std::ranges::none_of(*servers->servers().states(), [&](const ServerState& state) {
+                return state.entry.name == name;
+            }))
+            return std::nullopt;
+        auto looked = find({.text = {}, .server = name, .limit = SIZE_MAX}, context);
+        if (!looked && looked.error() == "Cancelled") return std::unexpected(std::move(looked).error());
+        if (!looked)
+            return told("zelk couldn't look up ", name,
+                        fmt::format(" ({}). Its MCP server may be starting, stopped, or signed out. Find it "
+                                    "with toolbox search, or ask the user to check it with zelk mcp.",
+                                    looked.error().name));
+        ToolboxFindings findings{.mcp = std::move(*looked), .one_server = true};
+        const ToolsFound& found = findings.mcp;
         const std::string shown = escape_markup(name);
         if (found.trouble != ToolsFound::Trouble::none)
             return failure(escape_markup(
@@ -133,7 +244,7 @@ struct Toolbox {
                     ? fmt::format("MCP server '{}' needs {} set before zelk starts.", name, found.why)
                     : found.why));
         if (found.tools.size() <= kFewTools) {
-            ToolboxAnswer all = search_answer(found, true, limits());
+            ToolboxAnswer all = search_answer(findings, settings()->settings.context_limits, SIZE_MAX);
             if (all.text.size() <= kFewToolsBytes)
                 return answer(
                     fmt::format("Tools of MCP server {}, each with its arguments:\n{}\nRun one with toolbox "
@@ -153,35 +264,30 @@ struct Toolbox {
                                shown));
     }
 
-    // What is chosen here is prepared, judged and run as the call that it stands for.
-    Result<Prepared> run(const ToolCall& call, const ToolboxRequest& request,
-                         const ToolContext& context) const {
-        if (request.text == kName) return "toolbox can't run toolbox.";
-        const CatalogToolRef found =
-            TRY(catalog->look_up(request.text, Deadline::in_ms(kServersMs), *context.cancel));
-        if (!found) {
-            const std::string why = catalog->why_unavailable(request.text, false);
-            return why.empty() ? not_there("tool", request.text).result.output : escape_markup(why);
-        }
-        const Tool tool = mcp_tool(found, workshop, std::string(kName));
-        ToolCall inner = call;
-        inner.name = found->name;
-        inner.arguments_json = request.arguments;
-        if (auto repaired = repair_arguments(tool, inner.arguments_json))
-            inner.arguments_json = *std::move(repaired);
-        return tool.prepare(inner, context);
+    // A tool that there is runs as itself, and nobody comes here.
+    static ToolOutput run(const std::string& name, const ToolContext& context) {
+        if (name == kToolbox) return failure("toolbox can't run toolbox.");
+        if (const ToolRef tool = find_tool(context.tools, name); tool && tool->group == Tool::Group::host)
+            return told({}, name, " is one of this host's tools; call it directly.");
+        DualText text;
+        (text += "No tool named ").quote(name) += " is in the toolbox. Use toolbox search to find it.";
+        text.user = "zelk has no tool named " + printable(name) + ".";
+        return failure(std::move(text));
     }
 
-    Result<Prepared> prepare(const ToolCall& call, const ToolContext& context) const {
+    Result<Prepared> prepare(const ToolCall& call) const {
         auto read = read_toolbox_request(call.arguments_json);
         if (auto* refusal = std::get_if<std::string>(&read)) return std::move(*refusal);
-        auto& request = std::get<ToolboxRequest>(read);
-        if (request.action == Action::run) return run(call, request, context);
-        return make_run(policy::describe_plain(call, true),
-                        [box = *this, request = std::move(request)](const ToolContext& now) {
-                            return request.action == Action::open ? box.open(request, now)
-                                                                  : box.search(request, now);
-                        });
+        return make_run(
+            policy::describe_plain(call, true),
+            [box = *this, request = std::get<ToolboxRequest>(std::move(read))](const ToolContext& now) {
+                switch (request.action) {
+                    case Action::open: return box.open(request, now);
+                    case Action::search: return box.search(request, now);
+                    case Action::run: break;
+                }
+                return Result<ToolOutput>(run(request.text, now));
+            });
     }
 };
 
@@ -198,41 +304,20 @@ constexpr std::string_view kSchema =
     R"("limit":{"type":"integer","description":"With search, how many matches to return, 1 to 20. The default is 5."},)"
     R"("cursor":{"type":"string","description":"With search and server, an earlier result's next_cursor, for its next page."}}})";
 
-// The list stands here, so that a request changes only when the servers do.
-std::string description_of(Catalog& catalog) {
-    std::string text =
-        "Open, run, or search the skills, MCP servers, and tools in the toolbox list. Pass exactly one of "
-        "open, run, "
-        "or search.\nTo use an MCP server, search it with its name as server, then run what you find. A "
-        "listed server "
-        "is not a reason to use MCP.\n<toolbox>\nMCP servers\n";
-    for (const ServerState& state : *catalog.servers().states())
-        if (state.entry.held == Held::no || state.entry.held == Held::missing_variable)
-            text += "- " + escape_markup(state.entry.name) + "\n";
-    return text +
-           "</toolbox>\nWhen an MCP tool's result would be large or needs filtering, run it from a shell "
-           "command "
-           "instead: zelk mcp call TOOL_NAME '<JSON arguments>' > FILE. Only what the command prints returns "
-           "to "
-           "you. It works until that command ends, also after the shell call returns.";
-}
-
 }  // namespace
 
-std::optional<Tool> toolbox_tool(const Workshop& workshop) {
-    auto catalog = workshop.servers ? workshop.servers->catalog() : nullptr;
-    if (!catalog || catalog->servers().states()->empty()) return std::nullopt;
-    const Toolbox box{workshop, catalog};
-    return Tool{.definition = {.name = std::string(kName),
-                               .description = description_of(*catalog),
-                               .parameters = std::string(kSchema)},
-                .verb_now = "Using",
-                .verb_done = "Used",
-                .subject = "run",
-                .noun = "a skill or tool",
-                .prepare = [box](const ToolCall& call, const ToolContext& context) {
-                    return box.prepare(call, context);
-                }};
+Tool toolbox_tool(const Workshop& workshop) {
+    return {.definition = {.name = std::string(kToolbox),
+                           .description =
+                               "Open, run, or search the skills, MCP servers, and tools in the toolbox "
+                               "list. Pass exactly one of open, run, or search.",
+                           .parameters = std::string(kSchema)},
+            .verb_now = "Using",
+            .verb_done = "Used",
+            .noun = "a skill or tool",
+            .prepare = [box = Toolbox{workshop}](const ToolCall& call, const ToolContext&) {
+                return box.prepare(call);
+            }};
 }
 
 }  // namespace zelk::tools

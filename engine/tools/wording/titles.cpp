@@ -1,10 +1,15 @@
 #include "engine/tools/wording/titles.h"
 
+#include <algorithm>
+
 #include "base/files/path.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/tools/paths.h"
 #include "engine/tools/results/read_result.h"
+#include "engine/tools/toolbox/request.h"
+#include "engine/tools/vision.h"
+#include "engine/tools/wording/call_words.h"
 
 namespace zelk::tools {
 namespace {
@@ -14,6 +19,57 @@ constexpr int kMaxColumns = 4096;
 std::string joined(std::string_view verb, std::string_view subject) {
     std::string title(verb);
     return subject.empty() ? title : title + " " + one_line(subject, kMaxColumns);
+}
+
+struct Words {
+    std::string_view now, done;
+    std::string subject;
+};
+
+Words shell_words(const CallArguments& arguments) {
+    constexpr std::string_view kWhat = "shell execution";
+    const std::string action = arguments.text("action");
+    if (action == "stop") return {"Stopping", "Stopped", std::string(kWhat)};
+    if (action != "interact") return {"Running", "Ran", arguments.text("command")};
+    if (arguments.object()["chars"].text().empty()) return {"Waiting for", "Observed", std::string(kWhat)};
+    return {"Sending input to", "Sent input to", std::string(kWhat)};
+}
+
+std::optional<Words> toolbox_words(const CallArguments& arguments) {
+    const json::Value fields = arguments.object(), resource = fields["resource"];
+    if (fields["open"]) {
+        const bool is_part = arguments.text("resource") != "SKILL.md" && !resource.text().empty();
+        if (is_part || fields["offset"].integer().value_or(0) > 0)
+            return Words{"Reading skill resource", "Read skill resource",
+                         is_part ? std::string(resource.text()) : "SKILL.md"};
+        return Words{"Opening", "Opened", arguments.text("open")};
+    }
+    if (fields["run"].string()) return Words{"Running", "Ran", arguments.text("run")};
+    if (!fields["search"].string()) return std::nullopt;
+    if (arguments.text("search").empty() && !arguments.text("server").empty())
+        return Words{"Listing", "Listed", "an MCP server's tools"};
+    return Words{"Searching", "Searched", "skills and tools"};
+}
+
+// Of tools whose calls do different things, and of those that only older conversations have.
+std::optional<Words> words_of(const ToolCall& call, const CallArguments& arguments) {
+    const std::string& name = call.name;
+    if (name == "shell" || name == "run_command") {
+        Words words = shell_words(arguments);
+        return words.subject.empty() ? std::nullopt : std::optional(std::move(words));
+    }
+    if (name == kToolbox) return toolbox_words(arguments);
+    if (name == kVision) {  // whoever is asked must see what would be shown to a provider
+        Texts paths;
+        for (json::Value path : arguments.object()["paths"].items()) paths.emplace_back(path.text());
+        return paths.empty() ? std::nullopt
+                             : std::optional(Words{"Inspecting", "Inspected", join(paths, ", ")});
+    }
+    if (is_web_search(name)) return Words{"Searching", "Searched", web_search_summary(arguments.object())};
+    if (name == "read_tool_result")
+        if (auto words = result_read_words(arguments.object()))
+            return Words{words->verb_now, words->verb_done, std::string(words->subject)};
+    return std::nullopt;
 }
 
 }  // namespace
@@ -31,19 +87,34 @@ std::optional<std::string> call_subject(const Tool& tool, json::Value arguments)
 }
 
 std::string call_title(const Tool* tool, const ToolCall& call, std::string_view workspace_root, When when) {
-    bool now = when == When::now;
+    const bool now = when == When::now;
+    const CallArguments arguments(call.arguments_json);
+    if (arguments.are_readable())
+        if (auto words = words_of(call, arguments))
+            return joined(now ? words->now : words->done, words->subject);
+    if (!tool && call.name.starts_with("mcp_")) return joined(now ? "Using" : "Used", call.name);
     if (!tool) return joined(now ? "Trying a tool zelk doesn't have:" : "Used", call.name);
-
-    auto arguments = json::Document::parse(call.arguments_json);
-    if (!arguments || !arguments->root().is(json::Kind::object))
+    if (!arguments.are_readable())
         return now ? joined("Trying", call.name) + " with arguments zelk can't read" : "Completed tool call";
-    if (call.name == "read_tool_result")
-        if (auto words = result_read_words(arguments->root()))
-            return joined(now ? words->verb_now : words->verb_done, words->subject);
 
-    auto subject = call_subject(*tool, arguments->root());
+    auto subject = call_subject(*tool, arguments.object());
     if (subject && tool->subject == "path") subject = shown_path(workspace_root, *subject);
     return joined(now ? tool->verb_now : tool->verb_done, subject.value_or(tool->noun));
+}
+
+std::string past_title(const std::vector<Tool>* tools, const ToolCall& call, std::string_view workspace_root,
+                       When when) {
+    for (size_t i = 0; tools && i < tools->size(); ++i)
+        if ((*tools)[i].definition.name == call.name)
+            return call_title(&(*tools)[i], call, workspace_root, when);
+    return call_title(nullptr, call, workspace_root, When::done);
+}
+
+std::string placed_title(std::string title, policy::CommandAction::Placement placement) {
+    using Placement = policy::CommandAction::Placement;
+    if (placement == Placement::local) return title;
+    const size_t verb = std::min(title.find(' '), title.size());
+    return title.insert(verb, placement == Placement::isolated ? " on isolated" : " on remote");
 }
 
 }  // namespace zelk::tools

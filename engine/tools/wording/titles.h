@@ -2,6 +2,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/json/json.h"
 #include "engine/tools/tool.h"
@@ -14,8 +15,14 @@ enum class When { now, done };
 // that name. What comes from the call is printable; paths in the workspace are relative.
 std::string call_title(const Tool* tool, const ToolCall& call, std::string_view workspace_root,
                        When when = When::now);
+// The same of a call of an earlier turn; the tool may be gone since (null: all are).
+std::string past_title(const std::vector<Tool>* tools, const ToolCall& call, std::string_view workspace_root,
+                       When when);
 
 // What the call is about, of its arguments; nothing when they don't say.
 std::optional<std::string> call_subject(const Tool& tool, json::Value arguments);
+
+// "Running make", on another machine: "Running on remote make".
+std::string placed_title(std::string title, policy::CommandAction::Placement placement);
 
 }  // namespace zelk::tools

@@ -24,6 +24,27 @@ TEST(Titles, SayInOneLineWhatACallDoes) {
                   "Opened earlier conversation"},
              Case{"read_tool_result", R"({"handle":"zelk-command-replay-1-2.bin","query":"x"})",
                   "Searching command output", "Searched command output"},
+             Case{"shell", R"({"action":"run","command":"make\ttest"})", "Running make test",
+                  "Ran make test"},
+             Case{"shell", R"({"action":"interact","session_id":"1","chars":""})",
+                  "Waiting for shell execution", "Observed shell execution"},
+             Case{"shell", R"({"action":"interact","session_id":"1","chars":"y"})",
+                  "Sending input to shell execution", "Sent input to shell execution"},
+             Case{"toolbox", R"({"open":"review","resource":"a.md"})", "Reading skill resource a.md",
+                  "Read skill resource a.md"},
+             Case{"toolbox", R"({"search":"","server":"docs"})", "Listing an MCP server's tools",
+                  "Listed an MCP server's tools"},
+             Case{"toolbox", R"({"search":"x"})", "Searching skills and tools", "Searched skills and tools"},
+             Case{
+                 "web_search",
+                 R"({"query":"parsers","allowed_domains":["a.org","b.org","c.org",4],"blocked_domains":[1]})",
+                 "Searching parsers | allowed: a.org, b.org, c.org +1 | blocked: ?",
+                 "Searched parsers | allowed: a.org, b.org, c.org +1 | blocked: ?"},
+             Case{"vision", R"({"paths":["a.png","~/b.png"],"focus":"x"})", "Inspecting a.png, ~/b.png",
+                  "Inspected a.png, ~/b.png"},
+             Case{"perplexity_search", "{}", "Searching web", "Searched web"},
+             Case{"run_command", R"({"command":"ls"})", "Running ls", "Ran ls"},  // of older conversations
+             Case{"mcp_test_echo", "{}", "Using mcp_test_echo", "Used mcp_test_echo"},
              Case{"fly\x1b", "{}", "Trying a tool zelk doesn't have: fly\\x1b", "Used fly\\x1b"},
          }) {
         const Tool* tool = nullptr;
@@ -33,6 +54,12 @@ TEST(Titles, SayInOneLineWhatACallDoes) {
         EXPECT_EQ(call_title(tool, call, "/project"), c.now);
         EXPECT_EQ(call_title(tool, call, "/project", When::done), c.done);
     }
+}
+
+TEST(Titles, SayWhereACommandRuns) {
+    using Placement = policy::CommandAction::Placement;
+    EXPECT_EQ(placed_title("Running make", Placement::local), "Running make");
+    EXPECT_EQ(placed_title("Running make", Placement::isolated), "Running on isolated make");
 }
 
 }  // namespace

@@ -13,7 +13,6 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/tui/activity/call_groups.h"
-#include "engine/tui/activity/call_words.h"
 #include "engine/tui/activity/command_names.h"
 #include "engine/tui/render/code_rows.h"
 #include "engine/tui/render/diff_rows.h"
@@ -50,7 +49,8 @@ public:
         const ToolCard& card = speaker(group);
         const size_t count = group.calls.size();
         Summary row = about(group, card, columns);
-        if (group.tries > 1 && count == 1) note(row.tail, fmt::format(" · {} try", ordinal(group.tries)));
+        if (group.tries > 1 && count == 1)
+            note(row.tail, fmt::format(" · {} try", tools::ordinal(group.tries)));
         return row;
     }
 
@@ -81,7 +81,8 @@ private:
                 if (count > 1 && !same_command(group)) return commands(group, card, columns);
                 break;
             case CallKind::terminal:
-                if (!card.failed() && !text.empty()) return {verb_and_code(terminal_verb(card), text), {}};
+                if (!card.failed() && !text.empty())
+                    return {verb_and_code(tools::terminal_verb(card.shown()), text), {}};
                 break;
             case CallKind::more_output:
                 if (!card.failed() && card.stage <= Stage::completed && !card.subject.source.empty())
@@ -92,7 +93,7 @@ private:
                 break;
             case CallKind::web_search:
                 if (!card.failed() && card.stage <= Stage::completed)
-                    return {plain(web_search_words(card)), {}};
+                    return {plain(tools::web_search_words(card.shown())), {}};
                 break;
             default: break;
         }
@@ -149,7 +150,7 @@ private:
         if (!failed) return text;
         const ToolCard& last = *group.calls.back();
         if (last.ended() && !last.failed())
-            return text + fmt::format(" · passed on the {} run", ordinal(count));
+            return text + fmt::format(" · passed on the {} run", tools::ordinal(count));
         return text + fmt::format(" · {} failed", failed);
     }
 
@@ -261,9 +262,10 @@ private:
     Summary pages(const CallGroup& group, const ToolCard& card, int columns) const {
         const std::vector<Line> labels = items(
             group, [](const ToolCard& each) { return each.subject.text; },
-            [&](const ToolCard& each) { return plain(page_label(each.subject.text)); });
+            [&](const ToolCard& each) { return plain(tools::page_label(each.subject.text)); });
         Summary row;
-        if (std::string host = page_host(card.subject.text); !host.empty() && labels[0][0].text != host)
+        if (std::string host = tools::page_host(card.subject.text);
+            !host.empty() && labels[0][0].text != host)
             note(row.tail, " · " + host);
         row.main =
             list(plain(card.ended() ? "Fetched " : "Fetching "), labels, columns - line_width(row.tail));
@@ -286,7 +288,7 @@ public:
             denied_ += card->stage == Stage::denied;
             cancelled_ += card->stage == Stage::cancelled;
         }
-        for (size_t kind = 0; kind < kCallKinds; ++kind)
+        for (size_t kind = 0; kind < tools::kCallKinds; ++kind)
             if (!calls_[kind].empty()) order_.push_back(kind);
         std::ranges::stable_sort(order_, std::greater(), [&](size_t kind) { return things_[kind].size(); });
     }
@@ -294,7 +296,7 @@ public:
     Line line(int columns, bool with_line_counts) const {
         std::vector<std::string> deeds;
         for (size_t kind : order_)
-            deeds.push_back(deed(static_cast<CallKind>(kind), calls_[kind], things_[kind].size()));
+            deeds.push_back(tools::deed(static_cast<CallKind>(kind), calls_[kind], things_[kind].size()));
         if (deeds.empty()) deeds.push_back(fmt::format("{} tool calls", denied_ + cancelled_));
         if (deeds[0][0] >= 'a' && deeds[0][0] <= 'z') deeds[0][0] = static_cast<char>(deeds[0][0] - 32);
         if (deeds.size() > 3) {
@@ -329,7 +331,7 @@ private:
             if (card.ended()) last_ = &card;
             failed_ += card.failed();
         }
-        calls_[at].push_back(&card);
+        calls_[at].push_back(card.shown());
         const bool by_thing = kind == CallKind::change || kind == CallKind::read ||
                               kind == CallKind::search || kind == CallKind::terminal ||
                               kind == CallKind::subagent;
@@ -358,8 +360,8 @@ private:
     }
 
     const Theme& theme_;
-    std::array<std::vector<const ToolCard*>, kCallKinds> calls_;
-    std::array<std::set<std::string>, kCallKinds> things_;
+    std::array<std::vector<tools::ShownCall>, tools::kCallKinds> calls_;
+    std::array<std::set<std::string>, tools::kCallKinds> things_;
     std::vector<size_t> order_;  // the kinds that there are, the most things first
     const ToolCard* last_ = nullptr;
     size_t running_ = 0, failed_ = 0, denied_ = 0, cancelled_ = 0;

@@ -17,7 +17,7 @@
 namespace zelk::tui {
 namespace {
 
-constexpr size_t kMostBytes = 160;
+constexpr size_t kMostReasonBytes = 160;
 
 bool in_word(char c) { return is_letter_or_digit(c) || c == '_'; }
 
@@ -88,7 +88,7 @@ std::string_view without_labels(std::string_view line) {
 }
 
 std::string excerpt(std::string_view text) {
-    return cut_end(printable(collapse_white_space(text.substr(0, 4096))), kMostBytes, "…");
+    return cut_end(printable(collapse_white_space(text.substr(0, 4096))), kMostReasonBytes, "…");
 }
 
 std::string command_reason(const ToolCall& call, std::string_view output) {

@@ -11,6 +11,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/tools/paths.h"
+#include "engine/tools/wording/outcomes.h"
 #include "engine/tui/activity/failure_reason.h"
 #include "engine/tui/render/code_rows.h"
 #include "engine/tui/render/diff_rows.h"
@@ -35,9 +36,12 @@ std::string_view failure_verb(std::string_view tool) {
         {"read_file", "read"},        {"read_tool_result", "read"}, {"write_file", "write"},
         {"edit_file", "edit"},        {"glob_files", "match"},      {"grep_files", "search"},
         {"web_fetch", "fetch"},       {"web_search", "search"},     {"vision", "inspect"},
-        {"install_skill", "install"}, {"ask_user_question", "ask"}};
+        {"install_skill", "install"}, {"ask_user_question", "ask"}, {"shell", "run"},
+        {"run_command", "run"},       {"regex_search", "search"},   {"find_symbol", "search"},
+        {"folder_tree", "map"},       {"file_outline", "outline"},  {"json_query", "read"},
+        {"diff_files", "diff"},       {"git_history", "read"}};
     auto found = std::ranges::find(kVerbs, tool, &Verb::tool);
-    return found == std::end(kVerbs) ? "run" : found->verb;
+    return found == std::end(kVerbs) ? std::string_view() : found->verb;
 }
 
 bool call_ended_badly(const ActionEnd& end) {
@@ -122,6 +126,22 @@ std::string_view without_frame(std::string_view text) {
     return text;
 }
 
+// Tools that have no verb of their own are used, or not.
+void tell_failure(const ToolCard& card, Headline& line) {
+    const bool is_subagent = card.subject.kind == CallKind::subagent;
+    const std::string_view verb = failure_verb(card.call.name);
+    if (!verb.empty()) {
+        line.verb = fmt::format("Couldn't {}", verb);
+        return;
+    }
+    const std::string_view how = is_subagent && card.result
+                                     ? tools::subagent_failure_word(card.result->output)
+                                     : std::string_view("Failed");
+    tools::UsePhrase phrase = tools::failed_use(line.subject.empty() ? card.call.name : line.subject, how);
+    line.verb = std::move(phrase.verb);
+    line.subject = std::move(phrase.object);
+}
+
 }  // namespace
 
 std::string_view sign_of(const ToolCard& card) {
@@ -148,7 +168,7 @@ Headline headline(const ToolCard& card) {
     if (card.result && card.result->process && is_command(card.call))
         line.verb = process_words(*card.result->process);
     else if (card.stage == Stage::failed)
-        line.verb = fmt::format("Couldn't {}", failure_verb(card.call.name));
+        tell_failure(card, line);
     if (card.failed() && card.result) line.reason = failure_reason(card.call, *card.result);
     return line;
 }
@@ -188,7 +208,7 @@ void ToolCard::take(const agent::ToolActivity& activity, const std::string& work
     if (title.empty() || activity.call.arguments_json != "{}") {
         if (!activity.title.empty()) title = activity.title;
         if (!activity.call.name.empty()) call = activity.call;
-        subject = subject_of(call);
+        subject = tools::subject_of(call);
         file = file_of(call, workspace_root);
     }
     if (activity.stage == Stage::progress && !activity.text.empty())
@@ -197,6 +217,7 @@ void ToolCard::take(const agent::ToolActivity& activity, const std::string& work
         text = printable(activity.text);
     if (activity.result) {
         result = activity.result;
+        if (!result->opened_target.empty()) subject.source = result->opened_target;
         output_cut = !result->output_handle.empty() && output.empty();
     }
     if (ended()) output.finish();
@@ -207,23 +228,21 @@ ToolCard stored_card(const ToolCall& call, std::shared_ptr<const ToolResult> res
     ToolCard card{
         .call = call, .title = std::move(title), .text = {}, .result = std::move(result), .output = {}};
     const ToolResult& end = *card.result;
-    card.subject = subject_of(call);
+    card.subject = tools::subject_of(call);
+    card.subject.source = end.opened_target;
     card.file = file_of(call, workspace_root);
     card.stage = end.failed ? Stage::failed : Stage::completed;
     card.output_cut = !end.output_handle.empty() || !end.command_replay.handle.empty();
-    if (end.output.starts_with('{')) {
-        if (auto document = json::Document::parse(end.output)) {
-            if (is_command(call)) card.output.write(document->root()["output_delta"].text(), false);
-            const json::Value error = document->root()["error"];
-            if (end.failed && (error["held"].boolean() || error["denied"].boolean())) {
-                card.stage = Stage::denied;
-                card.text = "Denied";
-            }
-        }
+    if (is_command(call) && end.output.starts_with('{'))
+        if (auto document = json::Document::parse(end.output))
+            card.output.write((*document)["output_delta"].text(), false);
+    if (const auto refused = end.failed ? tools::recorded_refusal(end.output) : std::nullopt) {
+        card.stage = Stage::denied;
+        card.text = policy::outcome_words(*refused, call.name).card;
     }
-    if (end.failed && (end.output == "Cancelled" || end.output == "Not executed")) {
+    if (const bool idle = tools::was_not_executed(end); idle || (end.failed && end.output == "Cancelled")) {
         card.stage = Stage::cancelled;
-        card.text = end.output;
+        card.text = idle ? "Not executed" : "Cancelled";
     }
     card.output.finish();
     return card;

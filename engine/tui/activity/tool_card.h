@@ -6,12 +6,14 @@
 #include <vector>
 
 #include "engine/agent/events.h"
-#include "engine/tui/activity/call_subject.h"
+#include "engine/tools/wording/call_words.h"
 #include "engine/tui/activity/command_text.h"
 
 namespace zelk::tui {
 
 struct Theme;
+using tools::CallKind;
+using tools::CallSubject;
 
 // The file that a call is about. A click opens it.
 struct CardFile {
@@ -35,6 +37,7 @@ struct ToolCard {
 
     bool ended() const { return stage >= Stage::completed; }
     bool failed() const;
+    tools::ShownCall shown() const { return {call, subject, ended(), result && result->process}; }
     void take(const agent::ToolActivity& activity, const std::string& workspace_root);
 };
 

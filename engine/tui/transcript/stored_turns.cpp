@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/agent/compaction/block.h"
+#include "engine/tools/toolbox/request.h"
 #include "engine/tools/wording/titles.h"
 #include "engine/tui/transcript/others_words.h"
 
@@ -46,30 +47,25 @@ private:
 
     void add(const ToolStep& step) {
         add_answer(step.assistant.text, blocks_);
-        for (const ToolCall& call : step.assistant.tool_calls) {
+        for (const ToolCall& written : step.assistant.tool_calls) {
+            const auto inner = tools::call_in_toolbox(written);
+            const ToolCall& call = inner ? *inner : written;
             auto result = std::ranges::find(step.tool_results, call.id, &ToolResult::call_id);
             if (result == step.tool_results.end()) continue;
             const auto when = result->failed ? tools::When::now : tools::When::done;
-            blocks_.push_back({std::make_shared<ToolCard>(stored_card(
-                call, std::make_shared<ToolResult>(*result), title(call, when), workspace_root_))});
+            blocks_.push_back({std::make_shared<ToolCard>(
+                stored_card(call, std::make_shared<ToolResult>(*result),
+                            tools::past_title(tools_, call, workspace_root_, when), workspace_root_))});
         }
-    }
-
-    std::string title(const ToolCall& call, tools::When when) const {
-        const tools::Tool* tool = nullptr;
-        if (tools_)
-            for (const tools::Tool& each : *tools_)
-                if (each.definition.name == call.name) tool = &each;
-        return tools::call_title(tool, call, workspace_root_, tool ? when : tools::When::done);
     }
 
     // A turn whose process died has nothing of what is known at the end.
     void add(const Interruption& end, bool reached_its_end) {
         if (end.tool_call) {
             auto card = std::make_shared<ToolCard>();
-            card->call = *end.tool_call;
-            card->title = title(card->call, tools::When::now);
-            card->subject = subject_of(card->call);
+            card->call = tools::call_in_toolbox(*end.tool_call).value_or(*end.tool_call);
+            card->title = tools::past_title(tools_, card->call, workspace_root_, tools::When::now);
+            card->subject = tools::subject_of(card->call);
             card->stage = ToolCard::Stage::cancelled;
             card->text = "Cancelled";
             blocks_.push_back({std::move(card)});

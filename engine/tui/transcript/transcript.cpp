@@ -286,7 +286,7 @@ void Transcript::State::note(ToolCard& card) {
         return found == sources.end() ? std::string() : found->second;
     };
     if (subject.kind == CallKind::terminal) subject.text = known(subject.session);
-    if (subject.kind == CallKind::more_output) subject.source = known(subject.text);
+    if (subject.kind == CallKind::more_output && subject.source.empty()) subject.source = known(subject.text);
     if (!card.result || subject.text.empty()) return;
     for (const std::string* handle : {&card.result->command_replay.handle, &card.result->output_handle})
         if (!handle->empty()) sources[*handle] = subject.text;

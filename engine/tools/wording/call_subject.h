@@ -1,11 +1,13 @@
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
+#include "base/json/json.h"
 #include "engine/conversation/message.h"
 
-namespace zelk::tui {
+namespace zelk::tools {
 
 // What kinds of calls there are for people. Of two kinds with as many calls, a header names the earlier
 // first.
@@ -39,6 +41,26 @@ struct CallSubject {
 };
 CallSubject subject_of(const ToolCall& call);
 
+// What a call was about whose record from before a compaction is read again.
+struct RecordedCall {
+    std::string_view kind;  // "read", "run"…
+    std::string target;
+};
+std::optional<RecordedCall> recorded_call(std::string_view record);
+
+// The arguments of a call, without what some models wrap them in.
+class CallArguments {
+public:
+    explicit CallArguments(const std::string& arguments_json);
+    bool are_readable() const { return root_.is(json::Kind::object); }
+    json::Value object() const { return root_; }
+    std::string text(std::string_view name) const;  // trimmed; empty when there is none
+
+private:
+    json::Document document_, inner_;
+    json::Value root_;
+};
+
 bool is_web_search(std::string_view tool);
 
-}  // namespace zelk::tui
+}  // namespace zelk::tools

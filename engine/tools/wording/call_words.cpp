@@ -1,4 +1,4 @@
-#include "engine/tui/activity/call_words.h"
+#include "engine/tools/wording/call_words.h"
 
 #include <fmt/format.h>
 
@@ -13,7 +13,7 @@
 #include "base/text/display.h"
 #include "base/text/redaction/secrets.h"
 
-namespace zelk::tui {
+namespace zelk::tools {
 namespace {
 
 struct Site {
@@ -47,7 +47,7 @@ struct Search {
     std::vector<const Site*> sites;
 };
 
-Search read_search(const ToolCard& card) {
+Search read_search(const ShownCall& card) {
     Search search;
     std::string query = card.subject.text;
     for (std::string_view quote : {"\"", "“", "”"})
@@ -99,9 +99,9 @@ std::string ordinal(uint64_t number) {
                                    : "th");
 }
 
-std::string web_search_words(const ToolCard& card) {
+std::string web_search_words(const ShownCall& card) {
     const Search search = read_search(card);
-    std::string text = card.ended() ? "Searched " : "Searching ";
+    std::string text = card.ended ? "Searched " : "Searching ";
     if (search.sites.empty()) text += "the web";
     for (const Site* site : search.sites) {
         if (site != search.sites.front()) text += ", ";
@@ -109,6 +109,23 @@ std::string web_search_words(const ToolCard& card) {
     }
     if (!search.words.empty()) text += " for " + printable(join(search.words, " "));
     return text;
+}
+
+std::string web_search_summary(json::Value arguments) {
+    constexpr size_t kMostDomains = 3;
+    const std::string_view query = trim(arguments["query"].text());
+    std::string line = one_line(query.empty() ? "web" : query, 120);
+    for (std::string_view label : {"allowed", "blocked"}) {
+        const json::Value domains = arguments[std::string(label) + "_domains"];
+        if (!domains.is(json::Kind::array) || domains.size() == 0) continue;
+        line.append(" | ").append(label).append(": ");
+        for (size_t i = 0; i < std::min(domains.size(), kMostDomains); ++i) {
+            const auto domain = domains[i].string();
+            line += (i ? ", " : "") + (domain ? one_line(*domain, 48) : "?");
+        }
+        if (domains.size() > kMostDomains) line += fmt::format(" +{}", domains.size() - kMostDomains);
+    }
+    return line;
 }
 
 std::string page_host(std::string_view url) {
@@ -127,21 +144,21 @@ std::string page_label(std::string_view url) {
     return next_secret(last) ? "[redacted]" : one_line(last, 200);
 }
 
-std::string_view terminal_verb(const ToolCard& card) {
-    const bool ended = card.ended();
+std::string_view terminal_verb(const ShownCall& card) {
+    const bool ended = card.ended;
     if (card.subject.action == "stop") return ended ? "Stopped" : "Stopping";
     if (card.subject.types) return ended ? "Wrote to" : "Writing to";
     if (!ended) return "Waiting for";
-    return card.result && card.result->process ? "Ran" : "Waited for";
+    return card.ran ? "Ran" : "Waited for";
 }
 
-std::string deed(CallKind kind, std::span<const ToolCard* const> calls, size_t count) {
-    const bool any_runs = std::ranges::any_of(calls, [](auto* card) { return !card->ended(); });
-    const bool all_run = std::ranges::none_of(calls, &ToolCard::ended);
+std::string deed(CallKind kind, std::span<const ShownCall> calls, size_t count) {
+    const bool any_runs = std::ranges::any_of(calls, [](auto& card) { return !card.ended; });
+    const bool all_run = std::ranges::none_of(calls, &ShownCall::ended);
     switch (kind) {
         case CallKind::change: {
             const bool writes =
-                std::ranges::all_of(calls, [](auto* card) { return card->call.name == "write_file"; });
+                std::ranges::all_of(calls, [](auto& card) { return card.call.name == "write_file"; });
             const std::string_view verb = writes     ? any_runs ? "writing" : "wrote"
                                           : any_runs ? "editing"
                                                      : "edited";
@@ -149,7 +166,7 @@ std::string deed(CallKind kind, std::span<const ToolCard* const> calls, size_t c
         }
         case CallKind::subagent: {
             auto all = [&](std::string_view action) {
-                return std::ranges::all_of(calls, [&](auto* card) { return card->subject.action == action; });
+                return std::ranges::all_of(calls, [&](auto& card) { return card.subject.action == action; });
             };
             const std::string_view verb = all("message") ? any_runs ? "messaging" : "messaged"
                                           : all("wait")  ? any_runs ? "waiting for" : "waited for"
@@ -162,8 +179,8 @@ std::string deed(CallKind kind, std::span<const ToolCard* const> calls, size_t c
         case CallKind::page: return some("read", "a web page", "web pages", count);
         case CallKind::web_search: {
             const bool same = std::ranges::all_of(
-                calls, [&](auto* card) { return card->subject.text == calls[0]->subject.text; });
-            const std::string words = join(read_search(*calls[0]).words, " ");
+                calls, [&](auto& card) { return card.subject.text == calls[0].subject.text; });
+            const std::string words = join(read_search(calls[0]).words, " ");
             std::string text = any_runs ? "searching " : "searched ";
             text += same && !words.empty() ? printable(words) : "the web";
             return count > 1 ? text + fmt::format(" · {} queries", count) : text;
@@ -178,4 +195,4 @@ std::string deed(CallKind kind, std::span<const ToolCard* const> calls, size_t c
     }
 }
 
-}  // namespace zelk::tui
+}  // namespace zelk::tools

@@ -1,0 +1,49 @@
+#include "engine/agent/context/lost_shells.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "engine/agent/context/context_memory.h"
+#include "engine/tools/shell/jobs.h"
+
+namespace zelk::agent {
+namespace {
+
+constexpr std::string_view kRestarted =
+    "Runtime context: zelk restarted since this session was last active, so earlier shell session_id handles "
+    "no "
+    "longer exist; stopping or interacting with them fails with ExecutionNotFound. Their processes are "
+    "normally "
+    "terminated when zelk exits but can survive an unclean exit, so check for a survivor before starting a "
+    "duplicate. Otherwise start fresh shell sessions instead of reusing earlier handles.";
+
+// Whether it names a command that nobody has any more.
+bool names_lost_shell(std::string_view text, const tools::shell::Jobs* jobs) {
+    constexpr std::string_view kMarker = R"("session_id":"shell-)", kName = "shell-";
+    for (size_t at = text.find(kMarker); at != text.npos; at = text.find(kMarker, at + 1)) {
+        std::string_view id = text.substr(at + kMarker.size() - kName.size());
+        id = id.substr(0, id.find('"'));
+        if (id.size() > kName.size() && !(jobs && jobs->find(id))) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+std::string_view lost_shells(AgentSession& session) {
+    if (std::exchange(context_memory(session).shells_checked, true)) return {};
+    const tools::shell::Jobs* jobs = session.workshop.jobs.get();
+    for (const auto& entry : std::views::reverse(session.dialogue.history)) {
+        const auto* turn = std::get_if<conversation::Turn>(entry.get());
+        if (!turn) break;
+        if (std::ranges::any_of(turn->execution.context_notes,
+                                [](const ContextNote& note) { return note.text == kRestarted; }))
+            break;
+        for (const conversation::ToolStep& step : turn->execution.tool_steps)
+            for (const ToolResult& result : step.tool_results)
+                if (result.tool_name == "shell" && names_lost_shell(result.output, jobs)) return kRestarted;
+    }
+    return {};
+}
+
+}  // namespace zelk::agent

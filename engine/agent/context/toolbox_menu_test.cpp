@@ -1,0 +1,93 @@
+#include "engine/agent/context/toolbox_menu.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/agent/moments.h"
+#include "engine/tools/toolbox/skills.h"
+#include "tests/scripted_turn.h"
+
+namespace zelk::agent {
+namespace {
+
+struct Shelf : tools::ToolboxSkills {
+    std::vector<Skill> all;
+    Result<std::vector<Skill>> list(Texts&, const Cancel&) override { return all; }
+    Result<std::optional<tools::ToolOutput>> open(const Wanted&, const tools::ToolContext&) override {
+        return std::nullopt;
+    }
+};
+
+struct ToolboxMenu : testing::Test {
+    ToolboxMenu() {
+        test::use_local_model(session);
+        session.workshop = tools::make_workshop(session.settings);
+        session.workshop.skills = shelf;
+        session.setup.tools = tools::built_in_tools(session.workshop);
+    }
+    // The menu in the instructions, and the last thing that the model read.
+    std::pair<std::string, std::string> ask() {
+        std::string menu;
+        test::ModelStep step{.text = "Done."};
+        step.before = [&](const providers::ModelRequest& request) {
+            for (const SystemMessage& message : request.system)
+                if (message.text.contains("<toolbox>")) menu = message.text;
+        };
+        auto model = std::make_shared<test::ScriptedProvider>(std::vector{step});
+        model->info.context_window = window;
+        session.route.provider = model;
+        PromptBegun begun;
+        begun.prompt.text = "go on with it";
+        const TurnEnd end = run_prompt(session, begun, host, Cancel::never());
+        EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed);
+        return {menu, test::text_of(model->requests.at(0).back())};
+    }
+
+    AgentSession session;
+    test::ScriptedHost host;
+    std::shared_ptr<Shelf> shelf = std::make_shared<Shelf>();
+    uint64_t window = 200'000;
+};
+
+TEST_F(ToolboxMenu, IsWrittenOnceAndNotesTellWhatChanged) {
+    shelf->all = {{"review", "Reviews a <change>. Then more.", "skill:1:0/review"},
+                  {"twin", "One", "skill:1:0/twin"},
+                  {"twin", "Two", "skill:1:1/twin"}};
+    const auto [menu, first] = ask();
+    EXPECT_TRUE(
+        menu.contains("<toolbox>\nSkills\n- review: Reviews a &lt;change&gt;.\n"
+                      "- twin (open as skill:1:0/twin): One\n- twin (open as skill:1:1/twin): Two\n"
+                      "Tools\n- json_query: "))
+        << menu;
+    EXPECT_TRUE(menu.ends_with("</toolbox>\n"));
+    EXPECT_FALSE(menu.contains("read_file"));
+    EXPECT_FALSE(first.contains("The toolbox now"));
+
+    session.dialogue.memory.reset();  // as another process takes it up
+    shelf->all.resize(1);
+    const auto [same, note] = ask();
+    EXPECT_EQ(same, menu) << "the cached start of the request stays";
+    EXPECT_TRUE(note.contains("The toolbox now holds something other than the toolbox menu above lists."));
+    EXPECT_TRUE(note.contains("\nSkills: review\nTools: json_query, ")) << note;
+    EXPECT_FALSE(ask().second.contains("The toolbox now")) << "once is enough";
+}
+
+TEST_F(ToolboxMenu, FitsItsBudget) {
+    for (int i = 0; i < 2000; ++i)
+        shelf->all.push_back({"skill-" + std::to_string(i), "Does one of very many things for somebody", ""});
+    const std::string menu = ask().first;
+    EXPECT_LE(menu.size(), 4 * window / 50);
+    EXPECT_TRUE(menu.contains("- and 1940 more skills: find them with toolbox search\n")) << menu;
+    EXPECT_TRUE(menu.ends_with("</toolbox>\n"));
+    EXPECT_TRUE(host.heard.empty());
+
+    session.dialogue = {};
+    window = 3'000;  // not even the introduction with an entry
+    EXPECT_EQ(ask().first, "");
+    ASSERT_EQ(host.heard.size(), 1u);
+    EXPECT_TRUE(host.heard[0].contains(
+        "The list of skills and tools for the model was cut to fit 240 bytes, the skill_catalog_bytes limit"))
+        << host.heard[0];
+}
+
+}  // namespace
+}  // namespace zelk::agent
