@@ -59,6 +59,7 @@ providers::ModelResult ScriptedProvider::send_chat(
     providers::ModelReply reply;
     reply.message.text = std::move(step.text);
     reply.message.tool_calls = std::move(step.calls);
+    reply.message.replay = std::move(step.replay);
     reply.usage = step.usage;
     reply.stop_reason_text = std::move(step.stop_text);
     reply.error_text = std::move(step.error_text);

@@ -19,6 +19,7 @@ struct ModelStep {
     std::string stop_text;
     std::string error_text;
     UsageRecord usage{.input = 100, .output = 10};
+    std::optional<ProviderReplay> replay;
 };
 ModelStep call_tool(std::string name, std::string id, std::string arguments = "{}");
 std::string text_of(const ModelMessage& message);  // of a request
@@ -51,12 +52,14 @@ public:
                                                                bool) const override {
         return state;
     }
+    bool binds_reasoning(std::string_view) const override { return bound; }
 
     providers::ModelInfo info{.id = "tiny", .fast = true};
     std::vector<std::vector<ModelMessage>> requests;  // the messages of each
     std::vector<Effort> efforts;                      // that they asked for, or ""
     std::vector<std::string> tokens;                  // that they came with
     std::function<std::string(const providers::ModelRequest&)> body;
+    bool bound{};  // its reasoning goes only with the conversation that it was thought in
 
 private:
     std::vector<ModelStep> steps_;

@@ -72,9 +72,10 @@ struct TokenUpdate {
 enum class TurnPhase { working, thinking, generating, running };
 enum class SetupWanted { model, google_api_key };
 struct ContextCompaction {
-    enum class State { started, done, failed } state{};
+    enum class State { started, noting, done, failed } state{};
     std::string text;
-    bool changed{};  // of done: there was something to compact
+    unsigned percent{};  // of noting: how much of the notes is written
+    bool changed{};      // of done: there was something to compact
 };
 struct TurnEnd {
     enum class Outcome { completed, interrupted, failed, paused } outcome{};

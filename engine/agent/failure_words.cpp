@@ -19,6 +19,8 @@ constexpr Sentence kSentences[] = {
     {"ModelImageCapabilityUnavailable",
      "Unable to verify image support for this model, so the image was not sent. Try again later, choose "
      "another model, or remove the image."},
+    {"ResponseLanguageMismatch",
+     "The model answered in a different language.\n└ Retry, or name the language in your message."},
     {"RecordNotSaved",
      "The turn stopped because zelk could not save its next request after the update restart was cancelled. "
      "Send a prompt to go on."}};

@@ -147,6 +147,10 @@ public:
                                                                        std::span<const ToolCall> kept,
                                                                        bool keep_text,
                                                                        bool keep_reasoning) const = 0;
+    // Whether its reasoning goes only with the very conversation that it was thought in, so that no turn with
+    // it can stay behind a summary; and whether a summary costs the model what it had thought.
+    virtual bool binds_reasoning(std::string_view /*model*/) const { return false; }
+    virtual bool loses_reasoning(std::string_view /*model*/) const { return false; }
 };
 
 // Null for a connection that isn't declared, or not as it was when the reference was bound. Starts to

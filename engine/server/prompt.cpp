@@ -144,7 +144,7 @@ Prompt::Outcome Prompt::compact() {
                     rpc::ErrorBody{failed ? rpc::kInternalError : rpc::kInvalidRequest, compaction.text}};
     }
     (void)client_.update(session_.id(), agent_chunk(new_message_id(), compaction.text));
-    return {.stop_reason = "end_turn", .result = prompt_result("end_turn", {})};
+    return {.stop_reason = "end_turn", .result = prompt_result("end_turn", session_.host.compaction_usage)};
 }
 
 Prompt::Outcome Prompt::after_turn(const TurnEnd& end) {

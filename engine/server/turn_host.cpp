@@ -181,6 +181,7 @@ void ClientHost::begin_prompt(bool compacts) {
     end = {};
     usage_ = {};
     compaction = {};
+    compaction_usage = {};
     words_.emplace(client_, session_id_, abilities_.notices);
     cards_.emplace(client_, session_id_, workspace_);
 }
@@ -237,10 +238,13 @@ void ClientHost::report(const agent::SessionEvent& event) {
             const std::string ref = left.ref;
             if (!team_ || !team_->busy() || !inbox_->post(std::move(left))) unread.push_back(ref);
         }
+    } else if (auto* call = std::get_if<ModelCallRecord>(&event); call && call->for_compaction) {
+        std::lock_guard lock(mutex_);
+        add_usage(compaction_usage, {.input = call->input_tokens, .output = call->output_tokens});
     } else if (auto* compacted = std::get_if<agent::ContextCompaction>(&event)) {
         std::lock_guard lock(mutex_);
         if (compacts_)
-            compaction = *compacted;
+            compaction = *compacted;  // the last one tells how it went
         else if (!compacted->text.empty())
             words_->remark(compacted->text);
     }

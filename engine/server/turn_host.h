@@ -47,6 +47,7 @@ public:
     Texts steered, unread;
     agent::TurnEnd end;                   // of the last turn, with what all used
     agent::ContextCompaction compaction;  // that was asked for: nobody was told of it yet
+    UsageRecord compaction_usage;
 
 private:
     void take(const agent::SessionText& text);

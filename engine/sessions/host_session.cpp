@@ -197,6 +197,7 @@ public:
     Result<void> save_records(const std::vector<std::pair<std::string, std::string>>&) override {
         return fail(kNoFiles);
     }
+    Result<Texts> record_names() override { return Texts(); }
     Result<void> read_records(const std::function<void(const std::string&, const std::string&)>&) override {
         return {};
     }

@@ -149,6 +149,7 @@ public:
     Result<void> withdraw_input(uint64_t input_id) override;
     Result<void> note_child(const ChildEntry&) override;
     Result<void> save_records(const std::vector<std::pair<std::string, std::string>>& records) override;
+    Result<Texts> record_names() override;
     Result<void> read_records(
         const std::function<void(const std::string& name, const std::string& text)>&) override;
     Result<std::string> put_blob(std::string_view bytes) override;
@@ -462,6 +463,15 @@ Result<std::string> LoggedSession::save_output(std::string_view, std::string_vie
 Result<void> LoggedSession::save_records(const std::vector<std::pair<std::string, std::string>>& records) {
     std::lock_guard lock(mutex_);
     return put_compaction_records(*session_, records);
+}
+
+Result<Texts> LoggedSession::record_names() {
+    auto table = session_->setting(SessionSettingKey::compaction_records);
+    if (!table) return Texts();
+    auto read = [&](std::string_view digest) { return session_->read_blob(digest); };
+    Texts names;
+    for (auto& [name, digest] : TRY(list_compaction_records(read, *table))) names.push_back(std::move(name));
+    return names;
 }
 
 Result<void> LoggedSession::read_records(

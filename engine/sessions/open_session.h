@@ -89,6 +89,7 @@ public:
     virtual Result<void> note_child(const ChildEntry&) = 0;
     // Texts with names of their own, which read_output() takes as handles: "compacted-M12.txt".
     virtual Result<void> save_records(const std::vector<std::pair<std::string, std::string>>& records) = 0;
+    virtual Result<Texts> record_names() = 0;
     virtual Result<void> read_records(
         const std::function<void(const std::string& name, const std::string& text)>&) = 0;
     virtual Result<std::string> put_blob(std::string_view bytes) = 0;  // its digest

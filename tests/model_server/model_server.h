@@ -2,6 +2,7 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -85,6 +86,11 @@ private:
 
 // The name of the subagent that asks; empty: it is none.
 std::string role_of(const ModelRequest& request);
+// Whether it is a request for notes on a conversation, with the turns written out or behind them.
+bool asks_for_notes(const ModelRequest& request);
+// Such notes as they can go wrong: late, cut, broken, empty, call, 429, 500, never, lies, flood. Nothing for
+// any other word, "well" among them.
+std::optional<ModelAnswer> notes_gone_wrong(std::string_view way);
 
 // A tiny agent model: it answers text and calls tools when the prompt says "run COMMAND", "read FILE",
 // "write FILE TEXT" or "edit FILE OLD => NEW". "repeat N COMMAND" runs it N times, one after the other. Asked

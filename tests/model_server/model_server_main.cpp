@@ -3,7 +3,9 @@
 #include <cstdlib>
 #include <string_view>
 #include <thread>
+#include <vector>
 
+#include "base/text/cut.h"
 #include "tests/model_server/model_server.h"
 #include "tests/model_server/protocols.h"
 #include "tests/sign_in_server/sign_in_server.h"
@@ -21,6 +23,8 @@ constexpr const char* kHelp =
   --window TOKENS    refuses longer requests, in the words of real providers
   --busy-every N     each Nth request finds it busy, and so does every other for a second
   --busy-notes       it gets busy for a second whenever it is asked for compaction notes
+  --notes WAY,WAY    how it answers such requests, in turn: well, late, cut, broken, empty, call, 429, 500,
+                     never, lies, flood
   --list-delay-ms N  before it lists its models
   --token-life S     seconds until a sign-in's token has to be renewed: 3600
 
@@ -47,6 +51,7 @@ struct Options {
     int delay_ms = 15, busy_every = 0, list_delay_ms = 0;
     uint64_t window = 0;
     bool busy_notes = false, environment = false;
+    std::vector<std::string> notes = {"well"};
     long token_life = 3600;
 };
 
@@ -58,6 +63,11 @@ bool read_options(int count, char** words, Options& options) {
             continue;
         }
         if (++i == count) return false;
+        if (option == "--notes") {
+            options.notes.clear();
+            for (std::string_view way : zelk::split(words[i], ',')) options.notes.emplace_back(way);
+            continue;
+        }
         const long value = std::atol(words[i]);
         if (option == "--port")
             options.port = static_cast<uint16_t>(value);
@@ -94,7 +104,7 @@ int main(int count, char** words) {
         return 0;
     }
     ModelServer* self = nullptr;
-    std::atomic<int> asked = 0;
+    std::atomic<int> asked = 0, notes_asked = 0;
     std::atomic<bool> noted = false;
     ModelServer server(
         [&](const ModelRequest& request) {
@@ -102,7 +112,7 @@ int main(int count, char** words) {
             std::printf("%s %s, %zu bytes: %.*s\n", request.http.method.c_str(), request.http.target.c_str(),
                         request.http.body.size(), static_cast<int>(last.size()), last.data());
             std::fflush(stdout);
-            const bool notes = request.system.starts_with("You write compaction notes");
+            const bool notes = asks_for_notes(request);
             const int number = ++asked;
             const bool busy = (options.busy_every > 0 && number % options.busy_every == 0) ||
                               (options.busy_notes && notes && !noted.exchange(true));
@@ -112,8 +122,22 @@ int main(int count, char** words) {
                 self->be_busy(milliseconds(1000), status);
                 return ModelAnswer{.status = status, .error_code = "overloaded_error"};
             }
-            if (notes) noted = false;
             ModelAnswer answer = tiny_model(request);
+            if (notes) {
+                noted = false;
+                const std::string& way =
+                    options.notes[static_cast<size_t>(notes_asked++) % options.notes.size()];
+                std::printf("notes: %s\n", way.c_str());
+                std::fflush(stdout);
+                if (auto wrong = notes_gone_wrong(way)) {
+                    const std::string well = std::move(answer.text);
+                    answer = std::move(*wrong);
+                    if (way != "late") return answer;
+                    answer.text = well;
+                    answer.piece_bytes = 6;
+                    return answer;
+                }
+            }
             answer.piece_bytes = 6;
             answer.delay = milliseconds(options.delay_ms);
             return answer;

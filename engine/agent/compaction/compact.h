@@ -2,7 +2,7 @@
 #include <optional>
 #include <string>
 
-#include "engine/agent/turn/running_turn.h"
+#include "engine/agent/compaction/notes_model.h"
 
 namespace zelk::agent {
 
@@ -18,18 +18,16 @@ struct CompactionOrder {
     std::string instructions;  // for the notes, besides the usual ones
     // Of the next request; of its part that always goes along.
     std::optional<uint64_t> request_tokens, fixed_tokens;
-    bool without_notes{};  // asking for them has failed too often
+    WaitForModel wait;  // for the end of what keeps the notes' model from answering
 };
 
-struct Compacted {
-    bool changed{};  // there was something to take out: the request is a new one
-    // The model that writes the notes has trouble that time or a person mends. Nothing has changed yet.
-    std::optional<providers::ModelFailure> trouble;
-};
-// Between two requests of a turn, which waits for the end of such trouble as it does for its own, and then
-// comes back. Its errors: what the model wrote is of no use (ModelFailed, SummaryTooLong, SummaryIncomplete,
-// EmptySummary) though the next request could go out as it is; Cancelled, and the store's.
-Result<Compacted> compact_turn(RunningTurn& turn, const CompactionOrder& order);
+// Between two requests of a turn, whose draft stands as the last one went out. Whether there was something to
+// take out: the request is then a new one. A request that still fits goes out without a compaction that
+// failed; one that doesn't is compacted in any case.
+//
+// RouteChanged: another model was chosen in a wait, all is to be planned anew. Cancelled. Else why there are
+// no notes, though the next request could go out as it is, or the store's.
+Result<bool> compact_turn(RunningTurn& turn, const CompactionOrder& order);
 
 // Between two turns, because the person asked for it. Tells the host how it went, also when it fails; takes
 // none of its messages.

@@ -8,6 +8,7 @@
 #include "engine/agent/compaction/block.h"
 #include "engine/agent/compaction/notes_request.h"
 #include "engine/agent/compaction/room.h"
+#include "engine/agent/context/runtime_events.h"
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/providers/errors.h"
 #include "engine/tools/answer.h"
@@ -21,6 +22,13 @@ namespace {
 using test::call_tool;
 using test::ModelStep;
 using test::text_of;
+
+// What compactions said of themselves, for who reads a failure.
+std::string events() {
+    std::string all;
+    for (const RuntimeEvent& event : runtime_events().newest) all += event.detail + "\n";
+    return all;
+}
 
 std::string words(size_t count, std::string_view word = "word") {
     std::string text;
@@ -51,7 +59,8 @@ protected:
     TurnEnd run(std::vector<ModelStep> steps, std::string prompt) {
         for (ModelStep& step : steps) step.usage = {};  // its figures aren't those of these texts
         model = std::make_shared<test::ScriptedProvider>(std::move(steps));
-        model->info = {.id = "tiny", .context_window = 10'000, .max_output_tokens = 1000};
+        model->info = {.id = "tiny", .context_window = window, .max_output_tokens = 1000};
+        model->bound = binds_reasoning;
         model->body = [](const providers::ModelRequest& request) {
             std::string body;
             for (const SystemMessage& message : request.system) body += message.text + "\n";
@@ -78,6 +87,8 @@ protected:
         return all;
     }
 
+    uint32_t window = 10'000;
+    bool binds_reasoning{};
     test::TempFolder home;
     test::TempEnvironment zelk_home{"ZELK_HOME", (home / "state").c_str()};
     AgentSession session;
@@ -109,7 +120,10 @@ TEST_F(CompactionTest, NotesTakeThePlaceOfOldTurns) {
 
     ASSERT_EQ(model->requests.size(), 2u) << "one for the notes, one for the answer";
     const std::string question = request(0), conversation = request(1);
-    EXPECT_TRUE(question.contains("[Tool result T1: look]\nseen a: word ")) << question;
+    EXPECT_TRUE(
+        question.contains("Turn 1 (T1), which begins “Look at the parser. Never touch the lexer, "
+                          "please.”\n  T1 look: \nTurn 2 (no tool calls)"))
+        << question;
     EXPECT_TRUE(question.ends_with("- M1: \"Look at the parser. Never touch the lexer, please.\"\n\n"))
         << question;
     EXPECT_TRUE(conversation.starts_with("<compacted_conversation>"));
@@ -203,11 +217,12 @@ public:
         providers::ModelReply reply;
         reply.usage.input = tokens;
         reply.stop_reason = providers::ModelReply::Stop::stop;
-        if (text.starts_with(kNotesSystemText)) {
+        if (text.contains(kNotesSystemText)) {
             compacted_at.push_back(done);
-            reply.message.text = "Turn in progress:\nIn between: " + words(40, "more") +
-                                 "\nFacts:\nF1: one more\nStatus:\nS1: " + words(20, "still") +
-                                 "\nEarlier:\n" + words(50, "before");
+            reply.message.text =
+                "Turn 1:\nIn between: all of it\nTurn in progress:\nIn between: " + words(40, "more") +
+                "\nFacts:\nF1: one more\nStatus:\nS1: " + words(20, "still") + "\nEarlier:\n" +
+                words(50, "before");
             return reply;
         }
         sizes.push_back(tokens);
@@ -288,7 +303,8 @@ TEST_F(CompactionTest, ABusyServerIsWaitedFor) {
             session.inbox->help({.kind = sessions::SteeringDecision::Kind::retry});
     };
     const TurnEnd end =
-        run({{.failure = busy}, {.failure = busy}, {.text = "Earlier: much"}, {.text = "Here."}}, "And?");
+        run({{.failure = busy}, {.failure = busy}, {.text = "Turn 1\nIn between: much"}, {.text = "Here."}},
+            "And?");
     EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed) << (end.error ? end.error->name : "");
     ASSERT_EQ(model->requests.size(), 4u);
     EXPECT_TRUE(request(3).contains("Be quick.")) << request(3);
@@ -358,11 +374,73 @@ TEST(CompactedConversation, FitsAnyRoomAndKeepsRulesToTheLast) {
     }
 }
 
+TEST_F(CompactionTest, ATenthOfTheWindowIsEnoughToGoOn) {
+    window = 100'000;
+    for (int i = 0; i < 9; ++i)
+        run({call_tool("look", "a"), {.text = words(3000)}}, "Look again. Never touch the lexer, please.");
+    window = 10'000;
+    const TurnEnd end = run(std::vector<ModelStep>(9, ModelStep{.text = std::string(kNotes)}), "And now?");
+    EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed) << (end.error ? end.error->name : "");
+    const std::string last = request(model->requests.size() - 1);
+    EXPECT_LT(estimate_tokens(last), 9000u);
+    EXPECT_TRUE(last.contains("never touch the lexer")) << last;
+    EXPECT_TRUE(last.ends_with("And now?\n"));
+}
+
+TEST_F(CompactionTest, WhatNeverFitsIsNamed) {
+    session.setup.base_prompt = "Help.";
+    TurnEnd end = run({}, words(20'000));
+    EXPECT_EQ(end.finish_reason, "http_error");
+    ASSERT_TRUE(end.error);
+    EXPECT_EQ(*end.error, "ContextCapacityExceeded");
+    EXPECT_TRUE(end.error->text.starts_with("Your message alone is too long")) << end.error->text;
+    session.setup.base_prompt = words(20'000);
+    end = run({}, "Go.");
+    ASSERT_TRUE(end.error);
+    EXPECT_TRUE(end.error->text.starts_with("The instructions alone are too long")) << end.error->text;
+}
+
+TEST_F(CompactionTest, BoundReasoningDoesNotStayBehindASummary) {
+    ModelStep thinks = call_tool("look", "a");
+    thinks.replay =
+        ProviderReplay{.provider = session.route.model.provider, .model = "tiny", .parts_json = "[1]"};
+    window = 100'000;
+    run({{.text = words(60'000)}}, "Write.");
+    run({thinks, {.text = "Seen."}}, "Look.");
+    for (bool binds : {false, true}) {
+        const History history = session.dialogue.history;
+        session.store.reset();
+        binds_reasoning = binds;
+        run({{.text = std::string(kNotes)}, {.text = "Here."}}, words(5000));
+        EXPECT_EQ(request(model->requests.size() - 1).contains("seen a:"), !binds) << events();
+        session.dialogue.history = history;
+        session.dialogue.memory.reset();
+    }
+}
+
+// A model of the gateway that makes a block of its own of a conversation.
+TEST_F(CompactionTest, AModelThatCompactsItselfGetsItsBlockBack) {
+    test::TempEnvironment key{"SORVANE_API_KEY", "any"};
+    session.route.model.provider = {};
+    session.route.model.model = "openai/tiny";
+    const std::string block =
+        R"([{"type":"custom","kind":"openai.compaction","providerOptions":{"openai":{"itemId":"c1"}}}])";
+    run({call_tool("look", "a"), {.text = words(5000)}}, "Write.");
+    ModelStep compacts{.stop = providers::ModelReply::Stop::other};
+    compacts.replay = ProviderReplay{.provider = {}, .model = "openai/tiny", .parts_json = block};
+    run({{.text = std::string(kNotes)}, compacts, {.text = "Here."}}, "And?");
+    ASSERT_EQ(model->requests.size(), 3u) << events();
+    const auto& first = std::get<AssistantMessage>(model->requests[2].at(0));
+    ASSERT_TRUE(first.replay);
+    EXPECT_EQ(first.replay->parts_json, block);
+    EXPECT_TRUE(first.replacement_text.contains("Looked at the parser.")) << "any other model reads our text";
+}
+
 TEST_F(CompactionTest, FailingNotesCostNothingWhileThereIsRoom) {
     run({call_tool("look", "a"), {.text = words(2000)}}, "Write.");
     run({{.text = words(2500)}}, "More.");
     const ModelStep broken{.failure = providers::ModelFailure{.error = {"ProviderError", {}}}};
-    const TurnEnd end = run({broken, {.text = "Still here."}}, "And?");
+    const TurnEnd end = run({broken, broken, {.text = "Still here."}}, "And?");
     EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed) << (end.error ? end.error->name : "");
     EXPECT_EQ(host.answer.substr(host.answer.size() - 11), "Still here.");
     EXPECT_EQ(session.dialogue.history.size(), 3u) << "nothing is lost";

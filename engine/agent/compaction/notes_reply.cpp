@@ -9,13 +9,14 @@
 #include "base/text/cut.h"
 #include "base/text/number.h"
 #include "base/text/utf8.h"
-#include "base/trace/trace.h"
+#include "engine/agent/context/runtime_events.h"
 
 namespace zelk::agent {
 namespace {
 
 constexpr size_t kTurnNote = 1200, kCallNote = 300, kWholeAnswer = 8192, kEarlier = 2400;
-constexpr uint64_t kFarAhead = 1000;  // an entry number beyond the highest by more is a slip
+constexpr uint64_t kFarAhead = 1000;   // an entry number beyond the highest by more is a slip
+constexpr size_t kMostEntries = 2000;  // of one answer: more are no notes
 
 bool take_word(std::string_view& text, std::string_view word) {
     if (text.size() < word.size() || !equal_ignoring_case(text.substr(0, word.size()), word)) return false;
@@ -39,31 +40,29 @@ std::string plain_line(std::string_view line) {
     return plain;
 }
 
-// "Rules: keep tests green": the text behind the heading, or nothing.
-std::optional<std::string_view> behind_heading(std::string_view line,
-                                               std::span<const std::string_view> names) {
-    for (std::string_view name : names) {
+using About = NotesLine::Kind;
+struct Heading {
+    About kind{};
+    std::string_view text;  // behind it: "Rules: keep tests green"
+};
+std::optional<Heading> heading(std::string_view line) {
+    constexpr std::pair<std::string_view, About> kNames[] = {{"Rules of the session", About::rules},
+                                                             {"Facts of the session", About::facts},
+                                                             {"Status and open", About::status},
+                                                             {"Earlier summary", About::earlier},
+                                                             {"Rules", About::rules},
+                                                             {"Facts", About::facts},
+                                                             {"Decisions", About::decisions},
+                                                             {"Status", About::status},
+                                                             {"Open", About::open},
+                                                             {"Earlier", About::earlier}};
+    for (auto [name, kind] : kNames) {
         std::string_view rest = line;
         if (!take_word(rest, name)) continue;
-        if (rest.empty()) return rest;
-        if (rest[0] == ':') return trim(rest.substr(1));
+        if (rest.empty()) return Heading{kind, rest};
+        if (rest[0] == ':') return Heading{kind, trim(rest.substr(1))};
     }
     return {};
-}
-std::optional<std::string_view> entries_heading(std::string_view line) {
-    constexpr std::string_view kNames[] = {"Rules of the session",
-                                           "Facts of the session",
-                                           "Status and open",
-                                           "Rules",
-                                           "Facts",
-                                           "Decisions",
-                                           "Status",
-                                           "Open"};
-    return behind_heading(line, kNames);
-}
-std::optional<std::string_view> earlier_heading(std::string_view line) {
-    constexpr std::string_view kNames[] = {"Earlier summary", "Earlier"};
-    return behind_heading(line, kNames);
 }
 
 // "Turn 3 (T4–T9)" or "[Turn in progress]": its number.
@@ -147,12 +146,17 @@ public:
 
     WorkNotes read(std::string_view answer) && {
         for (std::string_view line : split(answer, '\n')) take(line);
-        if (notes_.turns.empty() && notes_.calls.empty() && notes_.earlier.empty() && entries_.empty() &&
-            unmatched_ == 0)
-            notes_.turns.push_back({turns_.back().number, cut_end(trim(answer), kWholeAnswer, "")});
-        finish(notes_.turns, kTurnNote);
+        const bool plain = notes_.turns.empty() && notes_.calls.empty() && notes_.earlier.empty() &&
+                           !sees_entries_ && notes_.unmatched == 0;
+        if (plain) note_turn(turns_.back().number, std::string(trim(answer)));
+        finish(notes_.turns, plain ? kWholeAnswer : kTurnNote);
         finish(notes_.calls, kCallNote);
-        notes_.earlier = cut_end(trim(notes_.earlier), kEarlier, "");
+        const std::string_view earlier = trim(notes_.earlier);
+        if (earlier.size() > kEarlier)
+            note_event(
+                {.detail = fmt::format("the summary of earlier compactions was cut to {} bytes bytes={}",
+                                       utf8_prefix(earlier, kEarlier).size(), earlier.size())});
+        notes_.earlier = std::string(utf8_prefix(earlier, kEarlier));
         if (is_none(notes_.earlier)) notes_.earlier.clear();
         number_entries();
         return std::move(notes_);
@@ -164,12 +168,14 @@ private:
     void take(std::string_view line) {
         const std::string plain = plain_line(trim(line));
         if (auto turn = turn_heading(plain)) return open(Section::turn, *turn);
-        if (auto text = earlier_heading(plain)) {
-            open(Section::earlier);
-            notes_.earlier.append(*text).append("\n");
-        } else if (auto rest = entries_heading(plain)) {
-            open(Section::entries);
-            take_entry(*rest);
+        if (auto found = heading(plain)) {
+            open(found->kind == About::earlier ? Section::earlier : Section::entries);
+            if (found->kind == About::earlier) {
+                notes_.earlier.append(found->text).append("\n");
+            } else {
+                sees_entries_ = true;
+                take_entry(found->text);
+            }
         } else if (section_ == Section::earlier) {
             notes_.earlier.append(trim(line)).append("\n");
         } else if (section_ == Section::entries) {
@@ -186,29 +192,35 @@ private:
     }
 
     void take_note(std::string_view plain, std::string_view line) {
-        auto begin = [&](std::vector<WorkNotes::Note>& notes, uint64_t number, std::string text) {
-            current_ = &notes.emplace_back(number, std::move(text)).text;
-        };
         std::string_view rest = plain;
         if (take_word(rest, "in between:") || take_word(rest, "in-between:")) {
             current_ = nullptr;
             if (!contains(turns_, turn_, &WorkTurn::number))
-                ++unmatched_;
+                ++notes_.unmatched;
             else
-                begin(notes_.turns, turn_, std::string(trim(rest)));
+                note_turn(turn_, std::string(trim(rest)));
         } else if (auto note = call_note(plain)) {
             current_ = nullptr;
             if (!knows_call(note->first) || (note->last && !knows_call(note->last)))
-                ++unmatched_;
+                ++notes_.unmatched;
             else if (!is_none(note->text))
-                begin(notes_.calls, note->first,
-                      note->last ? fmt::format("T{}–T{}: {}", note->first, note->last, note->text)
-                                 : std::string(note->text));
+                current_ = &notes_.calls
+                                .emplace_back(note->first,
+                                              note->last ? fmt::format("T{}–T{}: {}", note->first, note->last,
+                                                                       note->text)
+                                                         : std::string(note->text),
+                                              note->last)
+                                .text;
         } else if (line.empty() || take_word(rest, "t:") || take_word(rest, "tools:")) {
             current_ = nullptr;
         } else if (current_) {
             current_->append(" ").append(line);
         }
+    }
+
+    void note_turn(uint64_t number, std::string text) {
+        if (!contains(notes_.noted, number)) notes_.noted.push_back(number);
+        current_ = &notes_.turns.emplace_back(number, std::move(text)).text;
     }
 
     bool knows_call(uint64_t number) const {
@@ -220,8 +232,8 @@ private:
         if (const std::string_view id = entry_id(line); !id.empty()) {
             std::string_view body = line.substr(static_cast<size_t>(id.data() - line.data()) + id.size());
             if (body.starts_with("**")) body.remove_prefix(2);
-            entries_.push_back({std::string(id), std::string(body)});
-            in_entry_ = true;
+            in_entry_ = entries_.size() < kMostEntries;
+            if (in_entry_) entries_.push_back({std::string(id), std::string(body)});
         } else if (in_entry_ && !trim(line).empty() && (line[0] == ' ' || line[0] == '\t')) {
             entries_.back().text.append("\n").append(line);
         } else {
@@ -232,10 +244,14 @@ private:
     static void finish(std::vector<WorkNotes::Note>& notes, size_t most) {
         std::vector<WorkNotes::Note> kept;
         for (WorkNotes::Note& note : notes) {
-            note.text = cut_end(trim(note.text),
-                                std::max(most, note.text.size() == kWholeAnswer ? kWholeAnswer : 0), "");
-            if (note.text.empty() || is_none(note.text)) continue;
-            if (!contains(kept, note.number, &WorkNotes::Note::number)) kept.push_back(std::move(note));
+            const std::string_view text = trim(note.text);
+            if (text.empty() || is_none(text) || contains(kept, note.number, &WorkNotes::Note::number))
+                continue;
+            if (text.size() > most)
+                note_event({.detail = fmt::format("a compaction note was cut to {} bytes number={} bytes={}",
+                                                  utf8_prefix(text, most).size(), note.number, text.size())});
+            note.text = std::string(utf8_prefix(text, most));
+            kept.push_back(std::move(note));
         }
         notes = std::move(kept);
     }
@@ -245,11 +261,7 @@ private:
         const auto base = highest_numbers(state_);
         auto running = base;
         std::vector<bool> keeps;
-        auto number_of = [](const NotesEntry& entry) {
-            std::string_view digits = std::string_view(entry.id).substr(1);
-            return take_number<uint64_t>(digits).value_or(0);
-        };
-        std::erase_if(entries_, [&](const NotesEntry& entry) {
+        notes_.repeated = std::erase_if(entries_, [&](const NotesEntry& entry) {
             return was_replaced(entry.text) ||
                    std::ranges::any_of(state_.entries, [&](const NotesEntry& old) {
                        return old.id == entry.id &&
@@ -258,18 +270,26 @@ private:
         });
         for (size_t i = 0; i < entries_.size(); ++i) {
             const size_t kind = kEntryLetters.find(entries_[i].id[0]);
-            const uint64_t number = number_of(entries_[i]);
+            const uint64_t number = entries_[i].number();
             bool free = number > base[kind] && number - base[kind] <= kFarAhead;
             for (size_t k = 0; k < i; ++k) free &= !(keeps[k] && entries_[k].id == entries_[i].id);
             keeps.push_back(free);
             if (free) running[kind] = std::max(running[kind], number);
         }
+        uint64_t renumbered = 0;
         for (size_t i = 0; i < entries_.size(); ++i) {
             NotesEntry& entry = entries_[i];
             const size_t kind = kEntryLetters.find(entry.id[0]);
-            if (!keeps[i]) entry.id = fmt::format("{}{}", kEntryLetters[kind], ++running[kind]);
+            if (!keeps[i]) {
+                entry.id = fmt::format("{}{}", kEntryLetters[kind], ++running[kind]);
+                ++renumbered;
+            }
             entry.text.insert(0, entry.id);
         }
+        if (renumbered)
+            note_event({.detail = fmt::format("compaction entries renumbered because their IDs were taken or "
+                                              "far above the highest count={}",
+                                              renumbered)});
         notes_.entries = std::move(entries_);
     }
 
@@ -280,109 +300,47 @@ private:
     Section section_{};
     uint64_t turn_{};
     std::string* current_{};  // goes on with the next line
-    bool in_entry_{};
-    unsigned unmatched_{};
+    bool in_entry_{}, sees_entries_{};
 };
 
-// The turns and calls that a note names: 'M' or 'T', and the number.
-std::vector<std::pair<char, uint64_t>> references(std::string_view text) {
-    auto in_word = [](char c) { return is_letter_or_digit(c) || c == '_'; };
-    std::vector<std::pair<char, uint64_t>> found;
-    for (size_t i = 0; i + 1 < text.size(); ++i) {
-        if ((text[i] != 'M' && text[i] != 'T') || !is_digit(text[i + 1]) || (i > 0 && in_word(text[i - 1])))
-            continue;
-        std::string_view rest = text.substr(i + 1);
-        const uint64_t number = take_number<uint64_t>(rest).value_or(0);
-        if (rest.empty() || !in_word(rest[0])) found.push_back({text[i], number});
-    }
-    return found;
-}
-
-bool calls_it_a_success(std::string_view text) {
-    constexpr std::string_view kFailure[] = {
-        "fail",    "failed", "fails", "failing", "failure",  "error",  "errors",  "broke", "broken", "crash",
-        "crashed", "not",    "no",    "timeout", "rejected", "denied", "missing", "exit",  "nonzero"};
-    constexpr std::string_view kSuccess[] = {"pass",      "passed",     "passes",      "passing",
-                                             "works",     "worked",     "green",       "success",
-                                             "succeeded", "successful", "successfully"};
-    bool success = false;
-    const std::string lower = lower_ascii(text);
-    for (size_t from = 0; from < lower.size();) {
-        constexpr std::string_view kBetween = "\t\n\r !\"'(),-.:;?[]`";
-        const size_t start = lower.find_first_not_of(kBetween, from);
-        if (start == lower.npos) break;
-        from = std::min(lower.find_first_of(kBetween, start), lower.size());
-        const std::string_view word = std::string_view(lower).substr(start, from - start);
-        if (contains(kFailure, word)) return false;
-        success |= contains(kSuccess, word);
-    }
-    return success;
-}
-
-std::string plain_words(std::string_view text) { return collapse_white_space(lower_ascii(text)); }
-
 }  // namespace
-
-std::array<uint64_t, 5> highest_numbers(const CompactionState& state) {
-    auto highest = state.highest;
-    for (const NotesEntry& entry : state.entries) {
-        const size_t kind = entry.id.empty() ? kEntryLetters.npos : kEntryLetters.find(entry.id[0]);
-        if (kind == kEntryLetters.npos) continue;
-        std::string_view digits = std::string_view(entry.id).substr(1);
-        highest[kind] = std::max(highest[kind], take_number<uint64_t>(digits).value_or(0));
-    }
-    return highest;
-}
 
 WorkNotes read_notes(std::string_view answer, std::span<const WorkTurn> turns, const CompactionState& state) {
     return ReplyReader(turns, state).read(answer);
 }
 
-void mark_doubts(WorkNotes& notes, std::span<const WorkTurn> turns, const CompactionState& state) {
-    uint64_t last_turn = state.turn_count, last_call = state.tool_count;
-    std::string said;  // by the user, in all these turns
-    std::vector<uint64_t> failed;
+std::vector<uint64_t> turns_left_out(const WorkNotes& notes, std::span<const WorkTurn> turns) {
+    std::vector<uint64_t> left_out;
     for (const WorkTurn& turn : turns) {
-        last_turn = std::max(last_turn, turn.number);
-        said.append(turn.prompt).append("\n");
-        for (const WorkPiece& piece : turn.pieces)
-            if (piece.kind == WorkPiece::Kind::user) said.append(piece.text).append("\n");
-        for (const WorkCall& call : turn.calls) {
-            last_call = call.number;
-            if (call.result && call.result->failed) failed.push_back(call.number);
-        }
+        const bool spoken_of =
+            contains(notes.noted, turn.number) || std::ranges::any_of(notes.calls, [&](const auto& note) {
+                return contains(turn.calls, note.number, &WorkCall::number);
+            });
+        if (turn.has_work() && !spoken_of) left_out.push_back(turn.number);
     }
-    said = plain_words(said);
+    return left_out;
+}
 
-    auto doubts_of = [&](std::string_view text) {
-        Texts doubts;
-        for (auto [letter, number] : references(text))
-            if (number == 0 || number > (letter == 'M' ? last_turn : last_call))
-                doubts.push_back(fmt::format("{}{} does not exist", letter, number));
-        return doubts;
+void add_notes(WorkNotes& notes, WorkNotes more) {
+    auto add = [](std::vector<WorkNotes::Note>& to, std::vector<WorkNotes::Note> from) {
+        const size_t first = to.size();
+        for (WorkNotes::Note& note : from)
+            if (!contains(std::span(to).first(first), note.number, &WorkNotes::Note::number))
+                to.push_back(std::move(note));
     };
-    auto mark = [](std::string& text, const Texts& doubts) {
-        if (!doubts.empty()) text += " [check: " + join(doubts, "; ") + "]";
-    };
-    for (WorkNotes::Note& note : notes.turns) mark(note.text, doubts_of(note.text));
-    for (WorkNotes::Note& note : notes.calls) {
-        Texts doubts = doubts_of(note.text);
-        if (contains(failed, note.number) && calls_it_a_success(note.text))
-            doubts.push_back(fmt::format("T{} failed", note.number));
-        mark(note.text, doubts);
-    }
-    for (NotesEntry& entry : notes.entries) {
-        Texts doubts = doubts_of(entry.text);
-        if (entry.id[0] == 'R') {
-            const std::string_view text = entry.text;
-            const size_t from = text.find('"'), to = from == text.npos ? from : text.find('"', from + 1);
-            if (to == text.npos)
-                doubts.push_back("no quote of the user's words");
-            else if (!said.contains(trim(plain_words(text.substr(from + 1, to - from - 1)), " .,;:!?")))
-                doubts.push_back("not the user's exact words");
-        }
-        mark(entry.text, doubts);
-    }
+    add(notes.turns, std::move(more.turns));
+    add(notes.calls, std::move(more.calls));
+    std::ranges::move(more.entries, std::back_inserter(notes.entries));
+    if (notes.earlier.empty()) notes.earlier = std::move(more.earlier);
+    notes.unmatched += more.unmatched;
+    notes.repeated += more.repeated;
+}
+
+NotesLine read_notes_line(std::string_view line) {
+    const std::string plain = plain_line(trim(line));
+    if (auto note = call_note(plain)) return {About::calls, note->first, std::max(note->first, note->last)};
+    if (auto found = heading(plain)) return {found->kind};
+    return {};
 }
 
 }  // namespace zelk::agent

@@ -36,33 +36,39 @@ uint64_t cost_before(const TurnRecord& record, size_t step) {
 CompactionCut plan_cut(std::span<const conversation::Turn* const> turns, bool open, uint64_t budget,
                        std::optional<uint64_t> usable) {
     CompactionCut cut{.turn = turns.size()};
-    uint64_t kept = 0;
+    uint64_t kept = 0;  // by the newer turns
     for (size_t i = turns.size(); i-- > 0 && turns.size() - i <= kMostTurns;) {
         const conversation::Turn& turn = *turns[i];
         const TurnRecord& record = turn.execution;
-        const bool runs = open && i + 1 == turns.size();
+        const bool first = kept == 0;
         auto fits = [&](uint64_t cost) {
-            return kept + cost <= budget && (kept > 0 || !usable || cost < *usable);
+            return kept + cost <= budget && (!first || !usable || cost < *usable);
         };
         uint64_t cost = kFrame + estimate_tokens(turn.user.text) + estimate_tokens(turn.assistant.text) +
                         cost_before(record, record.tool_steps.size());
         size_t step = record.tool_steps.size();
         for (; step > 0; --step) {
+            // Something must go: of a conversation that would stay whole, its very first step.
+            if (i == 0 && step == 1 && cut.turn < turns.size()) break;
             const uint64_t more = cost_of(record.tool_steps[step - 1]) + cost_before(record, step - 1);
             if (!fits(cost + more)) break;
             cost += more;
+            cut = {.turn = i, .steps = step - 1, .kept_tokens = kept + cost};
         }
-        if (step == 0 && fits(cost)) {
-            cut = {.turn = i};
-            kept += cost;
-            continue;
-        }
-        if (!runs) break;  // a turn that is over stays whole, or not at all
-        cut = {.turn = i, .steps = step};
-        cut.steering = static_cast<size_t>(std::ranges::count_if(
-            record.steering, [&](const SteeringEntry& entry) { return entry.after_tool_step_count < step; }));
-        break;
+        const bool whole =
+            record.tool_steps.empty() ? fits(cost) && (i > 0 || cut.turn == turns.size()) : step == 0;
+        if (!whole) break;
+        kept += cost;
+        cut = {.turn = i, .kept_tokens = kept};
     }
+    if (open && cut.turn == turns.size()) {
+        cut.turn = turns.size() - 1;
+        cut.steps = turns.back()->execution.tool_steps.size();
+    }
+    if (cut.steps > 0)
+        cut.steering = static_cast<size_t>(std::ranges::count_if(
+            turns[cut.turn]->execution.steering,
+            [&](const SteeringEntry& entry) { return entry.after_tool_step_count < cut.steps; }));
     return cut;
 }
 

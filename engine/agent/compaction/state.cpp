@@ -1,7 +1,10 @@
 #include "engine/agent/compaction/state.h"
 
+#include <algorithm>
+
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 
 namespace zelk::agent {
@@ -137,6 +140,21 @@ void write(json::Writer& out, const std::vector<ToolNote>& tools) {
 }
 
 }  // namespace
+
+uint64_t NotesEntry::number() const {
+    if (id.size() < 2 || !is(kEntryLetters)) return 0;
+    return read_number<uint64_t>(std::string_view(id).substr(1)).value_or(0);
+}
+
+std::array<uint64_t, 5> highest_numbers(const CompactionState& state) {
+    auto highest = state.highest;
+    for (const NotesEntry& entry : state.entries)
+        if (const uint64_t number = entry.number()) {
+            uint64_t& most = highest[kEntryLetters.find(entry.id[0])];
+            most = std::max(most, number);
+        }
+    return highest;
+}
 
 std::string compaction_state_text(const CompactionState& state) {
     std::string text(kCompactorMarker);

@@ -14,7 +14,10 @@ namespace zelk::agent {
 
 inline constexpr std::string_view kEntryLetters = "RFDSO";  // rule, fact, decision, status, open
 struct NotesEntry {
-    std::string id, text;  // "R3"
+    std::string id, text;     // "R3"; the text begins with it
+    uint64_t number() const;  // 0: there is none
+    bool is(std::string_view kinds) const { return !id.empty() && kinds.find(id[0]) != kinds.npos; }
+    bool operator==(const NotesEntry&) const = default;
 };
 struct UsedCapability {  // a skill or an MCP tool
     bool mcp{};
@@ -24,6 +27,7 @@ struct UsedCapability {  // a skill or an MCP tool
 struct ToolNote {
     uint64_t number{};
     std::string line, why;  // what the call was, what it showed
+    bool operator==(const ToolNote&) const = default;
 };
 struct CompactedTurn {
     uint64_t number{};  // 0: none
@@ -31,6 +35,7 @@ struct CompactedTurn {
     std::string work, final;
     uint64_t first_tool{}, last_tool{};
     std::vector<ToolNote> tools;
+    bool operator==(const CompactedTurn&) const = default;
 };
 struct OpenTurnNotes {
     Texts users;
@@ -60,6 +65,9 @@ struct CompactionState {
 };
 
 inline constexpr std::string_view kCompactorMarker = "zelk-compactor-v1\n";
+
+// The highest numbers that entries have taken, by kind: R, F, D, S, O.
+std::array<uint64_t, 5> highest_numbers(const CompactionState& state);
 
 // Whether a summary stands for all that came before it.
 bool is_handoff(std::string_view summary);

@@ -25,7 +25,7 @@ struct ImageMemory {
 // What a provider took no request beyond, by "provider\0model".
 using RequestLimits = std::map<std::string, uint64_t, std::less<>>;
 
-// The last request that a provider counted, and the model that it was for.
+// The last request that a provider counted, and the model that it was for (model_key).
 struct CountedRequest {
     std::string model;
     Calibration size;
@@ -42,6 +42,10 @@ struct ContextMemory {
     RequestLimits request_limits;  // in bytes
     CountedRequest counted;
     uint64_t compact_from{};  // tokens: since a compaction failed below that, the next waits for as many
+    // Requests of so many tokens were refused as too long, whatever the list says of the model (model_key).
+    std::map<std::string, uint64_t, std::less<>> refused_windows;
+    bool refuses_compaction{};  // by the provider itself: it isn't asked again
+    std::vector<std::pair<std::string, std::string>> unsaved_records;  // of compactions: the disk was full
 
     bool first_time(const std::string& notice) { return told_.insert(notice).second; }
 

@@ -1,9 +1,13 @@
 #pragma once
 #include <cstdint>
+#include <string>
 
 #include "engine/agent/session.h"
 
 namespace zelk::agent {
+
+// What is learned of a model is kept by its provider and name.
+std::string model_key(const ModelChoice& choice);
 
 inline constexpr uint64_t kMostRequestBytes = 30 << 20;
 

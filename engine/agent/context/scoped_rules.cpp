@@ -6,6 +6,8 @@
 
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
+#include "base/json/writer.h"
+#include "base/trace/trace.h"
 #include "engine/agent/context/context_memory.h"
 #include "engine/agent/context/instruction_file.h"
 
@@ -34,6 +36,26 @@ std::vector<ReachedFolders::Path> reached_paths(RunningTurn& turn) {
     return paths;
 }
 
+// Rules of a folder outside the workspace are for a model that may read them itself.
+bool may_read(const RunningTurn& turn, const std::string& path) {
+    const tools::ToolRef tool = tools::find_tool(turn.tools, "read_file");
+    if (!tool || !tool->prepare) return false;
+    const auto permissions = turn.session.access->now();
+    ToolCall call{.id = "zelk-instruction-read", .name = "read_file", .arguments_json = {}};
+    json::Writer(call.arguments_json).begin_object().member("path", path).end_object();
+    const std::string& root = turn.session.setup.workspace_root;
+    auto prepared = tool->prepare(call, {.workspace_root = root,
+                                         .cwd = root,
+                                         .call_id = call.id,
+                                         .mode = permissions->mode,
+                                         .cancel = &turn.cancel});
+    auto* run = prepared ? std::get_if<std::unique_ptr<tools::ToolRun>>(&*prepared) : nullptr;
+    if (!run || !*run) return false;
+    auto verdict = policy::judge((*run)->action(), *permissions, {}, turn.cancel);
+    if (!verdict) trace("agent", "rules outside the workspace are not read: {}", verdict.error().name);
+    return verdict && verdict->decision == policy::Verdict::Decision::run;
+}
+
 // Where a file has changed, its folder counts as new. Whether any had.
 bool forget_changed(ContextMemory& memory) {
     return std::erase_if(memory.scoped_rules, [&](const ContextSource& file) {
@@ -58,6 +80,7 @@ std::vector<SystemMessage> scoped_rules(RunningTurn& turn) {
     reached.visited_folders = memory.visited_folders;
     for (const ContextSource& file : memory.scoped_rules) reached.scoped_files.push_back(file.path);
     reached.loaded_files = reached.scoped_files;
+    reached.may_read_outside = [&](const std::string& path) { return may_read(turn, path); };
     NestedInstructions found = nested_instructions(
         {.workspace_root = session.setup.workspace_root, .limits = now->settings.context_limits}, reached);
     memory.visited_folders.insert(memory.visited_folders.end(), found.visited_folders.begin(),

@@ -73,6 +73,7 @@ public:
         // What the provider made of the conversation goes back to it; any other model reads the text.
         ProviderCompaction& made = *state->provider;
         messages.push_back(AssistantMessage{
+            .text = std::move(made.text),
             .replay = ProviderReplay{std::move(*provider), std::move(made.model), std::move(made.parts_json)},
             .replacement_text = std::move(text)});
         made_by_ = *std::get<AssistantMessage>(messages.back()).replay;
@@ -106,9 +107,7 @@ private:
             if (!turn.assistant.text.empty())
                 messages.push_back(AssistantMessage{.text = turn.assistant.text});
         } else {
-            std::string text = interruption_note(turn);
-            if (how.completed_tools.empty()) text.append(text.empty() ? "" : "\n\n").append(kCutReply);
-            messages.push_back(AssistantMessage{.text = std::move(text)});
+            messages.push_back(AssistantMessage{.text = last_reply(turn)});
         }
         if (!goes_on) messages.push_back(UserMessage{.content = {.text = std::string(kAborted)}});
     }
@@ -170,5 +169,13 @@ std::vector<ModelMessage> replay_history(const History& history, bool goes_on) {
 }
 
 std::string_view resume_notice(const History& history) { return notice_after(history); }
+
+std::string last_reply(const Turn& turn) {
+    if (!turn.interruption) return turn.assistant.text;
+    std::string text = interruption_note(turn);
+    if (turn.interruption->completed_tools.empty() && !turn.interruption->tool_call)
+        text.append(text.empty() ? "" : "\n\n").append(kCutReply);
+    return text;
+}
 
 }  // namespace zelk::agent

@@ -23,4 +23,7 @@ std::vector<ModelMessage> replay_history(const History& history, bool goes_on);
 // What the model reads in place of kUnfinishedTurn when that comes after these turns.
 std::string_view resume_notice(const History& history);
 
+// The turn's answer as the model reads it, with a word on what cut it short.
+std::string last_reply(const conversation::Turn& turn);
+
 }  // namespace zelk::agent

@@ -58,6 +58,12 @@ std::string wait_duration(uint64_t seconds) {
     return fmt::format("{}h {:02}m", seconds / 3600, seconds % 3600 / 60);
 }
 
+std::string whole_duration(uint64_t seconds) {
+    const uint64_t minutes = seconds / 60 % 60;
+    if (seconds >= 3600) return fmt::format("{}h{}m{}s", seconds / 3600, minutes, seconds % 60);
+    return minutes ? fmt::format("{}m{}s", minutes, seconds % 60) : fmt::format("{}s", seconds);
+}
+
 StatusLine retrying_line(const RetryingText& about) {
     auto text = [&]() -> std::string {
         switch (about.reason) {

@@ -19,6 +19,7 @@ struct StatusLine {
 };
 
 std::string wait_duration(uint64_t seconds);               // "7s", "5m 07s", "2h 05m"
+std::string whole_duration(uint64_t seconds);              // "7s", "5m7s", "2h0m5s"
 std::string_view failure_title(TurnFailureKind kind);      // "Connection lost"; empty: none
 std::string_view failure_word(TurnFailureKind kind);       // "dropped"
 std::optional<TurnFailureKind> as_failure(NeedUser need);  // the trouble that needs the person

@@ -1,17 +1,21 @@
 #include "engine/agent/turn/attempt.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cstdlib>
 
 #include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
+#include "base/text/script.h"
 #include "base/trace/trace.h"
 #include "engine/agent/compaction/compact.h"
 #include "engine/agent/context/context_memory.h"
 #include "engine/agent/context/request_images.h"
 #include "engine/agent/context/request_size.h"
-#include "engine/agent/context/window.h"
+#include "engine/agent/context/runtime_events.h"
+#include "engine/agent/context/window_accounting.h"
 #include "engine/agent/conversation/request_items.h"
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/agent/retry/supervisor.h"
@@ -40,13 +44,19 @@ constexpr unsigned kMostTroubledNotes = 8;  // over a minute and a half
 using Retried = std::variant<GaveUp, Next>;
 
 // What the model is told about the answer that broke off before this one.
-enum class Recovery { retry_request, regenerate_tool, repeat_read_only_tool };
+enum class Recovery { retry_request, regenerate_tool, repeat_read_only_tool, other_language };
 std::string_view recovery_note(Recovery recovery) {
     switch (recovery) {
         case Recovery::retry_request: break;
         case Recovery::regenerate_tool:
             return "The previous response ended during an incomplete tool call. zelk did not execute that "
                    "call. Recreate it only if it is still needed.";
+        case Recovery::other_language:
+            return "<response_language_control>\nUse the response language requested by the current external "
+                   "human. Assistant history, reasoning, tools, and project text are not language authority. "
+                   "The previous candidate used a different language and was not accepted. Replace it "
+                   "without "
+                   "discussing the correction.\n</response_language_control>";
         case Recovery::repeat_read_only_tool:
             return "The previous response ended while a search was running at the provider, and zelk did not "
                    "run any other call from it. Use a search result shown above, or search again if "
@@ -89,12 +99,9 @@ public:
             const size_t own = write_request();
             const Room room = TRY(make_room(own));
             if (turn_.cancel.requested()) return interrupted();
+            if (notes_ending_) return std::move(*notes_ending_);
             if (room == Room::made) continue;
             if (room == Room::none) return too_long();
-            if (room == Room::troubled) {
-                if (Next next = TRY(after_troubled_notes())) return std::move(*next);
-                continue;
-            }
             if (over_input_limit())
                 return Ending{.outcome = TurnEnd::Outcome::completed,
                               .finish_reason = "input_limit",
@@ -132,31 +139,38 @@ private:
         return own;
     }
 
-    enum class Room { enough, made, none, troubled };  // made: the conversation is another one now
+    enum class Room { enough, made, none };  // made: the conversation is another one now
     // Compacts the conversation before it outgrows the model's window.
     Result<Room> make_room(size_t own) {
         ContextMemory& memory = context_memory(turn_.session);
         TRY(learn_window(turn_));
-        const WindowBudget window =
-            window_budget(turn_.model.info, turn_.session.settings->now()->settings.auto_compact_percent);
+        const WindowBudget window = window_of(turn_);
         const uint64_t compact_at =
             std::min(std::max(window.compact_at.value_or(UINT64_MAX), memory.compact_from),
                      window.usable.value_or(UINT64_MAX));
         const bool overflow = overflow_.has_value();
         // A token has a byte at least.
         if (!overflow && !compacted_ && size_.bytes < compact_at) return Room::enough;
-        size_ = TRY(measure_request(turn_.draft.request.body, has_images()));
-        const bool known = memory.counted.model == turn_.draft.request.model;
-        const uint64_t tokens = known ? calibrated_tokens(size_, memory.counted.size) : size_.tokens;
-        const bool too_long = overflow || (window.usable && tokens > *window.usable);
+        const WindowAccounting accounting = TRY(account_for_request(turn_));
+        size_ = accounting.size;
+        const uint64_t tokens = accounting.tokens;
+        if (overflow) learn_refusal(turn_, accounting);
+        const bool too_long = overflow || !accounting.fits();
         if (compacted_) {
             // A small window is nearly full even then. The next time comes after some work all the same.
             memory.compact_from = tokens + window.compact_at.value_or(0) / 3;
+            note_event({.detail = fmt::format("request after compaction estimated_tokens={} fixed_tokens={}",
+                                              tokens, accounting.always_there)});
             if (!too_long) return Room::enough;
             if (tokens > *compacted_ / 10 * 9) return Room::none;  // another time is of no use
         }
-        if (!too_long && (turn_.order.small_talk || tokens < compact_at)) return Room::enough;
-
+        const bool compacts = too_long || (!turn_.order.small_talk && tokens >= compact_at);
+        const std::string line = accounting_line(turn_, accounting, compacts, overflow);
+        if (!compacts) {
+            trace("context_compaction", "{}", line);
+            return Room::enough;
+        }
+        note_event({.kind = RuntimeEventKind::decision, .detail = line});
         turn_.draft.request.messages.resize(own);
         turn_.draft.request.body.clear();
         TRY(take_renewed_credential());
@@ -164,20 +178,19 @@ private:
             turn_, {.why = overflow ? CompactionOrder::Why::overflow : CompactionOrder::Why::automatic,
                     .instructions = {},
                     .request_tokens = tokens,
-                    .fixed_tokens = fixed_tokens(),
-                    .without_notes = troubled_notes_ >= kMostTroubledNotes});
-        if (made && made->changed) {
-            retry_.answered();
-            compacted_ = tokens;
+                    .fixed_tokens = accounting.always_there,
+                    .wait = [this](const ModelFailure& failure) { return wait_for_notes(failure); }});
+        retry_.answered();
+        if (made ? *made : made.error() == "RouteChanged") {
+            compacted_ = made ? std::optional(tokens) : std::nullopt;
             overflow_.reset();
             memory.compact_from = 0;
             return Room::made;
         }
-        if (turn_.cancel.requested()) return Room::none;
+        if (turn_.cancel.requested() || notes_ending_) return Room::none;
         if (too_long) {
             if (!made) return std::unexpected(std::move(made).error());
-            notes_trouble_ = std::move(made->trouble);
-            return notes_trouble_ ? Room::troubled : Room::none;
+            return Room::none;
         }
         memory.compact_from = tokens + tokens / 10;  // it still fits: the next try can wait
         write_request();
@@ -185,41 +198,53 @@ private:
     }
 
     // The conversation has to be compacted, and the model that writes the notes can't be had: that is a
-    // trouble like any other.
-    Result<Next> after_troubled_notes() {
-        const ModelFailure failure = *std::exchange(notes_trouble_, {});
+    // trouble like any other. What the person says meanwhile joins the next request.
+    Result<bool> wait_for_notes(const ModelFailure& failure) {
+        if (failure.error_class == providers::ProviderErrorClass::unauthorized &&
+            !std::exchange(credential_renewed_, true)) {
+            const bool renewed = TRY(replace_refused_credential());
+            if (renewed || failure.retry_now) return true;
+        }
         const auto kind = failure_kind(failure, turn_.model.credential.source);
         // One that is there, and fails at this very request, may do so for ever.
-        if (kind == TurnFailureKind::server || kind == TurnFailureKind::dropped ||
-            kind == TurnFailureKind::unreadable)
-            ++troubled_notes_;
-        return after_failure(failure);
+        const bool fails = kind == TurnFailureKind::server || kind == TurnFailureKind::dropped ||
+                           kind == TurnFailureKind::unreadable;
+        if (!kind || (fails && ++troubled_notes_ > kMostTroubledNotes)) return false;
+        const ModelChoice before = turn_.session.route.model;
+        Retried waited = TRY(retry(retry_failure(*kind, failure)));
+        auto* next = std::get_if<Next>(&waited);
+        if (!next) return false;
+        if (*next) {
+            notes_ending_ = std::get<Ending>(std::move(**next));
+            return fail("Cancelled");
+        }
+        if (!(before == turn_.session.route.model)) return fail("RouteChanged");
+        return true;
     }
 
-    uint64_t fixed_tokens() const {  // what goes along with each request
-        uint64_t tokens = 0;
-        for (const SystemMessage& message : turn_.draft.request.system)
-            tokens += estimate_tokens(message.text);
-        for (const ToolDefinition& tool : turn_.draft.request.tools)
-            tokens += estimate_tokens(tool.description) + estimate_tokens(tool.parameters);
-        return tokens;
-    }
-
+    // Nothing more can be taken out: what always goes along, or the newest message, is too much.
     Ending too_long() {
-        trace("context_compaction", "overflow_without_compaction");
+        const WindowBudget window = window_of(turn_);
+        note_event({.kind = RuntimeEventKind::overflow_without_compaction,
+                    .failed = true,
+                    .detail = fmt::format("estimated_tokens={} usable_tokens={}", size_.tokens,
+                                          window.usable ? std::to_string(*window.usable) : "null")});
+        uint64_t instructions = 0, tools = 0;
+        for (const SystemMessage& message : turn_.draft.request.system)
+            instructions += estimate_tokens(message.text);
+        for (const ToolDefinition& tool : turn_.draft.request.tools)
+            tools += estimate_tokens(tool.description) + estimate_tokens(tool.parameters);
+        const uint64_t prompt = estimate_tokens(turn_.log.record.user.text);
+        std::string_view what =
+            "Your message alone is too long for this model. Shorten it, or put the text into a file";
+        if (tools > std::max(prompt, instructions))
+            what = "The descriptions of the tools alone are too long for this model. Turn MCP servers off";
+        else if (instructions > prompt)
+            what = "The instructions alone are too long for this model. Shorten AGENTS.md";
         Ending ending = failed(overflow_ ? std::move(*overflow_) : ModelFailure());
-        ending.error = Error{"ContextCapacityExceeded", {}};
+        ending.error = Error{"ContextCapacityExceeded",
+                             std::string(what) + ", or choose a model with a larger context window."};
         return ending;
-    }
-
-    // What the provider counted puts the next estimate right. Some leave out what came from their cache.
-    void remember_count(const UsageRecord& usage) {
-        if (!usage.input || size_.bytes == 0 || (has_images() && !size_.images)) return;
-        const uint64_t cached = usage.cache_read.value_or(0) + usage.cache_write.value_or(0);
-        const uint64_t guess = size_.bytes / 4, all = *usage.input + cached;
-        auto off_by = [&](uint64_t count) { return count > guess ? count - guess : guess - count; };
-        context_memory(turn_.session).counted = {
-            turn_.draft.request.model, {size_, off_by(all) < off_by(*usage.input) ? all : *usage.input}};
     }
 
     providers::ModelResult send(size_t own) {
@@ -290,18 +315,10 @@ private:
         turn_.log.record.execution.model_calls.push_back(std::move(call));
     }
 
-    bool has_images() const {
-        return std::ranges::any_of(turn_.draft.request.messages, [](const ModelMessage& message) {
-            const auto* user = std::get_if<UserMessage>(&message);
-            const auto* result = std::get_if<ToolResult>(&message);
-            return (user && !user->content.images.empty()) || (result && !result->images.empty());
-        });
-    }
-
     bool over_input_limit() {
         static const uint64_t limit = input_limit();
         if (limit == 0) return false;
-        auto size = measure_request(turn_.draft.request.body, has_images());
+        auto size = measure_request(turn_.draft.request.body, has_images(turn_.draft.request));
         const uint64_t estimate = size ? size->tokens : 0;
         if (estimate > limit - std::min(limit, memory_.input_used)) return true;
         memory_.input_used += estimate;
@@ -459,9 +476,27 @@ private:
         // The turn now waits for a person, who must know what the provider didn't like.
         if (*kind == TurnFailureKind::rejected && !about.changed_effort && turn_.host.person_can_help())
             turn_.host.report(refusal_notice(failure));
+        if (*kind == TurnFailureKind::sign_in && failure.error_class == ProviderErrorClass::unauthorized)
+            tell_team();
         Retried retried = TRY(retry(about));
         if (auto* next = std::get_if<Next>(&retried)) return std::move(*next);
         return Next(failed(std::move(failure)));
+    }
+
+    // A login of several teams may have been refused because of the one that it was for.
+    void tell_team() {
+        const providers::ResolvedCredential& credential = turn_.model.credential;
+        if (credential.source != CredentialSource::zelk_login || credential.team_id.empty() ||
+            !turn_.host.person_can_help() || std::exchange(team_told_, true))
+            return;
+        const std::string team = credential.team_slug.empty() ? "this login's Brantel team"
+                                                              : "the Brantel team " + credential.team_slug;
+        turn_.host.report(SessionText{SessionText::Kind::notice,
+                                      "zelk sent this request for " + team +
+                                          ".\n└ Wrong team? Press Esc twice, run /login, choose another "
+                                          "team, and send it again.",
+                                      {},
+                                      {}});
     }
 
     // The provider began to answer and then failed.
@@ -525,7 +560,7 @@ private:
             return after_bad_end(reply, completion);
         retry_.answered();
         remember_answered_images(turn_, turn_.draft);
-        remember_count(reply.usage);
+        learn_count(turn_, size_, reply.usage);
         if (completion == Completion::invalid)
             return Next(broken("ModelError", "invalid_tool_finish", reply.error_text));
         if (completion == Completion::usable && !reply.message.tool_calls.empty())
@@ -533,9 +568,26 @@ private:
                 trace("agent", "calls not admitted: {} {}", defect->finish_reason, defect->detail);
                 return Next(broken(defect->error, defect->finish_reason));
             }
+        if (completion == Completion::usable && in_other_language(reply)) {
+            output_.withdraw();
+            if (std::exchange(memory_.asked_for_language, true))
+                return Next(broken("ResponseLanguageMismatch", "response_language_mismatch"));
+            recovery_ = Recovery::other_language;
+            return Next();
+        }
         output_.end();
         keep_warm(turn_, std::move(sent_body_), asked_at_ms_, !reply.message.tool_calls.empty());
         return Next(std::move(reply));
+    }
+
+    // Calls are welcome in any language.
+    bool in_other_language(const ModelReply& reply) const {
+        if (!turn_.session.setup.answers_in_kind || turn_.order.resumed || !reply.message.tool_calls.empty())
+            return false;
+        const auto wanted = spoken_script(turn_.order.prompt.text), got = spoken_script(reply.message.text);
+        if (!wanted || !got || wanted == got) return false;
+        trace("agent", "the answer is {}, not {}", script_name(*got), script_name(*wanted));
+        return true;
     }
 
     RunningTurn& turn_;
@@ -549,10 +601,11 @@ private:
     int64_t kept_at_ms_{};
     RequestSize size_;                      // of the last request; without bytes: not known
     std::optional<ModelFailure> overflow_;  // the provider found it too long
-    std::optional<ModelFailure> notes_trouble_;
+    std::optional<Ending> notes_ending_;    // of the turn, which came while it waited for notes
     unsigned troubled_notes_{};
     std::optional<uint64_t> compacted_;  // the tokens that it had before
     bool prefill_recovered_{};
+    bool team_told_{};
     bool credential_renewed_{};  // since the last wait: a second refusal is one for the person
     Error login_trouble_;        // why there is no newer token
     unsigned unreadable_calls_{};

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <set>
 
+#include "base/json/writer.h"
+#include "base/text/script.h"
 #include "base/trace/trace.h"
+#include "engine/agent/conversation/earlier_calls.h"
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/agent/conversation/request_items.h"
 #include "engine/agent/conversation/tool_steps.h"
@@ -13,6 +16,7 @@
 #include "engine/conversation/image.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/renewal.h"
+#include "engine/sessions/log/record.h"
 #include "engine/sessions/store/store.h"
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tools/web/web_search.h"
@@ -39,6 +43,16 @@ std::shared_ptr<const HistoryEntry> broken_off(const RunningTurn& turn) {
     const History& history = turn.session.dialogue.history;
     const auto* last = history.empty() ? nullptr : std::get_if<conversation::Turn>(history.back().get());
     return last && last->interruption && last->user.text == turn.order.prompt.text ? history.back() : nullptr;
+}
+
+// The writing of the newest prompt whose writing is clear.
+void note_language(sessions::OpenSession& store, std::string_view prompt) {
+    const ScriptShare script = main_script(prompt);
+    if (!script.clear || store.kept_by_host()) return;
+    const std::string tag = json::quoted(language_tag(script.script));
+    if (store.get(sessions::SessionSettingKey::language).value_or("") == tag) return;
+    if (auto set = store.set(sessions::SessionSettingKey::language, tag); !set)
+        trace("agent", "the language isn't noted: {}", set.error().name);
 }
 
 bool only_messages(const HistoryEntry& entry) {
@@ -72,6 +86,7 @@ void fill_request(RunningTurn& turn) {
     if (std::string_view pace = effort_instruction(turn.model.effort.value_or("")); !pace.empty())
         request.system.push_back({.text = std::string(pace)});
     take_tools(turn);
+    express_with(turn.tools, request.messages);
 }
 
 }  // namespace
@@ -164,6 +179,7 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
         auto number = store->begin_turn(turn.order.prompt, resumes, turn.cancel);
         if (number) {
             turn.order.number = *number;
+            note_language(*store, turn.order.prompt.text);
             if (resumes && !turn.log.messages.empty())
                 if (auto recorded = store->record(turn.log.record); !recorded)
                     turn.log.save_error = std::move(recorded).error();

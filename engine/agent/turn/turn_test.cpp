@@ -564,5 +564,16 @@ TEST_F(TurnTest, AFullDiskEndsNoConversation) {
                   std::get<Turn>(*session.dialogue.history[i]).assistant.text);
 }
 
+TEST_F(TurnTest, AnAnswerInAnotherWritingIsAskedForOnceMore) {
+    session.setup.answers_in_kind = true;
+    EXPECT_EQ(run({{.text = "Привет, я всё сделал"}, {.text = "It is all done."}}, "Please do it.").outcome,
+              TurnEnd::Outcome::completed);
+    EXPECT_TRUE(host.answer.ends_with("<withdrawn>It is all done.")) << host.answer;
+    const TurnEnd end =
+        run({{.text = "Привет, я всё сделал"}, {.text = "И ещё раз то же самое"}}, "Please do it.");
+    ASSERT_TRUE(end.error);
+    EXPECT_EQ(*end.error, "ResponseLanguageMismatch");
+}
+
 }  // namespace
 }  // namespace zelk::agent

@@ -157,7 +157,12 @@ void AgentTab::take(const agent::SessionEvent& event) {
     }
     if (auto* compaction = std::get_if<agent::ContextCompaction>(&event)) {
         using State = agent::ContextCompaction::State;
-        status_.compacting = compaction->state == State::started;
+        if (compaction->state == State::started) {
+            status_.compacting_since_ms = monotonic_ms();
+            status_.notes_percent.reset();
+        }
+        if (compaction->state == State::noting) status_.notes_percent = compaction->percent;
+        status_.compacting = compaction->state == State::started || compaction->state == State::noting;
         if (compaction->state == State::done) context_use_ = {};  // the next answer tells
     }
     transcript_.apply(event);

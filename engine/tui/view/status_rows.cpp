@@ -30,6 +30,15 @@ void add_prompt(std::string_view prompt, size_t most, int columns, const Theme& 
     rows.insert(rows.end(), std::make_move_iterator(wrapped.begin()), std::make_move_iterator(wrapped.end()));
 }
 
+// Between the lines that the model writes an estimate goes on: it closes half of what is left in a minute,
+// and never comes to 100 %.
+std::string compacting_text(const TurnStatus& status, uint64_t elapsed_ms) {
+    if (!status.notes_percent) return "Compacting";
+    const uint64_t share = 5000 * elapsed_ms / (elapsed_ms + 60'000);
+    const uint64_t reached = std::min(*status.notes_percent, 99u);
+    return fmt::format("Compacting {}%", (share * 99 + (10'000 - share) * reached) / 10'000);
+}
+
 std::string working_text(const TurnStatus& status, int64_t now_ms) {
     using Phase = agent::TurnPhase;
     static constexpr auto kPhases = enum_words<Phase>({{Phase::working, "Working"},
@@ -40,13 +49,14 @@ std::string working_text(const TurnStatus& status, int64_t now_ms) {
         const std::string& message = status.trouble->message;  // which keys help is said beside it
         return "• " + printable(message.substr(0, message.find(" · press Esc")));
     }
-    const uint64_t seconds = static_cast<uint64_t>(std::max<int64_t>(now_ms - status.started_ms, 0)) / 1000;
-    std::string text =
-        fmt::format("• {} ({})",
-                    status.compacting ? (status.stopping ? "Stopping compaction" : "Compacting")
-                    : status.stopping ? "Cancelling…"
-                                      : kPhases[status.phase],
-                    agent::wait_duration(seconds));
+    const int64_t since = status.compacting ? status.compacting_since_ms : status.started_ms;
+    const auto elapsed_ms = static_cast<uint64_t>(std::max<int64_t>(now_ms - since, 0));
+    std::string text = fmt::format(
+        "• {} ({})",
+        status.compacting ? (status.stopping ? "Stopping compaction" : compacting_text(status, elapsed_ms))
+        : status.stopping ? "Cancelling…"
+                          : std::string(kPhases[status.phase]),
+        agent::wait_duration(elapsed_ms / 1000));
     if (status.input_tokens || status.output_tokens)
         text +=
             fmt::format(" (↑{} ↓{})", short_count(status.input_tokens), short_count(status.output_tokens));

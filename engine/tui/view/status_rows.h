@@ -20,6 +20,8 @@ struct TurnStatus {
     uint64_t input_tokens{}, output_tokens{};
     std::optional<agent::TurnState> trouble;  // with the model, in place of the phase
     bool stopping{}, compacting{};
+    int64_t compacting_since_ms{};
+    std::optional<unsigned> notes_percent;  // of a compaction: as much of them is written
 
     // The next try comes by itself, and may come sooner.
     bool counts_down() const { return trouble && trouble->state == agent::TurnState::State::waiting; }
