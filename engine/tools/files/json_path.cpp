@@ -84,6 +84,9 @@ public:
         add("\"");
     }
 
+    bool is_full() const { return text_.size() > most_; }
+    void set_size(uint64_t size) { size_ = size; }
+
     JsonStart take() && {
         text_.resize(utf8_prefix(text_, most_).size());
         return {std::move(text_), size_};
@@ -94,6 +97,54 @@ private:
     std::string text_;
     uint64_t size_ = 0;
 };
+
+// The string that starts there, with its quotes, as it is written in a document.
+std::string_view string_at(std::string_view json, size_t start) {
+    const char *at = json.data() + start + 1, *end = json.data() + json.size();
+    bool wide = false;
+    while ((at = json::plain_part(at, end, wide)) != end && *at != '"') at += 2;  // an escape
+    return json.substr(start, static_cast<size_t>(at - json.data()) + 1 - start);
+}
+
+// How long a valid text is once it is written for people: as show_json() does it, where no name is doubled.
+uint64_t shown_size(std::string_view json) {
+    uint64_t size = 0, indent = 0;
+    for (size_t at = 0; at < json.size(); ++at) {
+        switch (json[at]) {
+            case ' ':
+            case '\n':
+            case '\r':
+            case '\t': break;
+            case '"': {
+                const std::string_view text = string_at(json, at);
+                at += text.size() - 1;
+                size += text.size();
+                if (!text.contains('\\')) break;
+                const auto read = json::Document::parse(std::string(text));
+                if (read) size += json::quoted(read->root().text()).size() - text.size();
+                break;
+            }
+            case '{':
+            case '[': {
+                const size_t next = json.find_first_not_of(" \n\r\t", at + 1);
+                const bool is_empty = json[next] == ']' || json[next] == '}';
+                if (is_empty) at = next;
+                if (!is_empty) indent += 2;
+                size += is_empty ? 2 : 2 + indent;  // with the line feed
+                break;
+            }
+            case '}':
+            case ']':
+                indent -= 2;
+                size += 2 + indent;
+                break;
+            case ',': size += 2 + indent; break;
+            case ':': size += 2; break;
+            default: ++size;
+        }
+    }
+    return size;
+}
 
 // An array or object that is being written.
 class OpenValue {
@@ -194,9 +245,14 @@ std::vector<json::Member> distinct_members(json::Value object) {
 }
 
 JsonStart show_json(json::Value value, size_t most, bool has_doubled_names) {
+    const std::string_view whole = value.raw();
     StartWriter out(most);
     std::vector<OpenValue> open;
     for (;;) {
+        if (out.is_full() && !has_doubled_names) {
+            out.set_size(shown_size(whole));
+            return std::move(out).take();
+        }
         const json::Kind kind = value.kind();
         const bool is_object = kind == json::Kind::object;
         if (kind == json::Kind::string) {
