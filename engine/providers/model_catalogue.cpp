@@ -46,7 +46,8 @@ void load(List& list, const FetchModels& fetch) {
     std::lock_guard lock(list.mutex);
     list.loading = false;
     if (models) {
-        list.models = std::move(*models);
+        // A server that suddenly has none has a bad moment, rather than no models.
+        if (!models->empty() || !list.models) list.models = std::move(*models);
         list.pause_ms = kFirstPauseMs;
         list.due_at = monotonic_ms() + kGoodForMs;
     } else {

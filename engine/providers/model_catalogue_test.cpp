@@ -9,14 +9,14 @@ namespace {
 
 TEST(ModelCatalogue, EachLoginHasAListThatNobodyWaitsForTwice) {
     using Models = std::vector<ModelInfo>;
-    std::atomic<int> fetched = 0;
-    std::atomic<bool> held = true, broken = false;
+    static std::atomic<int> fetched = 0;  // the last load may outlive the test
+    static std::atomic<bool> held = true, broken = false, empty = false;
     auto ask = [&](const char* token, Deadline deadline = {}) {
-        auto fetch = [&, token]() -> Result<Models> {
+        auto fetch = [token]() -> Result<Models> {
             ++fetched;
             held.wait(true);
             if (broken) return fail("HttpStatus");
-            return Models{{.id = token}};
+            return empty ? Models() : Models{{.id = token}};
         };
         return listed_models("here", {.token = Secret(token)}, fetch, {}, deadline);
     };
@@ -31,6 +31,14 @@ TEST(ModelCatalogue, EachLoginHasAListThatNobodyWaitsForTwice) {
     EXPECT_EQ(ask("green").error(), "HttpStatus");
     EXPECT_EQ(ask("green").error(), "HttpStatus");
     EXPECT_EQ(fetched, 3) << "a server in trouble isn't asked again at once";
+
+    broken = false;
+    empty = true;
+    TestClock clock(wall_ms());
+    while (fetched < 5) {  // each begins when the one before has ended
+        clock.advance(300'001);
+        ASSERT_EQ(ask("red")->size(), 1u) << "a server that suddenly lists nothing isn't believed";
+    }
 }
 
 }  // namespace

@@ -173,6 +173,11 @@ TEST_F(AccountTest, ThePlanIsAskedForOnceAndKept) {
     EXPECT_EQ(asked, 1);
     EXPECT_TRUE(folder.read(".zelk/quillet.json").contains(R"("no_plan":false)"));
 
+    answer("/coding-agent/v1/credits", 200, "{}");
+    EXPECT_EQ(find_out("silent"), PlanState::unknown);
+    EXPECT_EQ(find_out("silent"), PlanState::unknown);
+    EXPECT_EQ(asked, 2) << "who tells nothing isn't asked each time";
+
     note_plan(key("two"), PlanState::absent, "credits");
     note_plan_models(key("two"));
     EXPECT_EQ(known_plan(key("two")), PlanState::absent) << "the gateway's own word counts more";

@@ -54,9 +54,11 @@ struct Saved {
 Saved saved_state(json::Value file, const std::string& account) {
     const json::Value saved = file["teams"][account];
     const auto none = saved["no_plan"].boolean();
-    if (!none) return {};
     const int64_t age = wall_ms() - saved["checked_at_ms"].integer().value_or(0);
-    return {*none ? PlanState::absent : PlanState::active, age >= 0 && age < kFreshMs};
+    return {!none   ? PlanState::unknown
+            : *none ? PlanState::absent
+                    : PlanState::active,
+            age >= 0 && age < kFreshMs};
 }
 
 Saved read_state(const std::string& account) {
@@ -79,13 +81,13 @@ Result<void> save_state(const std::string& account, PlanState plan) {
     std::string text;
     json::Writer out(text);
     out.begin_object().key("teams").begin_object();
-    out.key(account).begin_object().member("no_plan", plan == PlanState::absent);
+    out.key(account).begin_object();
+    if (plan != PlanState::unknown) out.member("no_plan", plan == PlanState::absent);
     out.member("checked_at_ms", wall_ms()).end_object();
     size_t kept = 1;
     if (old)
         for (json::Member member : (*old)["teams"].members())
-            if (member.key != account && member.value["no_plan"].boolean() && kept++ < kMostAccounts)
-                out.key(member.key).raw(member.value.raw());
+            if (member.key != account && kept++ < kMostAccounts) out.key(member.key).raw(member.value.raw());
     out.end_object().end_object();
     return file.replace(text + "\n");
 }
@@ -181,7 +183,10 @@ PlanState find_out_plan(const ResolvedCredential& credential, const config::Sett
     if (!known->told && !known->asking) {
         auto ask = [known, account = *account, credential, settings] {
             const Credits credits = fetch_credits(credential, settings, Cancel::never());
-            if (credits.quillet != PlanState::unknown) note(*known, account, credits.quillet, "credits");
+            // One that says nothing about plans isn't asked again at each start.
+            const bool tells = credits.quillet != PlanState::unknown;
+            if (credits.message.empty() && (tells || known_plan(credential) == PlanState::unknown))
+                note(*known, account, credits.quillet, "credits");
             std::lock_guard done(known->mutex);
             known->asking = false;
             known->changed.notify_all();
