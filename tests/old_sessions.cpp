@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <iterator>
 #include <stdexcept>
 
 #include "base/crypto/hash.h"
@@ -54,8 +56,12 @@ public:
 private:
     void add(const std::vector<sessions::Record>& records) {
         for (const sessions::Record& record : records) {
+            constexpr std::string_view kOfToday[] = {
+                "author",         "child_report",        "file_review",     "subagent_started",
+                "opened_record",  "tool_display_output", "mcp_bridge_call", "cancelled_command",
+                "cancelled_wait", "cancel_question",     "failure"};
             const auto* item = std::get_if<sessions::Item>(&record);
-            if (!item) continue;
+            if (!item || std::ranges::find(kOfToday, item->type) != std::end(kOfToday)) continue;
             ++seq_;
             text_ += fmt::format(R"({{"schema_version":3,"seq":{},"timestamp_ms":{},"event":{{"{}":{}}}}})",
                                  seq_, kBegan + seq_, event_name(item->type), item->json) +

@@ -14,6 +14,7 @@
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
 #include "base/trace/trace.h"
+#include "engine/sessions/legacy/side_files.h"
 #include "engine/sessions/list/diagnosis.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/history.h"
@@ -255,6 +256,7 @@ Result<std::unique_ptr<OpenSession>> OpenSession::create_or_open(const SessionSe
         store, {.id = id, .workspace = selector.workspace, .parent = text_or_none(selector.parent)});
     if (!session) return std::unexpected(opening_error(id, session.error()));
     note_opened(*store, id, host);
+    adopt_side_files(**session);
     return opened(std::move(*session));
 }
 

@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <functional>
 
 #include "base/crypto/hash.h"
@@ -413,6 +414,30 @@ TEST_F(OpenSessionTest, LeavesNoTraceWhereNothingWasDone) {
     const std::string log = home_.read(path);
     for (int i = 0; i < 3; ++i) (void)load(*reopen(id));
     EXPECT_EQ(home_.read(path), log);
+}
+
+// What an earlier version kept beside a session's folder moves in, and keeps its names.
+TEST_F(OpenSessionTest, TakesItsSideFilesIn) {
+    auto session = open({.id = "s"});
+    const Turn turn = plain_turn("a", 0);
+    ASSERT_TRUE(session->begin_turn(turn.user, false));
+    ASSERT_TRUE(session->end_turn(turn));
+    session.reset();
+    const std::string files = "state/session-files/s/";
+    home_.write(files + "tool-results/result-1.txt", "one");
+    home_.write(files + "logs/commands/make.bin", "log");
+    home_.write(files + "images/1.png", "pixels");
+    for (const char* folder : {"state/session-files", "state/session-files/s"})
+        std::filesystem::permissions(home_ / folder, std::filesystem::perms::owner_all);
+    for (int i = 0; i < 2; ++i) {
+        session = reopen("s");
+        EXPECT_EQ(**session->read_output("result-1.txt"), "one");
+        EXPECT_EQ(**session->read_output("make.bin"), "log");
+        EXPECT_EQ(session->read_output("result-2.txt").error(), "ResultHandleNotFound");
+        session.reset();
+    }
+    EXPECT_FALSE(std::filesystem::exists(home_ / (files + "tool-results/result-1.txt")));
+    EXPECT_EQ(home_.read(files + "images/1.png"), "pixels") << "the conversation knows it by this place";
 }
 
 TEST_F(OpenSessionTest, SaysWhyNothingOpens) {

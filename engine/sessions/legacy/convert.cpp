@@ -77,6 +77,42 @@ Result<std::vector<OldChild>> read_children(const Folder& folder, const std::str
     return children;
 }
 
+// Calls whose arguments were no JSON object never ran: the conversation shows them with none, and the model
+// learns why.
+void repair_calls(ToolStep& step) {
+    using enum ToolCall::Arguments;
+    for (ToolCall& call : step.assistant.tool_calls) {
+        if (call.argument_integrity == valid) continue;
+        auto result = std::ranges::find(step.tool_results, call.id, &ToolResult::call_id);
+        const bool answered = result != step.tool_results.end();
+        const bool malformed = std::exchange(call.argument_integrity, valid) == malformed_json;
+        if (!malformed && (call.provider_result || (answered && result->provider_native))) continue;
+        trace("convert", "persisted_tool_arguments_repaired legacy {} {} {}", call.id, call.name,
+              malformed ? "malformed_json" : "non_object_json");
+        call.arguments_json = "{}";
+        if (!malformed || !answered) continue;
+        std::string text;
+        json::Writer(text)
+            .begin_object()
+            .key("error")
+            .begin_object()
+            .member("type", "tool_execution_failed")
+            .member("tool_name", call.name)
+            .member("message", "Tool arguments were not valid JSON.")
+            .member("suggestion",
+                    "Reissue the tool call with complete valid JSON arguments matching the tool schema.")
+            .end_object()
+            .end_object();
+        result->output_handle.clear();
+        result->preview.clear();
+        result->output_bytes = result->stored_bytes = text.size();
+        result->output = std::move(text);
+        result->completeness = ToolResult::Completeness::complete;
+        result->failed = true;
+        result->provider_native = false;
+    }
+}
+
 // Says once that it takes a while.
 class Patience {
 public:
@@ -189,9 +225,11 @@ private:
             const auto shown = title_from({std::make_shared<const HistoryEntry>(Turn{.user = turn.user})});
             if (shown.from_text) first_prompt_ = shown.title;
         }
-        for (ImageAttachment& image : turn.user.images) take_image(image);
-        for (ToolStep& step : turn.execution.tool_steps)
+        for (ImageAttachment& image : turn.user.images) TRY(take_image(image));
+        for (ToolStep& step : turn.execution.tool_steps) {
+            repair_calls(step);
             for (ToolResult& result : step.tool_results) take_outputs(result);
+        }
         std::vector<Record> records = {TurnStarted{}};
         auto add_to = [&](std::vector<Record> more) { std::ranges::move(more, std::back_inserter(records)); };
         add_to(TRY(prompt_records(turn.user)));
@@ -226,13 +264,21 @@ private:
         return add({Compacted{.json = compaction_json(record)}});
     }
 
-    void take_image(ImageAttachment& image) {
-        if (image.bytes || image.snapshot_path.empty()) return;
+    // Its item names the blob that has the bytes.
+    Result<void> take_image(ImageAttachment& image) {
+        if (image.bytes && !image.bytes->empty()) {  // they stood in the turn
+            image.snapshot_sha256 = TRY(put_blob_(*image.bytes));
+            return {};
+        }
+        if (image.snapshot_path.empty()) return {};
         const OldFiles::Stored* stored = files_.find(image.snapshot_path);
-        if (!stored || stored->digest != image.snapshot_sha256)
-            return files_.leave_out(image.snapshot_path, Cause::unavailable);
-        image.bytes = std::make_shared<const std::string>();  // they stand in that blob
+        if (!stored || stored->digest != image.snapshot_sha256) {
+            files_.leave_out(image.snapshot_path, Cause::unavailable);
+            return {};
+        }
+        image.bytes = std::make_shared<const std::string>();
         image.snapshot_path.clear();
+        return {};
     }
 
     // What lies in files of its own. A lost output costs itself.
@@ -254,8 +300,10 @@ private:
         }
         result.output_handle = "result-" + stored->digest + ".txt";
         result.stored_bytes = stored->bytes;
-        // The model read all of it. Only how long that was is written down.
-        if (result.completeness == ToolResult::Completeness::complete) result.output.resize(stored->bytes);
+        if (result.completeness != ToolResult::Completeness::complete) return;
+        // The model read all of it. With a preview only its length is written down.
+        auto text = result.preview.empty() ? staged_.read_blob(stored->digest) : fail("NotNeeded");
+        result.output = text ? *std::move(text) : std::string(stored->bytes, ' ');
     }
     static std::string output_path(std::string_view handle) {
         return "tool-results/" + std::string(handle.substr(handle.rfind('/') + 1));

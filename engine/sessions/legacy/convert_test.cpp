@@ -17,6 +17,7 @@
 #include "engine/sessions/records/turn_json.h"
 #include "tests/old_sessions.h"
 #include "tests/recorded_disk/recorded_disk.h"
+#include "tests/sample_session.h"
 
 namespace zelk::sessions {
 namespace {
@@ -110,6 +111,35 @@ TEST_F(OldSessions, GoOnAsSessionsOfToday) {
         const auto page = list_sessions_page(store, {}, {}, 10);
         ASSERT_TRUE(page);
         EXPECT_EQ(page->entries.back().updated_at_ms / 1000, 1'600'000'000) << "it keeps its place in lists";
+    }
+}
+
+TEST_F(OldSessions, BringAllThatATurnCanHold) {
+    std::vector<Turn> turns = {test::rich_turn(), test::interrupted_turn(), test::plain_turn("again", 2)};
+    for (ImageAttachment& image : turns[0].user.images) {
+        image.media_type = "image/png";
+        image.snapshot_sha256 = sha256_hex(*image.bytes);
+    }
+    for (Turn& turn : turns) turn.execution.turn_summary.reset();  // of times that can't be
+    for (const OldLayout layout : {OldLayout::events, OldLayout::event_log_v1}) {
+        const std::string id = layout == OldLayout::events ? "events" : "log";
+        write_old_session(home, id, layout, turns);
+        const auto converted = convert(id);
+        ASSERT_TRUE(converted) << converted.error().name << " " << converted.error().text;
+        for (const LeftOutFile& file : converted->left_out) ADD_FAILURE() << file.file;
+        const auto loaded = load(id);
+        ASSERT_TRUE(loaded) << loaded.error().name << " " << loaded.error().text;
+        ASSERT_EQ(loaded->history.size(), turns.size());
+        for (size_t i = 0; i < turns.size(); ++i) {
+            const Turn& turn = std::get<Turn>(*loaded->history[i]);
+            EXPECT_EQ(test::pieces_of(turn), test::pieces_of(turns[i])) << id << i;
+            EXPECT_EQ(turn.execution.context_notes, turns[i].execution.context_notes) << id;
+            EXPECT_EQ(turn.execution.runtime_context, turns[i].execution.runtime_context) << id;
+            EXPECT_EQ(turn.execution.turn_effort, turns[i].execution.turn_effort) << id;
+            if (layout == OldLayout::events) {
+                EXPECT_EQ(turn.execution.model_calls.size(), turns[i].execution.model_calls.size());
+            }
+        }
     }
 }
 
@@ -283,6 +313,16 @@ TEST_F(OldSessions, StandInEveryListAsTheyAre) {
         }
     }
     EXPECT_FALSE(list_all_sessions(store, {})->back().older);
+}
+
+// Such a folder was made by a version that wrote its facts into the log alone.
+TEST_F(OldSessions, AreKnownByTheirLogToo) {
+    write_old_session(home, "log", OldLayout::event_log_v1, conversation(false));
+    fs::remove(home / "sessions/log/session.json");
+    ASSERT_EQ(list_all_sessions(store, {})->size(), 1u);
+    ASSERT_TRUE(convert("log"));
+    EXPECT_EQ(load("log")->workspace, "/work");
+    EXPECT_EQ(load("log")->history.size(), 3u);
 }
 
 TEST_F(OldSessions, AreRescuedAsFarAsTheyCanBeRead) {

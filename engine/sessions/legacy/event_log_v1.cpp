@@ -8,6 +8,7 @@
 #include "base/files/file.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/trace/trace.h"
 #include "engine/sessions/legacy/lines.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/sessions/records/turn_json.h"
@@ -190,6 +191,21 @@ Result<OldSession> read_event_log_facts(const Folder& folder, json::Value manife
     return session;
 }
 
+Result<json::Document> read_logged_facts(const Folder& folder) {
+    OldLines lines(TRY(folder.file("events.jsonl", O_RDONLY)));
+    const auto first = TRY(lines.next());
+    if (!first) return fail("InvalidSessionFormat");
+    const auto start = TRY(json::Document::parse(std::string(*first), {.max_depth = 512}));
+    const json::Value payload = start["payload"];
+    if (start["kind"].text() != "session_started" || !payload.is(json::Kind::object))
+        return fail("InvalidSessionFormat");
+    std::string facts(payload.raw());
+    facts.pop_back();
+    facts += R"(,"storage_format":"event_log_v1","updated_at_ms":)" +
+             std::to_string(payload["created_at_ms"].integer().value_or(0)) + "}";
+    return json::Document::parse(std::move(facts));
+}
+
 Result<void> read_committed_log(const Folder& folder, const OldSession& session,
                                 const std::function<Result<void>(OldEntry)>& receive) {
     Error of_receiver;
@@ -208,6 +224,7 @@ Result<void> read_committed_log(const Folder& folder, const OldSession& session,
     }();
     if (read || read.error() == "OutOfMemory") return read;
     if (!of_receiver.name.empty()) return std::unexpected(of_receiver);
+    trace("convert", "{}: its log can't be read: {} {}", session.id, read.error().name, read.error().text);
     return no_format(read.error().name);
 }
 

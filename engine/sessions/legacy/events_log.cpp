@@ -91,6 +91,17 @@ private:
             return builder_.tool_result(std::move(result));
         }
         if (kind == "steering") return builder_.steering(TRY(read_item<SteeringEntry>(body)));
+        if (kind == "context_note") return builder_.context_note(TRY(read_item<ContextNote>(body)));
+        if (kind == "runtime_context")
+            return builder_.runtime_context(TRY(read_item<RuntimeContextItem>(body)));
+        if (kind == "toolbox_menu") return builder_.toolbox_menu(TRY(read_item<ToolboxMenuItem>(body)));
+        if (kind == "toolbox_noted") return builder_.toolbox_noted(TRY(read_item<ToolboxNotedItem>(body)));
+        if (kind == "turn_effort") return builder_.turn_effort(TRY(read_item<TurnEffortItem>(body)));
+        if (kind == "model_call") {  // which only people look at
+            auto call = read_item<ModelCallRecord>(body);
+            if (call) builder_.model_call(*std::move(call));
+            return {};
+        }
         if (kind == "turn_completed") {
             auto end = TRY(read_item<TurnEndItem>(body));
             auto turn = TRY(builder_.complete(std::move(end)));

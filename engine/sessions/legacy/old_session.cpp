@@ -190,7 +190,15 @@ std::unexpected<Error> no_format(std::string_view why) {
 }
 
 Result<OldSession> read_old_session(const Folder& folder, const std::string& id) {
-    if (!folder.exists("session.json").value_or(false)) return fail("NotFound");
+    if (!folder.exists("session.json").value_or(false)) {
+        if (!folder.exists("authority.json").value_or(false)) return fail("NotFound");
+        const auto facts = read_logged_facts(folder);
+        if (!facts) return unreadable("events.jsonl", facts.error());
+        auto session = TRY(read_event_log_facts(folder, facts->root()));
+        if (session.id != id) return unfit("events.jsonl names another session");
+        session.child = session.child || is_marked_child(folder);
+        return session;
+    }
     Fd file = TRY(open_facts(folder));
     struct stat status{};
     if (::fstat(file.get(), &status) != 0) return unreadable("session.json", error_from_errno(errno));
@@ -208,7 +216,9 @@ Result<OldSession> read_old_session(const Folder& folder, const std::string& id)
     }
     auto session = TRY(schema == 4   ? read_facts(document.root())
                        : schema == 3 ? read_event_log_facts(folder, document.root())
-                                     : read_document_facts(std::move(file)));
+                       : folder.exists("authority.pending.json").value_or(true)
+                           ? no_format("SessionAuthorityBoundaryUnavailable")
+                           : read_document_facts(std::move(file)));
     if (session.id != id) return unfit("session.json names another session");
     session.child = session.child || is_marked_child(folder);
     return session;

@@ -62,11 +62,15 @@ Result<Folder> SessionStore::live_folder(std::string_view kind, std::string_view
     return all.folder(id, mode, create);
 }
 
+Result<void> SessionStore::remove_live_folder(std::string_view kind, std::string_view id) {
+    const auto home = TRY(Folder::open(home_));
+    const auto all = TRY(home.folder(kind));
+    return all.remove_tree(id);
+}
+
 void SessionStore::remove_live_folders(std::string_view id) {
-    auto home = Folder::open(home_);
     for (std::string_view kind : kLiveFolders) {
-        auto all = home ? home->folder(kind) : std::unexpected(home.error());
-        auto removed = all ? all->remove_tree(id) : std::unexpected(all.error());
+        auto removed = remove_live_folder(kind, id);
         if (!removed && removed.error() != "FileNotFound")
             trace("session", "{} unsaved, {} stays: {}", id, kind, removed.error().name);
     }

@@ -28,6 +28,7 @@ public:
 
     // Where a running session keeps live things, outside its own folder: terminal/<id>, session-files/<id>.
     Result<Folder> live_folder(std::string_view kind, std::string_view id, bool create);
+    Result<void> remove_live_folder(std::string_view kind, std::string_view id);
     void remove_live_folders(std::string_view id);
 
     IndexQueue& index() { return *index_; }  // what it is told
