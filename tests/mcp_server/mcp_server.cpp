@@ -77,7 +77,7 @@ std::string McpServer::list(json::Value cursor) {
             kTools[i].name, kTools[i].description, kTools[i].properties);
     }
     if (from)
-        for (int i = 0; i < extra_tools_; ++i)
+        for (int i = 0; i < extra_tools_ + options_.more_tools; ++i)
             text += fmt::format(R"(,{{"name":"extra_{}","inputSchema":{{"type":"object"}}}})", i + 1);
     return text + (from ? "]}" : R"(],"nextCursor":"more"})");
 }
@@ -324,6 +324,7 @@ int run_mcp_server(int argc, char** argv) {
         if (word == "--http" && i + 1 < argc) port = std::atoi(argv[++i]);
         if (word == "--token" && i + 1 < argc) options.token = argv[++i];
         if (word == "--issuer" && i + 1 < argc) options.issuer = argv[++i];
+        if (word == "--tools" && i + 1 < argc) options.more_tools = std::atoi(argv[++i]);
         if (word == "--fail") {
             std::cerr << "can't start: no database" << std::endl;
             return 3;

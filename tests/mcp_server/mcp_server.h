@@ -24,6 +24,7 @@ public:
         std::string issuer;  // signs people in
         std::function<bool(std::string_view token)> lets_in;  // in place of `token`
         std::string instructions = "Be kind.";
+        int more_tools = 0;  // that do nothing
     };
     using Send = std::function<void(const std::string& message)>;
 

@@ -30,7 +30,9 @@ const ServerEntry* Context::find(std::string_view name) const {
     return found == entries.end() ? nullptr : &*found;
 }
 
-Servers::Options Context::options() const { return {.forms = false, .links = false}; }
+Servers::Options Context::options() const {
+    return {.forms = false, .links = false, .state_folder = state_folder()};
+}
 
 namespace {
 

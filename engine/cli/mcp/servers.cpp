@@ -16,7 +16,9 @@
 #include "engine/extensions/mcp/auth/credentials.h"
 #include "engine/extensions/mcp/catalog/tool_entry.h"
 #include "engine/extensions/mcp/config/config_words.h"
+#include "engine/extensions/mcp/owner/find_owner.h"
 #include "engine/extensions/mcp/runtime/failure_words.h"
+#include "engine/extensions/mcp/runtime/registry.h"
 #include "engine/extensions/mcp/runtime/status_words.h"
 
 namespace zelk::cli::mcp {
@@ -83,6 +85,31 @@ Result<void> write_notes(const Context& context) {
     return {};
 }
 
+// Nothing is started for it: a running session may have some of them.
+std::vector<ServerState> look_at(const std::vector<ServerEntry>& entries) {
+    std::vector<ServerState> servers;
+    std::vector<std::string> shared;
+    for (const ServerEntry& entry : entries) {
+        ServerState& server = servers.emplace_back(ServerState{.entry = entry, .status = {}, .key = {}});
+        if (entry.held != Held::no) continue;
+        if (entry.shared) shared.push_back(server.key = key_text(entry.launch));
+        if (!entry.launch.remote()) continue;
+        const auto login = load_sign_in(sign_in_key(entry.launch));
+        server.status.signed_in = login && *login;
+    }
+    if (shared.empty()) return servers;
+    for (const Peeked& seen : peek_at_owner(state_folder(), std::move(shared)))
+        for (ServerState& server : servers) {
+            if (server.key != seen.server || !seen.held) continue;
+            server.status.phase = seen.phase;
+            if (!seen.tools) continue;
+            auto tools = std::make_shared<ToolList>();  // only their number is told
+            tools->tools.resize(*seen.tools);
+            server.status.tools = std::move(tools);
+        }
+    return servers;
+}
+
 // The first line of what a server says of its tool.
 std::string summary_line(std::string_view description) {
     const std::string_view line = trim(description).substr(0, trim(description).find('\n'));
@@ -93,8 +120,7 @@ std::string summary_line(std::string_view description) {
 
 Result<int> run_list(const Context& context, bool json) {
     TRY(write_notes(context));
-    std::vector<ServerState> servers;
-    for (const ServerEntry& entry : context.entries) servers.push_back({.entry = entry});
+    const std::vector<ServerState> servers = look_at(context.entries);
     if (json) {
         std::string text;
         json::Writer out(text);
@@ -102,7 +128,12 @@ Result<int> run_list(const Context& context, bool json) {
         for (const ServerState& server : servers) {
             out.begin_object();
             write_server(out, server, context);
-            out.key("tools").null().end_object();
+            out.key("tools");
+            const ServerStatus& status = server.status;
+            const bool known = status.tools && !status.needs_sign_in &&
+                               (status.phase == ServerPhase::ready || status.phase == ServerPhase::idle);
+            known ? out.value(status.tools->tools.size()) : out.null();
+            out.end_object();
         }
         out.end_array().end_object();
         TRY(write_out(text + "\n"));

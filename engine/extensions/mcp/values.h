@@ -75,6 +75,8 @@ struct Question {
 
 enum class ServerPhase : uint8_t { idle, connecting, ready, retrying, failed };
 
+enum class LoginProblem : uint8_t { none, login_refused, renewal_refused, more_access_needed };
+
 // How a server is, for lists and for words about why it can't be used.
 struct ServerStatus {
     ServerPhase phase{};
@@ -85,8 +87,13 @@ struct ServerStatus {
     std::optional<int> exit_code, exit_signal;
     std::string list_failure;  // why there is no list of its tools
     std::string sign_in;       // what its sign-in lacks, in words
+    LoginProblem login_problem{};
     bool needs_sign_in{}, signed_in{}, has_been_ready{};
     std::shared_ptr<const ToolList> tools;  // null: not known
+
+    // Nothing of it can be used before somebody signs in. One that wants more access does all else.
+    bool is_locked() const { return needs_sign_in && login_problem != LoginProblem::more_access_needed; }
+    bool operator==(const ServerStatus&) const = default;
 };
 
 }  // namespace zelk::extensions::mcp

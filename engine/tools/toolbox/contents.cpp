@@ -39,7 +39,7 @@ ToolboxContents toolbox_contents(const ToolSet& own, const Workshop& workshop,
             trace("toolbox", "the skills can't be listed: {}", skills.error().name);
     }
     if (const auto catalog = workshop.servers ? workshop.servers->catalog() : nullptr)
-        for (const auto& state : *catalog->servers().states())
+        for (const auto& state : catalog->servers().states())
             if (state.entry.held == Held::no || state.entry.held == Held::missing_variable)
                 contents.servers.push_back(state.entry.name);
     std::ranges::sort(contents.servers);

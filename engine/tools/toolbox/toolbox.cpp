@@ -224,7 +224,7 @@ struct Toolbox {
 
     Result<std::optional<ToolOutput>> open_server(const std::string& name, const ToolContext& context) const {
         const auto servers = catalog();
-        if (!servers || std::ranges::none_of(*servers->servers().states(), [&](const ServerState& state) {
+        if (!servers || std::ranges::none_of(servers->servers().states(), [&](const ServerState& state) {
                 return state.entry.name == name;
             }))
             return std::nullopt;

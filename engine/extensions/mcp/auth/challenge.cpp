@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/sync/date.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -22,6 +23,15 @@ std::string_view error_code(std::string_view text) {
 }
 
 }  // namespace
+
+static std::string moment(int64_t at_ms) {
+    static constexpr std::string_view kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                                   "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+    const auto time = at_ms ? local_time(at_ms) : std::nullopt;
+    return time ? fmt::format(" on {} {} at {:02}:{:02}", kMonths[time->month - 1], time->day, time->hour,
+                              time->minute)
+                : std::string();
+}
 
 BearerChallenge read_challenge(std::string_view header) {
     BearerChallenge challenge;
@@ -76,10 +86,14 @@ std::string describe_refused_login(std::string_view server, const BearerChalleng
                        why.empty() ? "" : " (" + why + ")");
 }
 
-std::string describe_refused_renewal(std::string_view code) {
+std::string describe_wanted_access(std::string_view server) {
+    return cut_printable(collapse_white_space(server), kMostNameShown) + " asks for more access";
+}
+
+std::string describe_refused_renewal(std::string_view code, int64_t at_ms) {
     code = error_code(code);
     return "The sign-in server refused to renew the saved login" +
-           (code.empty() ? std::string() : fmt::format(" ({})", code));
+           (code.empty() ? std::string() : fmt::format(" ({})", code)) + moment(at_ms);
 }
 
 }  // namespace zelk::extensions::mcp

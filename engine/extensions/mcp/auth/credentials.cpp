@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/crypto/hash.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
@@ -22,6 +23,7 @@ namespace {
 constexpr std::string_view kStoreFolder = "mcp-credentials";
 constexpr std::string_view kStoreFile = "credentials-v3.json", kStoreLock = "credentials-v3.lock";
 constexpr size_t kMostStoreBytes = 1 << 20;
+constexpr size_t kMostScopes = 31;
 constexpr int64_t kStoreLockMs = 2000, kRenewalLockMs = 32'000;
 
 Result<Folder> open_store() {
@@ -97,7 +99,9 @@ Secret record_text(const SavedSignIn& saved) {
     write_optional(out, "client_secret", saved.client.secret.reveal());
     out.member("method", kClientMethods[saved.client.method]).key("scope").begin_array();
     for (const std::string& scope : saved.scopes) out.value(scope);
-    out.end_array().key("step_up").begin_array().end_array().end_object();
+    out.end_array().key("step_up").begin_array();
+    for (const std::string& scope : saved.more_scopes) out.value(scope);
+    out.end_array().end_object();
     return Secret::take(std::move(text));
 }
 
@@ -121,6 +125,7 @@ std::optional<SavedSignIn> read_record(json::Value credential, const SignInKey& 
                       .resource = std::string(root["resource"].text())};
     saved.client = {std::string(root["client_id"].text()), Secret(root["client_secret"].text()), *method};
     for (json::Value scope : root["scope"].items()) saved.scopes.emplace_back(scope.text());
+    for (json::Value scope : root["step_up"].items()) saved.more_scopes.emplace_back(scope.text());
     return saved;
 }
 
@@ -151,8 +156,9 @@ Result<std::optional<SavedSignIn>> load_sign_in(const SignInKey& key) {
     return at ? read_record(credential(entries, *at), key) : std::nullopt;
 }
 
-Result<void> save_sign_in(const SignInKey& key, const SavedSignIn& saved) {
-    Store store = TRY(Store::open());
+namespace {
+
+Result<void> write_entry(Store& store, const SignInKey& key, const SavedSignIn& saved) {
     std::string entry;
     json::Writer out(entry);
     out.begin_object().member("name", key.name).member("url", key.url);
@@ -166,9 +172,88 @@ Result<void> save_sign_in(const SignInKey& key, const SavedSignIn& saved) {
     return store.write();
 }
 
+// --- logins that were ended by their servers: whoever looks later can say why ---
+
+constexpr std::string_view kLostFile = "dropped-v1.json";
+constexpr size_t kMostLostBytes = 65'536, kMostLost = 64, kMostLostCodeBytes = 64;
+
+std::string identity_of(const SignInKey& key) {
+    return key.name + '\0' + key.url + '\0' + key.workspace + '\0' +
+           (key.mod.empty() ? std::string() : key.mod + '\0');
+}
+
+// Without the store's lock only to read. `what` is put behind the others; none: this one is forgotten.
+void change_lost(const Folder& folder, const SignInKey& key, const std::optional<LostSignIn>& what) {
+    auto text = read_file(folder, kLostFile, kMostLostBytes, true);
+    if (!text && text.error() != "FileNotFound") return trace("mcp", "{}: {}", kLostFile, text.error().name);
+    if (!text && !what) return;
+    const auto document = json::Document::parse(text ? *text : R"({"version":1,"dropped":[]})");
+    const json::Value all = document ? (*document)["dropped"] : json::Value();
+    if (!document || (*document)["version"].integer() != 1 || !all.is(json::Kind::array))
+        return trace("mcp", "{} can't be read", kLostFile);
+    const std::string digest = sha256_hex(identity_of(key));
+    std::vector<std::string_view> kept;
+    for (json::Value record : all.items())
+        if (record["key"].text() != digest) kept.push_back(record.raw());
+    if (!what && kept.size() == all.size()) return;
+    if (what && kept.size() == kMostLost) kept.erase(kept.begin());
+    std::string changed;
+    json::Writer out(changed);
+    out.begin_object().member("version", 1).key("dropped").begin_array();
+    for (const std::string_view record : kept) out.raw(record);
+    if (what) {
+        out.begin_object().member("key", digest).member("kind", "refresh_refused");
+        write_optional(out, "code", what->code);
+        out.member("status", 400).member("at_ms", what->at_ms).end_object();
+    }
+    out.end_array().end_object();
+    if (auto written = replace_file(folder, kLostFile, changed); !written)
+        trace("mcp", "{}: {}", kLostFile, written.error().name);
+}
+
+}  // namespace
+
+std::optional<LostSignIn> lost_sign_in(const SignInKey& key) {
+    const auto home = open_state_folder(StateUse::read);
+    if (!home || !home->folder) return std::nullopt;
+    const auto folder = home->folder.folder(kStoreFolder, Folder::Mode::require_private, false);
+    const auto text = folder ? read_file(*folder, kLostFile, kMostLostBytes, true) : fail("FileNotFound");
+    const auto document = text ? json::Document::parse(*text) : fail("FileNotFound");
+    if (!document) return std::nullopt;
+    const std::string digest = sha256_hex(identity_of(key));
+    for (json::Value record : (*document)["dropped"].items())
+        if (record["key"].text() == digest)
+            return LostSignIn{std::string(record["code"].text()), record["at_ms"].integer().value_or(0)};
+    return std::nullopt;
+}
+
+Result<void> save_sign_in(const SignInKey& key, const SavedSignIn& saved) {
+    Store store = TRY(Store::open());
+    TRY(write_entry(store, key, saved));
+    change_lost(store.folder, key, std::nullopt);
+    return {};
+}
+
+Result<void> note_wanted_scopes(const SignInKey& key, const std::vector<std::string>& scopes) {
+    Store store = TRY(Store::open());
+    const auto at = find(store.entries, key);
+    auto saved = at ? read_record(credential(store.entries, *at), key) : std::nullopt;
+    if (!saved) return {};  // somebody has signed out: the next sign-in asks the server anyway
+    bool news = false;
+    for (const std::string& scope : scopes) {
+        if (contains(saved->scopes, scope) || contains(saved->more_scopes, scope)) continue;
+        if (saved->more_scopes.size() == kMostScopes) break;
+        saved->more_scopes.push_back(scope);
+        news = true;
+    }
+    if (!news) return {};
+    return write_entry(store, key, *saved);
+}
+
 Result<bool> remove_sign_in(const SignInKey& key, const Secret* access) {
     Store store = TRY(Store::open());
     const auto at = find(store.entries, key);
+    if (!access) change_lost(store.folder, key, std::nullopt);
     if (!at) return false;
     if (access) {
         const auto saved = read_record(credential(store.entries, *at), key);
@@ -181,9 +266,7 @@ Result<bool> remove_sign_in(const SignInKey& key, const Secret* access) {
 
 Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access, const Cancel& cancel) {
     Folder folder = TRY(open_store());
-    const std::string identity = key.name + '\0' + key.url + '\0' + key.workspace + '\0' +
-                                 (key.mod.empty() ? std::string() : key.mod + '\0');
-    const std::string name = "refresh-v3-" + sha256_hex(identity).substr(0, 16) + ".lock";
+    const std::string name = "refresh-v3-" + sha256_hex(identity_of(key)).substr(0, 16) + ".lock";
     StampedLock lock = TRY(StampedLock::take(folder, name, kRenewalLockMs, "mcp", "MCP refresh", cancel));
     std::optional<SavedSignIn> saved = TRY(load_sign_in(key));
     if (!saved) return fail("NotSignedIn");
@@ -206,7 +289,10 @@ Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access
         const bool ended = error == "InvalidGrant" || error == "InvalidClient" ||
                            is_one_of(error.text, {"unauthorized_client", "invalid_refresh_token"});
         if (!ended) return std::unexpected(error);
-        TRY(remove_sign_in(key, &old_access));
+        if (TRY(remove_sign_in(key, &old_access))) {
+            const Store store = TRY(Store::open());
+            change_lost(store.folder, key, LostSignIn{error.text.substr(0, kMostLostCodeBytes), wall_ms()});
+        }
         return fail("CredentialRefreshRejected", error.text);
     }
     saved->take(TRY(oauth::read_tokens(*answer)), wall_ms());

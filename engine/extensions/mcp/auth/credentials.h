@@ -27,6 +27,7 @@ struct SavedSignIn {
     std::string token_endpoint, revocation_endpoint, resource;
     oauth::Client client;
     std::vector<std::string> scopes;
+    std::vector<std::string> more_scopes{};  // that the server has asked for since: for the next sign-in
 
     void take(const oauth::Tokens& tokens, int64_t now_ms);
 };
@@ -35,8 +36,17 @@ struct SavedSignIn {
 // it is.
 Result<std::optional<SavedSignIn>> load_sign_in(const SignInKey& key);
 Result<void> save_sign_in(const SignInKey& key, const SavedSignIn& saved);
+// The server wants these too, which only a new sign-in brings.
+Result<void> note_wanted_scopes(const SignInKey& key, const std::vector<std::string>& scopes);
 // Only while it holds that token, if one is given: another process may have a newer one by now.
 Result<bool> remove_sign_in(const SignInKey& key, const Secret* access = nullptr);
+
+// Why a login that was saved is no longer there: its server ended it.
+struct LostSignIn {
+    std::string code;  // that the sign-in server gave
+    int64_t at_ms{};
+};
+std::optional<LostSignIn> lost_sign_in(const SignInKey& key);
 
 // Asks the sign-in server for a newer token, once for all processes: whoever comes second takes what the
 // first one got. CredentialRefreshRejected: it has ended the sign-in, which is gone here too; NotSignedIn.

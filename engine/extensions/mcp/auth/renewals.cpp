@@ -8,7 +8,10 @@ namespace zelk::extensions::mcp {
 namespace {
 
 HttpLink::Token token_of(const SavedSignIn& login) {
-    HttpLink::Token token{.access = login.access, .old_at_ms = {}, .can_refresh = !login.refresh.empty()};
+    HttpLink::Token token{.access = login.access,
+                          .old_at_ms = {},
+                          .can_refresh = !login.refresh.empty(),
+                          .lacks_access = !login.more_scopes.empty()};
     if (login.expires_at_ms) token.old_at_ms = *login.expires_at_ms - login.early_ms;
     return token;
 }
@@ -20,9 +23,21 @@ Registry::SignIns Renewals::hooks() {
                 [](const Launch& launch) {
                     auto login = load_sign_in(sign_in_key(launch));
                     if (!login) trace("mcp", "no saved login for {}: {}", launch.name, login.error().name);
-                    return login && *login ? token_of(**login) : HttpLink::Token{};
+                    if (login && *login) return token_of(**login);
+                    HttpLink::Token none;
+                    if (const auto lost = lost_sign_in(sign_in_key(launch)))
+                        none.lost = describe_refused_renewal(lost->code, lost->at_ms);
+                    return none;
                 },
-            .refresh = [this](const Launch& launch, const Secret& old) { renew(launch, old); }};
+            .refresh = [this](const Launch& launch, const Secret& old) { renew(launch, old); },
+            .wants_scopes =
+                [this](const Launch& launch, const std::vector<std::string>& scopes) {
+                    auto noted = Thread::start("mcp-scopes", [key = sign_in_key(launch), scopes] {
+                        if (auto saved = note_wanted_scopes(key, scopes); !saved)
+                            trace("mcp", "wanted scopes aren't noted: {}", saved.error().name);
+                    });
+                    if (noted) notes_[key_text(launch)] = *std::move(noted);
+                }};
 }
 
 void Renewals::renew(const Launch& launch, const Secret& old) {

@@ -23,7 +23,7 @@ private:
 
     const WithRegistry with_registry_;
     const Cancel cancel_;
-    std::map<std::string, Thread> running_;  // one for each server
+    std::map<std::string, Thread> running_, notes_;  // one for each server
 };
 
 }  // namespace zelk::extensions::mcp

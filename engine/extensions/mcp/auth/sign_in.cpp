@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "base/contains.h"
 #include "base/net/browser_call.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
@@ -90,6 +91,11 @@ struct SignIn::Work {
 
     Result<void> sign_in() {
         place = TRY(find_sign_in(launch, cancel));
+        // What it had, and what the server wanted beyond that.
+        if (auto saved = TRY(load_sign_in(sign_in_key(launch))); saved && !saved->more_scopes.empty())
+            for (const auto* scopes : {&saved->scopes, &saved->more_scopes})
+                for (const std::string& scope : *scopes)
+                    if (!contains(place.scopes, scope)) place.scopes.push_back(scope);
         client = TRY(find_client(launch, place, redirect, cancel));
         set([&](State& now) {
             now.address = address();

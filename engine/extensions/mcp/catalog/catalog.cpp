@@ -90,7 +90,7 @@ std::vector<CatalogToolRef> Catalog::tools() {
     std::vector<CatalogToolRef> all;
     std::lock_guard lock(mutex_);
     for (const ServerState& state : *states) {
-        if (state.entry.held != Held::no || state.status.needs_sign_in) continue;
+        if (state.entry.held != Held::no || state.status.is_locked()) continue;
         const Known& known = this->known(state.entry.name, state.status.tools, names);
         all.insert(all.end(), known.tools.begin(), known.tools.end());
     }
@@ -107,7 +107,7 @@ CatalogToolRef Catalog::find(std::string_view name) {
 std::vector<std::string> Catalog::candidates(std::string_view name) const {
     const auto owner = tool_names().owner(name);
     std::vector<std::string> servers;
-    for (const ServerState& state : *servers_->states())
+    for (const ServerState& state : servers_->states())
         if (state.entry.held == Held::no &&
             (owner ? state.entry.name == owner->server : may_belong_to(name, state.entry.name)))
             servers.push_back(state.entry.name);
@@ -132,7 +132,7 @@ Result<CatalogToolRef> Catalog::look_up(std::string_view name, Deadline deadline
 
 Result<void> Catalog::refresh(std::string_view server, Deadline deadline, const Cancel& cancel) {
     std::vector<std::string> servers;
-    for (const ServerState& state : *servers_->states())
+    for (const ServerState& state : servers_->states())
         if (state.entry.held == Held::no && (server.empty() || state.entry.name == server))
             servers.push_back(state.entry.name);
     for (const std::string& name : servers) servers_->wake(name);  // all start at once
@@ -183,7 +183,7 @@ std::string server_unavailable(const ServerState& server, bool interactive) {
             "can't carry. Fix it, then restart zelk.",
             entry.name, variable);
     if (entry.held != Held::no) return {};
-    if (server.status.needs_sign_in) {
+    if (server.status.is_locked()) {
         const SignInHint hint = entry.source == Source::client ? SignInHint::editor
                                 : interactive                  ? SignInHint::slash_command
                                                                : SignInHint::command;

@@ -15,7 +15,7 @@ constexpr size_t kMostText = 2048, kMostSchema = 4096;
 // What stands in the way at a server that was named.
 bool find_trouble(const ServerState& server, bool by_name_alone, bool interactive, ToolsFound& found) {
     found.server = server.entry.name;
-    if (server.status.needs_sign_in) {
+    if (server.status.is_locked()) {
         found.trouble = Trouble::needs_login;
         found.why = server_unavailable(server, interactive);
     } else if (server.entry.held == Held::missing_variable) {
@@ -35,7 +35,7 @@ Result<ToolsFound> search_tools(Catalog& catalog, const ToolSearch& search, cons
     const std::string_view server = search.words.server;
     ToolsFound found;
     auto is_named = [&](const ServerState& state) { return state.entry.name == server; };
-    if (!server.empty() && std::ranges::none_of(*catalog.servers().states(), is_named)) {
+    if (!server.empty() && std::ranges::none_of(catalog.servers().states(), is_named)) {
         found.trouble = Trouble::no_such_server;
         return found;
     }

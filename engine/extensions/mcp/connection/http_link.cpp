@@ -9,6 +9,7 @@
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/extensions/mcp/auth/challenge.h"
 #include "engine/extensions/mcp/connection/exchange.h"
 #include "engine/extensions/mcp/connection/http_session.h"
 
@@ -433,6 +434,12 @@ private:
         using Kind = ExchangeEnd::Kind;
         if (end.kind == Kind::sign_in && !for_sign_in && !has_own_authorization_) {
             challenge_ = {end.status, end.challenge, !token_.access.empty()};
+            // A newer token would be no better.
+            if (end.status == 403 && challenge_.had_token &&
+                read_challenge(end.challenge).wants_more_access()) {
+                sign_in_.needed(challenge_);
+                return ended(tag, end, true);
+            }
             return act(gate_.rejected(tag));  // it may go again
         }
         const Exchange exchange = std::move(found->second);

@@ -31,6 +31,8 @@ public:
         Secret access;
         std::optional<int64_t> old_at_ms;  // by the wall clock; none: it says nothing of its age
         bool can_refresh{};
+        bool lacks_access{};  // the server has asked for more since
+        std::string lost;     // without one: why there is none any more, in words
     };
     virtual void signed_in(Token token) = 0;
     virtual void signed_out() = 0;

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/sync/deadline.h"
+#include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/extensions/mcp/auth/challenge.h"
 
@@ -25,7 +26,7 @@ ServerPhase shown(Supervisor::Phase phase) {
 
 }  // namespace
 
-std::string key_text(const Launch& launch) { return hex(launch_key(launch)); }
+std::string key_text(const Launch& launch) { return hex(launch_key(launch)).substr(0, 32); }
 
 struct Registry::Server {
     struct Call {
@@ -38,9 +39,12 @@ struct Registry::Server {
     std::unique_ptr<Link> link;
     HttpLink* http = nullptr;  // the same, where it is one
     uint64_t link_id = 0;      // hooks of an earlier link speak of another one
+    bool link_ended = false;
     std::map<uint32_t, Call> calls;
     ServerStatus status;
+    std::optional<ServerStatus> told;
     bool pumping = false, needs_sign_in = false;
+    bool starts_later = false;  // once the one before it has ended
 };
 
 Registry::Registry(Options options, Post post, std::function<void(RegistryEvent)> tell)
@@ -89,6 +93,7 @@ void Registry::want_tools(const std::string& key) {
     if (!server) return tell_(ToolsKnown{key, nullptr});
     if (server->status.needs_sign_in) take_saved_login(*server);
     act(*server, server->supervisor.want_tools(monotonic_ms()));
+    tell_trouble(*server);
 }
 
 void Registry::call(uint32_t number, const std::string& key, std::string tool, std::string arguments) {
@@ -118,6 +123,8 @@ void Registry::refresh_ended(const std::string& key, TokenGate::Refresh how, Htt
                              std::string why) {
     Server* server = find(key);
     if (!server || !server->http) return;
+    if (how == TokenGate::Refresh::refused && !why.empty())
+        server->status.login_problem = LoginProblem::renewal_refused;
     server->status.sign_in = std::move(why);
     server->http->refresh_ended(how, std::move(token));
     pump(*server);
@@ -178,11 +185,45 @@ void Registry::take_saved_login(Server& server) {
     if (!server.http || !options_.sign_ins.saved) return;
     HttpLink::Token saved = options_.sign_ins.saved(server.launch);
     server.status.signed_in = !saved.access.empty();
-    if (server.status.signed_in) server.http->signed_in(std::move(saved));
+    ServerStatus& status = server.status;
+    if (!saved.lost.empty()) {
+        status.login_problem = LoginProblem::renewal_refused;
+        status.sign_in = saved.lost;
+    }
+    if (status.login_problem == LoginProblem::more_access_needed && !saved.lacks_access) {
+        status.login_problem = LoginProblem::none;
+        status.needs_sign_in = false;
+        status.sign_in.clear();
+    }
+    if (status.signed_in) server.http->signed_in(std::move(saved));
+}
+
+// The server doesn't let us in, or not everywhere.
+void Registry::refused(Server& server, const Challenge& challenge) {
+    const BearerChallenge told = read_challenge(challenge.header);
+    ServerStatus& status = server.status;
+    if (challenge.had_token && told.wants_more_access()) {
+        status.login_problem = LoginProblem::more_access_needed;
+        status.sign_in = describe_wanted_access(server.launch.name);
+        std::vector<std::string> scopes;
+        for (std::string_view scope : split(told.scope, ' '))
+            if (!scope.empty()) scopes.emplace_back(scope);
+        if (options_.sign_ins.wants_scopes) options_.sign_ins.wants_scopes(server.launch, scopes);
+        return;
+    }
+    server.needs_sign_in = true;
+    status.signed_in = false;
+    if (!challenge.had_token) return;
+    status.login_problem = LoginProblem::login_refused;
+    status.sign_in = describe_refused_login(server.launch.name, told);
 }
 
 void Registry::start(Server& server) {
+    // Two at once could fight over a port or a file.
+    server.starts_later = std::ranges::find(closing_, server.key, &Closing::server) != closing_.end();
+    if (server.starts_later) return;
     const uint64_t id = server.link_id = ++link_ids_;
+    server.link_ended = false;
     // What is in flight when its server goes speaks of a link that is no more.
     auto with = [this, key = server.key, id](auto what) {
         Server* found = find(key);
@@ -211,9 +252,11 @@ void Registry::start(Server& server) {
         .renewed = [with] { with([](Server& to, int64_t now) { to.session->session_renewed(now); }); },
         .end =
             [this, key = server.key, id](LinkEnd end) {
-                std::erase_if(closing_, [&](const auto& each) { return each.first == id; });
+                std::erase_if(closing_, [&](const Closing& each) { return each.id == id; });
                 Server* found = find(key);
+                if (found && found->starts_later) start(*found);
                 if (!found || found->link_id != id || !found->link) return;
+                found->link_ended = true;
                 found->status.exit_code = end.exit_code;
                 found->status.exit_signal = end.exit_signal;
                 found->status.stderr_tail = found->link->stderr_tail();
@@ -249,12 +292,7 @@ void Registry::start(Server& server) {
                             .needed =
                                 [this, key = server.key](const Challenge& challenge) {
                                     Server* to = find(key);
-                                    if (!to) return;
-                                    to->needs_sign_in = true;
-                                    to->status.signed_in = false;
-                                    if (challenge.had_token)
-                                        to->status.sign_in = describe_refused_login(
-                                            to->launch.name, read_challenge(challenge.header));
+                                    if (to) refused(*to, challenge);
                                 }};
         auto link = HttpLink::start(server.launch, post_, std::move(hooks), std::move(sign_in));
         if (link) {
@@ -286,8 +324,10 @@ void Registry::stop(Server& server) {
     server.session.reset();
     server.http = nullptr;
     if (!server.link) return;
+    if (std::exchange(server.link_ended, false))
+        return post_([gone = std::shared_ptr(std::move(server.link))] {});  // it may be what calls us
     server.link->close();
-    closing_.emplace_back(server.link_id, std::move(server.link));
+    closing_.push_back({server.link_id, server.key, std::move(server.link)});
     closing_until_ = monotonic_ms() + kCloseMs;
     server.link_id = 0;
 }
@@ -302,6 +342,7 @@ void Registry::down(Server& server, std::string_view label) {
         return act(server, server.supervisor.drop(false, monotonic_ms()));  // trying again won't help
     }
     act(server, server.supervisor.down(monotonic_ms()));
+    tell_trouble(server);
 }
 
 // --- what its session wants ---
@@ -329,6 +370,7 @@ void Registry::handle(Server& server, SessionStep step) {
         server.status.last_failure.clear();
         server.status.needs_sign_in = false;
         server.status.sign_in.clear();
+        server.status.login_problem = LoginProblem::none;
         server.status.has_been_ready = true;
         act(server, server.supervisor.up(now));
     } else if (auto* unusable = std::get_if<Unusable>(&step)) {
@@ -363,13 +405,20 @@ void Registry::handle(Server& server, SessionStep step) {
     } else if (auto* withdrawn = std::get_if<Withdrawn>(&step)) {
         tell_(*withdrawn);
     } else if (auto* done = std::get_if<LinkDone>(&step)) {
-        tell_(std::move(*done));
+        tell_(LinkOver{server.key, std::move(done->link_id)});
     }
 }
 
 void Registry::tell_status(Server& server) {
     server.status.phase = shown(server.supervisor.phase());
+    if (server.told == server.status) return;
+    server.told = server.status;
     tell_(ServerChanged{server.key, server.status});
+}
+
+// Who waits for its tools needn't wait until it is given up.
+void Registry::tell_trouble(Server& server) {
+    if (server.supervisor.phase() == Supervisor::Phase::backing_off) tell_(ToolsKnown{server.key, nullptr});
 }
 
 // --- time ---
@@ -386,7 +435,12 @@ int64_t Registry::due() const {
 
 void Registry::tick() {
     const int64_t now = monotonic_ms();
-    if (closing_until_ <= now) closing_.clear();  // they had their time
+    if (closing_until_ <= now) {  // they had their time
+        closing_.clear();
+        closing_until_ = kNever;
+        for (auto& [key, server] : servers_)
+            if (server->starts_later) start(*server);
+    }
     for (auto& [key, server] : servers_) {
         if (server->link && server->link->due() <= now) server->link->tick(now);
         if (server->session && server->session->due() <= now) server->session->tick(now);

@@ -9,27 +9,11 @@
 #include "engine/extensions/mcp/config/launch.h"
 #include "engine/extensions/mcp/connection/http_link.h"
 #include "engine/extensions/mcp/connection/session.h"
+#include "engine/extensions/mcp/runtime/events.h"
 #include "engine/extensions/mcp/runtime/supervisor.h"
 #include "engine/extensions/mcp/values.h"
 
 namespace zelk::extensions::mcp {
-
-// What a registry tells of its servers. They are known by the key of their launch, in hexadecimal.
-struct ServerChanged {
-    std::string server;
-    ServerStatus status;
-};
-struct ToolsKnown {  // to all who wanted them; null: they can't be had, as the status says
-    std::string server;
-    std::shared_ptr<const ToolList> tools;
-};
-struct ServerAsks {
-    std::string server;
-    Question question;
-    std::vector<uint32_t> calls;  // that it works on, where it doesn't say for which it asks
-};
-using RegistryEvent =
-    std::variant<ServerChanged, ToolsKnown, CallEnded, CallMoved, ServerAsks, Withdrawn, LinkDone>;
 
 // Runs MCP servers: starts them when they are wanted, again when they end, and carries calls and questions.
 // It belongs to one thread, which calls tick() when due() has come. An engine has one, and so has the process
@@ -39,6 +23,8 @@ public:
     struct SignIns {  // for servers by HTTP that want one; without them nobody is signed in
         std::function<HttpLink::Token(const Launch&)> saved;
         std::function<void(const Launch&, const Secret& old)> refresh;  // refresh_ended() follows
+        std::function<void(const Launch&, const std::vector<std::string>&)>
+            wants_scopes;  // beyond its token's
     };
     struct Options {
         int64_t idle_ms = 600'000;
@@ -71,22 +57,29 @@ private:
     Server* find(const std::string& key);
     void act(Server& server, const Supervisor::Actions& actions);
     void take_saved_login(Server& server);
+    void refused(Server& server, const Challenge& challenge);
     void start(Server& server);
     void stop(Server& server);
     void pump(Server& server);
     void handle(Server& server, SessionStep step);
     void down(Server& server, std::string_view label);
     void tell_status(Server& server);
+    void tell_trouble(Server& server);
 
     Options options_;
     Post post_;
     std::function<void(RegistryEvent)> tell_;
     std::map<std::string, std::unique_ptr<Server>> servers_;
-    std::vector<std::pair<uint64_t, std::unique_ptr<Link>>> closing_;  // told to go, and not gone yet
+    struct Closing {  // told to go, and not gone yet
+        uint64_t id{};
+        std::string server;
+        std::unique_ptr<Link> link;
+    };
+    std::vector<Closing> closing_;
     int64_t closing_until_ = kNever;
     uint64_t question_ids_ = 0, link_ids_ = 0;
 };
 
-std::string key_text(const Launch& launch);
+std::string key_text(const Launch& launch);  // 32 hexadecimal digits
 
 }  // namespace zelk::extensions::mcp

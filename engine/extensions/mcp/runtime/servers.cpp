@@ -16,6 +16,7 @@
 #include "engine/extensions/mcp/questions/question.h"
 #include "engine/extensions/mcp/runtime/failure_words.h"
 #include "engine/extensions/mcp/runtime/inbox.h"
+#include "engine/extensions/mcp/runtime/placement.h"
 
 namespace zelk::extensions::mcp {
 namespace {
@@ -26,7 +27,8 @@ constexpr size_t kShownNameBytes = 160;
 // What a call hears while it waits; its own thread takes it out.
 struct Waiting {
     const void* agent{};
-    std::deque<std::variant<CallProgress, ServerAsks, LinkDone>> news;
+    std::string server;  // its key
+    std::deque<std::variant<CallProgress, ServerAsks, LinkOver>> news;
     std::map<uint64_t, Cancel> questions;  // that stand: requested once nobody needs the answer
     std::optional<CallOutcome> outcome;
 };
@@ -46,9 +48,9 @@ struct Servers::State {
     Options options;
     Inbox inbox;
     Renewals renewals{[this](std::function<void(Registry&)> work) {
-        inbox.post([this, work = std::move(work)] { work(*registry); });
+        inbox.post([this, work = std::move(work)] { work(running->here()); });
     }};
-    std::unique_ptr<Registry> registry;  // the thread's
+    std::unique_ptr<Placement> running;  // the thread's
 
     std::mutex mutex;  // for all below
     std::condition_variable changed;
@@ -73,7 +75,7 @@ struct Servers::State {
     }
     void answer(uint64_t question, std::string action, std::string content) {
         inbox.post([this, question, action = std::move(action), content = std::move(content)] {
-            registry->answer(question, action, content);
+            running->answer(question, action, content);
         });
     }
     ServerAnswer ask(const std::string& server, const Question& question, const CallHost& host,
@@ -81,23 +83,24 @@ struct Servers::State {
 };
 
 void Servers::State::work() {
+    Registry& here = running->here();
     for (;;) {
-        const int64_t due = registry->due(), now = monotonic_ms();
+        const int64_t due = here.due(), now = monotonic_ms();
         {
             std::lock_guard lock(mutex);
             if (closing) break;
         }
         inbox.run(due == kNever ? Deadline() : Deadline::in_ms(std::max<int64_t>(due - now, 0)));
-        registry->tick();
+        here.tick();
     }
-    registry->close();
+    here.close();
     const Deadline end = Deadline::in_ms(kLastWordsMs);
-    while (registry->running() && !end.passed()) {
-        const int64_t wait = std::max<int64_t>(registry->due() - monotonic_ms(), 0);
+    while (here.running() && !end.passed()) {
+        const int64_t wait = std::max<int64_t>(here.due() - monotonic_ms(), 0);
         inbox.run(Deadline::in_ms(std::min<int64_t>(wait, kLastWordsMs)).or_earlier(end));
-        registry->tick();
+        here.tick();
     }
-    registry.reset();
+    running.reset();
 }
 
 void Servers::State::hear(RegistryEvent event) {
@@ -107,8 +110,10 @@ void Servers::State::hear(RegistryEvent event) {
         for (ServerState& state : states)
             if (state.key == server->server) state.status = server->status;
         published.set(states);
-        // Who waits for its tools needn't wait until it is given up.
-        if (server->status.phase == ServerPhase::retrying) ++answers[server->server];
+        changed.notify_all();
+        lock.unlock();
+        if (options.changed) options.changed();
+        return;
     } else if (auto* tools = std::get_if<ToolsKnown>(&event)) {
         ++answers[tools->server];
     } else if (auto* ended = std::get_if<CallEnded>(&event)) {
@@ -135,8 +140,9 @@ void Servers::State::hear(RegistryEvent event) {
             lock.unlock();
             return cancel.request();
         }
-    } else if (auto* done = std::get_if<LinkDone>(&event)) {
-        for (auto& [number, call] : calls) call.news.emplace_back(*done);
+    } else if (auto* over = std::get_if<LinkOver>(&event)) {
+        for (auto& [number, call] : calls)
+            if (call.server == over->server) call.news.emplace_back(*over);
     }
     changed.notify_all();
 }
@@ -169,14 +175,15 @@ void Servers::State::route(ServerAsks asks) {
 }
 
 void Servers::State::set(std::vector<ServerEntry> entries) {
-    std::vector<Launch> launches;
+    std::vector<Placement::Server> servers;
     std::vector<ServerState> next;
     std::unique_lock lock(mutex);
     for (ServerEntry& entry : entries) {
         ServerState state{.entry = std::move(entry)};
         if (state.entry.held == Held::no) {
             state.key = key_text(state.entry.launch);
-            launches.push_back(std::exchange(state.entry.launch, {}));
+            servers.push_back(
+                {std::exchange(state.entry.launch, {}), state.entry.shared && !options.state_folder.empty()});
             for (const ServerState& old : states)
                 if (old.key == state.key) state.status = old.status;
         }
@@ -189,16 +196,17 @@ void Servers::State::set(std::vector<ServerEntry> entries) {
     states = std::move(next);
     published.set(states);
     lock.unlock();
-    inbox.post([this, launches = std::move(launches)] { registry->set_servers(launches); });
+    inbox.post([this, servers = std::move(servers)] { running->set_servers(servers); });
+    if (options.changed) options.changed();
 }
 
 Result<std::shared_ptr<Servers>> Servers::start(std::vector<ServerEntry> entries, Options options) {
     auto state = std::make_shared<State>();
     State* raw = state.get();  // the thread ends before it does
     state->options = options;
-    state->registry = std::make_unique<Registry>(
+    state->running = std::make_unique<Placement>(
         Registry::Options{.forms = options.forms, .links = options.links, .sign_ins = raw->renewals.hooks()},
-        [raw](Inbox::Task task) { raw->inbox.post(std::move(task)); },
+        options.state_folder, [raw](Inbox::Task task) { raw->inbox.post(std::move(task)); },
         [raw](RegistryEvent event) { raw->hear(std::move(event)); });
     state->set(std::move(entries));
     state->thread = TRY(Thread::start("mcp", [raw] { raw->work(); }));
@@ -216,7 +224,7 @@ Servers::~Servers() {
     state_->thread.join();
 }
 
-ServerStates Servers::states() const { return state_->published.get(); }
+ServerStates Servers::states() const { return ServerStates(state_->published.get()); }
 void Servers::replace(std::vector<ServerEntry> entries) { state_->set(std::move(entries)); }
 
 uint64_t Servers::generation() const {
@@ -227,11 +235,11 @@ uint64_t Servers::generation() const {
 void Servers::wake(const std::string& server) {
     std::lock_guard lock(state_->mutex);
     const std::string key = state_->key_of(server);
-    if (!key.empty()) state_->inbox.post([state = state_.get(), key] { state->registry->want_tools(key); });
+    if (!key.empty()) state_->inbox.post([state = state_.get(), key] { state->running->want_tools(key); });
 }
 
 std::shared_ptr<const ToolList> Servers::known_tools(const std::string& server) const {
-    for (const ServerState& state : *states())
+    for (const ServerState& state : states())
         if (state.entry.name == server) return state.status.tools;
     return nullptr;
 }
@@ -245,11 +253,11 @@ Result<Servers::Tools> Servers::tools(const std::string& server, Deadline deadli
         return fail("UnknownServer");
     }
     const uint64_t before = state_->answers[key];
-    state_->inbox.post([state = state_.get(), key] { state->registry->want_tools(key); });
+    state_->inbox.post([state = state_.get(), key] { state->running->want_tools(key); });
     TRY(wait_until(lock, state_->changed, deadline, cancel, [&] { return state_->answers[key] != before; }));
     for (const ServerState& state : state_->states) {
         if (state.key != key) continue;
-        if (state.status.tools && state.status.list_failure.empty() && !state.status.needs_sign_in)
+        if (state.status.tools && state.status.list_failure.empty() && !state.status.is_locked())
             return Tools{state.status.tools, {}, false};
         return Tools{nullptr, describe_unavailable(state.status), state.status.needs_sign_in};
     }
@@ -306,15 +314,16 @@ CallOutcome Servers::call(const std::string& server, const std::string& tool, co
     const uint32_t number = ++state.last_call;
     Waiting& waiting = state.calls[number];
     waiting.agent = host.agent;
+    waiting.server = key;
     state.inbox.post(
-        [&state, number, key, tool, arguments] { state.registry->call(number, key, tool, arguments); });
+        [&state, number, key, tool, arguments] { state.running->call(number, key, tool, arguments); });
     bool told = false, cancelled = false;
     for (;;) {
         auto there = [&] { return waiting.outcome || !waiting.news.empty(); };
         // A call that was cancelled still ends by itself: until then its server may work.
         if (!wait_until(lock, state.changed, {}, cancelled ? Cancel::never() : cancel, there)) {
             cancelled = true;
-            state.inbox.post([&state, number] { state.registry->cancel(number); });
+            state.inbox.post([&state, number] { state.running->cancel(number); });
             continue;
         }
         if (waiting.news.empty()) break;
@@ -324,9 +333,9 @@ CallOutcome Servers::call(const std::string& server, const std::string& tool, co
             lock.unlock();
             if (host.progress) host.progress(*progress);
             lock.lock();
-        } else if (auto* done = std::get_if<LinkDone>(&news)) {
+        } else if (auto* over = std::get_if<LinkOver>(&news)) {
             lock.unlock();
-            if (host.link_done) host.link_done(done->link_id);
+            if (host.link_done) host.link_done(over->link_id);
             lock.lock();
         } else if (auto* asks = std::get_if<ServerAsks>(&news)) {
             auto question = waiting.questions.find(asks->question.number);

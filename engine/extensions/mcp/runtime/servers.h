@@ -18,7 +18,23 @@ struct ServerState {    // one for each configured server, in their order
     ServerStatus status;
     std::string key;  // names its launch, also between processes
 };
-using ServerStates = std::shared_ptr<const std::vector<ServerState>>;
+// As they were at one moment. A loop may go through `servers.states()` itself: it lives as long as the loop.
+class ServerStates {
+public:
+    using All = std::vector<ServerState>;
+    ServerStates() : all_(std::make_shared<const All>()) {}
+    explicit ServerStates(std::shared_ptr<const All> all) : all_(std::move(all)) {}
+
+    All::const_iterator begin() const { return all_->begin(); }
+    All::const_iterator end() const { return all_->end(); }
+    const All* operator->() const { return all_.get(); }
+    const All& operator*() const& { return *all_; }
+    void operator*() const&& = delete;                     // they would go at once
+    bool operator==(const ServerStates&) const = default;  // whether nothing was told since
+
+private:
+    std::shared_ptr<const All> all_;
+};
 
 // Who makes a call, and hears from it while it runs: on the thread that waits for it.
 struct CallHost {
@@ -36,7 +52,9 @@ struct CallHost {
 class Servers {
 public:
     struct Options {
-        bool forms = true, links = true;  // which questions the faces of this process can ask
+        bool forms = true, links = true;     // which questions the faces of this process can ask
+        std::string state_folder = {};       // whose engines share servers; empty: all run here
+        std::function<void()> changed = {};  // after each change of states(); any thread
     };
     static Result<std::shared_ptr<Servers>> start(std::vector<ServerEntry> entries, Options options);
     ~Servers();  // ends what runs here, in good order

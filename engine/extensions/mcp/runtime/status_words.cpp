@@ -14,6 +14,12 @@ std::string count_phrase(const ServerStatus& status) {
     return fmt::format(" · {} tool{}", count, count == 1 ? "" : "s");
 }
 
+constexpr auto kLoginProblems =
+    enum_words<LoginProblem>({{LoginProblem::none, ""},
+                              {LoginProblem::login_refused, " · login refused"},
+                              {LoginProblem::renewal_refused, " · renewal refused"},
+                              {LoginProblem::more_access_needed, " · more access needed"}});
+
 std::string_view refused_list(const ServerStatus& status, bool newer) {
     const std::string& why = status.list_failure;
     if (why.find("HTTP") == std::string::npos)
@@ -39,7 +45,7 @@ std::string status_phrase(const ServerState& server, bool compact) {
         case Held::unusable_variable: return "can't use" + variable;
         case Held::no: break;
     }
-    if (status.needs_sign_in) return "needs login";
+    if (status.needs_sign_in) return "needs login" + std::string(kLoginProblems[status.login_problem]);
     switch (status.phase) {
         case ServerPhase::connecting: return "connecting";
         case ServerPhase::retrying: return "retrying";
