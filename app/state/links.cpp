@@ -55,7 +55,7 @@ void open_link(App& app, std::string_view address) {
     }
     for (std::string_view scheme : {"https://", "http://", "mailto:"})
         if (lower_ascii(address.substr(0, scheme.size())) == scheme)
-            return open_with_system(std::string(address));
+            return (void)open_with_system(std::string(address));
     const bool is_local = address.starts_with("localhost") || address.starts_with("127.0.0.1");
     open_with_system((is_local ? "http://" : "https://") + std::string(address));
 }

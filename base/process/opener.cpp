@@ -4,7 +4,7 @@
 
 namespace zelk {
 
-void open_with_system(const std::string& target) {
+bool open_with_system(const std::string& target) {
     // What it opens stays when we go, and nobody waits for it.
     using Stream = Command::Stream;
     auto opener = Child::start({.argv = {"xdg-open", target},
@@ -13,7 +13,7 @@ void open_with_system(const std::string& target) {
                                 .err = Stream::null,
                                 .new_session = true,
                                 .at_exit = AtExit::leave});
-    (void)opener;  // without such a program nothing opens
+    return opener.has_value();
 }
 
 }  // namespace zelk

@@ -3,7 +3,7 @@
 
 namespace zelk {
 
-// Hands a path or an address to the desktop's own program for it. Nothing is waited for, nothing reported.
-void open_with_system(const std::string& target);
+// Hands a path or an address to the desktop's own program for it, and doesn't wait. False: there is none.
+bool open_with_system(const std::string& target);
 
 }  // namespace zelk

@@ -7,6 +7,9 @@
 #include "engine/conversation/image.h"
 #include "engine/server/call_cards.h"
 #include "engine/server/updates.h"
+#include "engine/sessions/log/record.h"
+#include "engine/sessions/open_session.h"
+#include "engine/tools/mcp/tool_identities.h"
 #include "engine/tools/toolbox/request.h"
 #include "engine/tools/wording/titles.h"
 
@@ -22,7 +25,11 @@ constexpr std::string_view kShownResumed = "Resuming the interrupted request";
 
 class Replay {
 public:
-    Replay(const agent::AgentSession& session, const TakeUpdate& take) : session_(session), take_(take) {}
+    Replay(const agent::AgentSession& session, const TakeUpdate& take) : session_(session), take_(take) {
+        constexpr auto kKey = sessions::SessionSettingKey::tool_identities;
+        const auto remembered = session.store ? session.store->get(kKey) : Result<std::string>(std::string());
+        tools_ = tools::with_remembered(session.setup.tools, remembered.value_or(std::string()));
+    }
 
     void user(const UserContent& content) {
         if (content.text == kResumePrompt) return agent(kShownResumed);
@@ -74,7 +81,7 @@ private:
         const ToolCall& call = inner ? *inner : written;
         const auto when = result && !result->failed ? tools::When::done : tools::When::now;
         const std::string title =
-            tools::past_title(session_.setup.tools.get(), call, session_.setup.workspace_root, when);
+            tools::past_title(tools_.get(), call, session_.setup.workspace_root, when);
         take_(tool_call({.id = call.id,
                          .name = call.name,
                          .title = title,
@@ -92,6 +99,7 @@ private:
     }
 
     const agent::AgentSession& session_;
+    tools::ToolSet tools_;  // also those of servers that may be gone
     const TakeUpdate& take_;
 };
 

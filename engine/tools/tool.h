@@ -50,6 +50,7 @@ struct ToolContext {  // one per call
     std::function<Result<extensions::ServerAnswer>(const extensions::ServerQuestion&,
                                                    const Cancel& withdrawn)>
         ask_for_server;
+    std::function<void(const extensions::ServerNews&)> server_news;
     std::function<Result<providers::WebSearchReport>(const providers::WebSearchQuery&)> search_web;
     std::function<Result<ToolOutput>(SubagentRequest)> subagent;
     bool asks_parent{};  // a subagent's: its questions go to who started it

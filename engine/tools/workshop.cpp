@@ -107,7 +107,7 @@ Result<ToolRef> look_up_tool(const ToolSet& own, const Workshop& workshop, std::
     if (!catalog || !name.starts_with("mcp_")) return nullptr;
     if (auto found = TRY(catalog->look_up(name, Deadline::in_ms(kServersMs), cancel)))
         return std::make_shared<const Tool>(mcp_tool(std::move(found), workshop, std::string(through)));
-    std::string why = catalog->why_unavailable(name, false);
+    std::string why = catalog->why_unavailable(name, workshop.slash_commands);
     if (why.empty()) return nullptr;
     // It may well be there once the person has helped.
     Tool missing{.definition = {.name = std::string(name), .description = {}, .parameters = "{}"},

@@ -15,6 +15,7 @@
 #include "engine/policy/outcomes.h"
 #include "engine/providers/gateway/web_search.h"
 #include "engine/tools/mcp/interview.h"
+#include "engine/tools/mcp/tool_identities.h"
 #include "engine/tools/subagent/request.h"
 #include "engine/tools/wording/path_errors.h"
 #include "engine/tools/wording/titles.h"
@@ -100,6 +101,10 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
             return providers::search_web(*turn.model.provider, turn.model.credential, query, turn.cancel);
         };
     context.vision = [&turn](const tools::VisionRequest& request) { return describe_images(turn, request); };
+    context.server_news = [&turn, &host](const extensions::ServerNews& news) {
+        turn.tell({.kind = Moment::Kind::server_news, .server = &news});
+        host.report(news);
+    };
     context.host_tool = [&host, &cancel](const ToolCall& call) -> Result<tools::ToolOutput> {
         auto result = TRY(host.run_host_tool(call, cancel));
         if (!result) return fail("HostToolUnavailable");
@@ -209,6 +214,8 @@ Result<void> admit(RunningTurn& turn, PendingCall& pending) {
     pending.run = std::move(std::get<std::unique_ptr<tools::ToolRun>>(*prepared));
 
     const policy::Action action = pending.run->action();
+    if (std::holds_alternative<policy::McpIdentity>(action.detail))
+        tools::remember_call(pending.call, turn.session.workshop, turn.session.store.get());
     if (const Verdict* earlier = turn.memory.refusal(action, pending.context.mode)) {
         refuse(pending, *earlier);
         return {};

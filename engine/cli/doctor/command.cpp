@@ -16,19 +16,21 @@ namespace {
 
 struct Area {
     std::string_view name, summary, reach, reaches;  // as people and as programs read it
+    DoctorFindings (*check)() = nullptr;             // none: not in this build
 };
 constexpr Area kAreas[] = {
     {"install", "this zelk and any other zelk on PATH", "local", "local"},
     {"config", "settings, .zelk.json, env values, hooks", "local", "local"},
     {"auth", "your credential, and the provider's model list", "network", "network"},
-    {"mcp", "MCP config, and each approved server's tools", "starts servers", "servers"},
-    {"sessions", "your 64 newest saved sessions", "local", "local"},
+    {"mcp", "MCP config, and each approved server's tools", "starts servers", "servers", check_mcp_area},
+    {"sessions", "your 64 newest saved sessions", "local", "local", check_sessions_area},
     {"git", "git, and gh for zelk pr and zelk issue", "network", "network"},
     {"skills", "skill files that do not load", "local", "local"},
     {"themes", "theme files that do not load", "local", "local"}};
 
-bool is_area(std::string_view word) {
-    return std::ranges::find(kAreas, word, &Area::name) != std::end(kAreas);
+const Area* find_area(std::string_view word) {
+    const Area* area = std::ranges::find(kAreas, word, &Area::name);
+    return area == std::end(kAreas) ? nullptr : area;
 }
 
 // `word`: that names no area; none: there was no word at all.
@@ -78,22 +80,33 @@ std::string text_of(const DoctorFindings& findings) {
     return text;
 }
 
-std::string json_of(const DoctorFindings& findings) {
+using Checked = std::vector<std::pair<std::string_view, DoctorFindings>>;  // by area
+
+size_t count(const Checked& checked, DoctorFinding::Status status) {
+    size_t all = 0;
+    for (const auto& [area, findings] : checked)
+        all += static_cast<size_t>(std::ranges::count(findings, status, &DoctorFinding::status));
+    return all;
+}
+
+std::string json_of(const Checked& checked) {
     std::string text;
     json::Writer writer(text);
     writer.begin_object().member("kind", "doctor");
     for (auto status : {DoctorFinding::Status::ok, DoctorFinding::Status::warn, DoctorFinding::Status::fail})
-        writer.member(std::string(word(status)) + "_count",
-                      static_cast<uint64_t>(std::ranges::count(findings, status, &DoctorFinding::status)));
-    writer.key("areas").begin_array().value("sessions").end_array().key("checks").begin_array();
-    for (const DoctorFinding& finding : findings)
-        writer.begin_object()
-            .member("name", finding.check)
-            .member("area", "sessions")
-            .member("status", word(finding.status))
-            .member("detail", finding.detail)
-            .member("fix", finding.fix)
-            .end_object();
+        writer.member(std::string(word(status)) + "_count", count(checked, status));
+    writer.key("areas").begin_array();
+    for (const auto& [area, findings] : checked) writer.value(area);
+    writer.end_array().key("checks").begin_array();
+    for (const auto& [area, findings] : checked)
+        for (const DoctorFinding& finding : findings)
+            writer.begin_object()
+                .member("name", finding.check)
+                .member("area", area)
+                .member("status", word(finding.status))
+                .member("detail", finding.detail)
+                .member("fix", finding.fix)
+                .end_object();
     writer.end_array().end_object();
     return text + "\n";
 }
@@ -101,7 +114,7 @@ std::string json_of(const DoctorFindings& findings) {
 }  // namespace
 
 Result<int> run_doctor(const Invocation& invocation) {
-    std::vector<std::string> areas;
+    std::vector<const Area*> areas;
     std::optional<std::string> unknown;
     std::string missing;  // what this build doesn't have yet
     bool json = false;
@@ -111,20 +124,26 @@ Result<int> run_doctor(const Invocation& invocation) {
             json = true;
         else if (!item->flag.empty())
             missing = item->flag;
-        else if (!is_area(item->value))
+        else if (const Area* area = find_area(item->value); !area)
             unknown = unknown ? unknown : std::string(item->value);
-        else if (item->value != "sessions")
+        else if (!area->check)
             missing = item->value;
-        else
-            areas.emplace_back(item->value);
+        else if (std::ranges::find(areas, area) == areas.end())
+            areas.push_back(area);
     }
     if (reader.problem()) return fail("InvalidLocalSurfaceArgs");
     if (unknown) return refuse(unknown, json);
     if (!missing.empty()) return not_in_this_build("doctor " + missing);
     if (areas.empty()) return refuse(std::nullopt, json);
-    const DoctorFindings findings = check_sessions_area();
-    TRY(write_out(json ? json_of(findings) : text_of(findings)));
-    return std::ranges::count(findings, DoctorFinding::Status::fail, &DoctorFinding::status) ? 1 : 0;
+    std::ranges::sort(areas);
+    Checked checked;
+    std::string text;
+    for (const Area* area : areas) {
+        checked.emplace_back(area->name, area->check());
+        text += text_of(checked.back().second);
+    }
+    TRY(write_out(json ? json_of(checked) : text));
+    return count(checked, DoctorFinding::Status::fail) ? 1 : 0;
 }
 
 }  // namespace zelk::cli

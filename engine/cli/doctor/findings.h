@@ -15,6 +15,7 @@ struct DoctorFinding {
 using DoctorFindings = std::vector<DoctorFinding>;
 
 // One file for each area.
+DoctorFindings check_mcp_area();
 DoctorFindings check_sessions_area();
 
 }  // namespace zelk::cli

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <list>
 #include <map>
@@ -27,9 +28,30 @@ using namespace extensions::mcp;
 
 constexpr size_t kMostRequestBytes = (1 << 20) + 4096, kMostReplyBytes = 16 << 20, kMostAtOnce = 24;
 constexpr size_t kNameBytes = 256, kLineBytes = 160, kHelpBytes = 2000, kArgumentBytes = 200,
-                 kMostArguments = 64;
+                 kMostArguments = 64, kColumnBytes = 40;
 constexpr int64_t kRequestMs = 10'000, kServersMs = 60'000;
 constexpr std::chrono::milliseconds kStall{30'000};
+
+using ServerKeys = std::map<std::string, std::string>;  // their launches, by name
+ServerKeys keys_of(Catalog& catalog) {
+    ServerKeys keys;
+    for (const ServerState& server : catalog.servers().states()) keys[server.entry.name] = server.key;
+    return keys;
+}
+// Whether one that was there has gone, or is another one now. What came since doesn't matter.
+bool have_changed(const ServerKeys& before, Catalog& catalog) {
+    const ServerKeys now = keys_of(catalog);
+    return std::ranges::any_of(before, [&](const auto& server) {
+        const auto found = now.find(server.first);
+        return found == now.end() || found->second != server.second;
+    });
+}
+std::string not_available(std::string_view what) {
+    return printable(what) +
+           " is not available to this work: the session's MCP servers changed after it began. Work that "
+           "starts "
+           "later sees the current servers.";
+}
 
 struct Reply {
     std::string_view status = "ok";
@@ -44,26 +66,41 @@ std::string shown(std::string_view text, size_t bytes) {
     return cut_printable(collapse_white_space(text), bytes);
 }
 
+// Line by line, as far as there is room.
+std::string description_lines(std::string_view description) {
+    std::string text;
+    size_t left = kHelpBytes;
+    for (const std::string_view line : split(trim(description), '\n')) {
+        if (!left) return text + "...\n";
+        const std::string some = shown(line, left);
+        text += some + "\n";
+        if (some.size() < collapse_white_space(line).size()) return text;  // it was cut
+        left -= std::min(left, some.size() + 1);
+    }
+    return text;
+}
+
 std::string help_text(const CatalogTool& tool) {
-    std::string text =
-        shown(tool.name, kNameBytes) + "\n" + cut_printable(trim(tool.entry.description), kHelpBytes) + "\n";
+    std::string text = shown(tool.name, kNameBytes) + "\n" + description_lines(tool.entry.description);
     auto schema = json::Document::parse(tool.entry.input_schema);
     const json::Value properties = schema ? (*schema)["properties"] : json::Value();
     if (properties.size() == 0) return text + "\nArguments: none; pass {} or nothing.\n";
     text += "\nArguments, as one JSON object:\n";
-    size_t count = 0;
+    std::vector<std::pair<std::string, std::string>> arguments;
+    size_t width = 0;
     for (const json::Member& member : properties.members()) {
-        if (count++ == kMostArguments) {
-            text += fmt::format("  … and {} more\n", properties.size() - kMostArguments);
-            break;
-        }
-        text += "  " + property_name(member.key) + (is_required(schema->root(), member.key) ? ": " : "?: ") +
-                schema_summary(member.value);
-        if (const std::string about = shown(member.value["description"].text(), kArgumentBytes);
-            !about.empty())
-            text += "  " + about;
-        text += '\n';
+        if (arguments.size() == kMostArguments) break;
+        arguments.emplace_back(property_name(member.key) +
+                                   (is_required(schema->root(), member.key) ? ": " : "?: ") +
+                                   schema_summary(member.value),
+                               shown(member.value["description"].text(), kArgumentBytes));
+        width = std::max(width, std::min(arguments.back().first.size(), kColumnBytes));
     }
+    for (const auto& [argument, about] : arguments)
+        text += about.empty() ? fmt::format("  {}\n", argument)
+                              : fmt::format("  {:<{}}  {}\n", argument, width, about);
+    if (properties.size() > kMostArguments)
+        text += fmt::format("  … and {} more\n", properties.size() - kMostArguments);
     return text;
 }
 
@@ -78,8 +115,12 @@ struct CommandBridge::State {
     std::shared_ptr<CommandCalls> leave;
     std::shared_ptr<FolderServers> servers;
 
-    std::mutex mutex;                      // for all below
-    std::map<std::string, Cancel> passes;  // by token; requested once the command has ended
+    std::mutex mutex;  // for all below
+    struct Granted {
+        Cancel over;         // requested once the command has ended
+        ServerKeys servers;  // as they were when it began
+    };
+    std::map<std::string, Granted> passes;  // by token
     struct Serving {
         Thread thread;
         bool done = false;
@@ -94,8 +135,8 @@ struct CommandBridge::State {
     void accept();
     void serve(Connection& connection);
     Reply answer(json::Value request);
-    Reply call(Catalog& catalog, json::Value request, const Cancel& cancel);
-    Reply look(Catalog& catalog, json::Value request, const Cancel& cancel);
+    Reply call(Catalog& catalog, json::Value request, const Granted& granted);
+    Reply look(Catalog& catalog, json::Value request, const Granted& granted);
 };
 
 Result<void> CommandBridge::State::listen() {
@@ -158,25 +199,29 @@ void CommandBridge::State::serve(Connection& connection) {
 }
 
 Reply CommandBridge::State::answer(json::Value request) {
-    Cancel cancel;
+    Granted granted;
     {
         std::lock_guard lock(mutex);
         auto pass = passes.find(std::string(request["token"].text()));
         if (pass == passes.end()) return refused("unauthorized", "This command may not call MCP tools.");
         if (serving.size() > kMostAtOnce)
             return refused("busy", "Too many calls run at once. Try again later.");
-        cancel = pass->second;
+        granted = pass->second;
     }
     const auto catalog = servers->catalog();
     if (!catalog) return failed("MCP is not available in this session.");
-    return request["op"].text() == "call" ? call(*catalog, request, cancel) : look(*catalog, request, cancel);
+    return request["op"].text() == "call" ? call(*catalog, request, granted)
+                                          : look(*catalog, request, granted);
 }
 
-Reply CommandBridge::State::look(Catalog& catalog, json::Value request, const Cancel& cancel) {
+Reply CommandBridge::State::look(Catalog& catalog, json::Value request, const Granted& granted) {
+    const Cancel& cancel = granted.over;
+    const bool changed = have_changed(granted.servers, catalog);
     if (request["op"].text() == "help") {
         const std::string_view name = request["tool"].text();
         auto tool = catalog.look_up(name, Deadline::in_ms(kServersMs), cancel);
         if (!tool) return failed("The lookup was cancelled.");
+        if (changed && name.starts_with("mcp_")) return failed(not_available(name));
         if (*tool) return {.body = help_text(**tool)};
         const std::string why = catalog.why_unavailable(name, false);
         return failed(
@@ -185,6 +230,7 @@ Reply CommandBridge::State::look(Catalog& catalog, json::Value request, const Ca
                                       printable(name))
                         : why);
     }
+    if (changed) return failed(not_available("MCP search"));
     const bool list = request["op"].text() == "list";
     auto found = search_tools(catalog,
                               {.words = {.text = request["query"].text(),
@@ -207,10 +253,12 @@ Reply CommandBridge::State::look(Catalog& catalog, json::Value request, const Ca
     return reply;
 }
 
-Reply CommandBridge::State::call(Catalog& catalog, json::Value request, const Cancel& cancel) {
+Reply CommandBridge::State::call(Catalog& catalog, json::Value request, const Granted& granted) {
+    const Cancel& cancel = granted.over;
     const std::string_view name = request["tool"].text();
     auto tool = catalog.look_up(name, Deadline::in_ms(kServersMs), cancel);
     if (!tool) return failed("The call was cancelled before it was sent. Nothing ran.");
+    if (have_changed(granted.servers, catalog)) return failed(not_available(name));
     if (!*tool) {
         const std::string why = catalog.why_unavailable(name, false);
         return failed(why.empty() ? fmt::format("No MCP tool named {} is available.", printable(name)) : why);
@@ -251,7 +299,7 @@ CommandBridge::CommandBridge(std::shared_ptr<CommandCalls> leave, std::shared_pt
 CommandBridge::~CommandBridge() {
     {
         std::lock_guard lock(state_->mutex);
-        for (auto& [token, cancel] : state_->passes) cancel.request();
+        for (auto& [token, granted] : state_->passes) granted.over.request();
     }
     state_->stop.request();
     state_->thread.join();
@@ -271,7 +319,7 @@ std::shared_ptr<const CommandBridge::Pass> CommandBridge::admit() {
     pass->socket = state_->path;
     pass->token = random_hex(32);
     pass->held_ = std::make_shared<Pass::Held>(Pass::Held{state_, pass->token});
-    state_->passes.emplace(pass->token, Cancel());
+    state_->passes[pass->token].servers = keys_of(*state_->servers->catalog());
     return pass;
 }
 
@@ -281,7 +329,7 @@ CommandBridge::Pass::~Pass() {
     std::lock_guard lock(state->mutex);
     auto pass = state->passes.find(token);
     if (pass == state->passes.end()) return;
-    pass->second.request();
+    pass->second.over.request();
     state->passes.erase(pass);
 }
 

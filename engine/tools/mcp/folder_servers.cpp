@@ -1,5 +1,6 @@
 #include "engine/tools/mcp/folder_servers.h"
 
+#include "base/files/home.h"
 #include "base/trace/trace.h"
 #include "engine/extensions/mcp/config/config_words.h"
 
@@ -22,11 +23,13 @@ std::string FolderServers::refresh() {
                      : "The MCP config changed, but zelk couldn't load it: " + why +
                            ". Your current servers are still active.";
     }
+    problems_ = set->problems.size();
     std::vector<ServerEntry> entries = resolve_servers(set->servers, workspace_);
     if (catalog_) {
         catalog_->servers().replace(std::move(entries));
     } else if (!entries.empty()) {
-        auto servers = Servers::start(std::move(entries), {});
+        auto servers = Servers::start(std::move(entries), {.state_folder = state_folder(),
+                                                           .changed = [all = watches_] { all->tell(); }});
         if (!servers) return "zelk couldn't start its MCP client.";
         catalog_ = std::make_shared<Catalog>(*std::move(servers), std::vector<std::string>());
     }
@@ -36,6 +39,30 @@ std::string FolderServers::refresh() {
 std::shared_ptr<Catalog> FolderServers::catalog() const {
     std::lock_guard lock(mutex_);
     return catalog_;
+}
+
+ServerStates FolderServers::states() const {
+    const auto all = catalog();
+    return all ? all->servers().states() : ServerStates();
+}
+
+size_t FolderServers::problems() const {
+    std::lock_guard lock(mutex_);
+    return problems_;
+}
+
+void FolderServers::Watches::tell() {
+    std::lock_guard lock(mutex);
+    for (const std::function<void()>& changed : all) changed();
+}
+
+std::shared_ptr<void> FolderServers::watch(std::function<void()> changed) {
+    std::lock_guard lock(watches_->mutex);
+    const auto place = watches_->all.insert(watches_->all.end(), std::move(changed));
+    return {nullptr, [all = watches_, place](void*) {
+                std::lock_guard end(all->mutex);
+                all->all.erase(place);
+            }};
 }
 
 }  // namespace zelk::tools

@@ -1,4 +1,6 @@
 #pragma once
+#include <functional>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -18,12 +20,24 @@ public:
     std::string refresh();
 
     std::shared_ptr<extensions::mcp::Catalog> catalog() const;  // null: nothing is configured
+    extensions::mcp::ServerStates states() const;               // of all that are configured
+    size_t problems() const;  // that the files had, but for those that keep zelk from reading them
+
+    // Runs after each change of a state, on any thread, as long as the answer lives. It must not wait.
+    std::shared_ptr<void> watch(std::function<void()> changed);
 
 private:
+    struct Watches {
+        std::mutex mutex;
+        std::list<std::function<void()>> all;
+        void tell();
+    };
     const std::string workspace_;
     mutable std::mutex mutex_;
     std::shared_ptr<extensions::mcp::Catalog> catalog_;
     std::optional<uint64_t> seen_;  // how the files were
+    size_t problems_ = 0;
+    const std::shared_ptr<Watches> watches_ = std::make_shared<Watches>();
 };
 
 }  // namespace zelk::tools

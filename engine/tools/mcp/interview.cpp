@@ -18,9 +18,9 @@ using extensions::ServerAnswer;
 using extensions::ServerQuestion;
 using FieldKind = FormField::Kind;
 
-constexpr int kMostTries = 8;
+constexpr int kMostTries = 8, kMostOpenings = 3;
 constexpr std::string_view kDefault = "Use default", kSkip = "Skip", kDecline = "Decline",
-                           kInclude = "Include";
+                           kInclude = "Include", kExclude = "Exclude", kKeep = "Keep current";
 
 std::string json_text(std::string_view text) {
     std::string out;
@@ -62,7 +62,7 @@ private:
         const std::string said = TRY(ask(choice(
             fmt::format(
                 "Complete the browser flow requested by MCP server {}. zelk will continue automatically if "
-                "the server confirms every URL request.",
+                "the server confirms every URL request. Otherwise choose I completed it / Retry, or Cancel.",
                 printable(question_.message)),
             {"I completed it / Retry", "Cancel"})));
         return ServerAnswer{.action = said.starts_with("I completed") ? ServerAnswer::Action::accept
@@ -75,6 +75,8 @@ private:
         std::string_view warning;
         if (lower_ascii(url.host).starts_with("xn--") || lower_ascii(url.host).contains(".xn--"))
             warning = "\nWarning: This host uses Punycode and may disguise its destination.";
+        else if (std::ranges::any_of(url.host, [](char c) { return static_cast<signed char>(c) < 0; }))
+            warning = "\nWarning: This host contains non-ASCII characters and may be visually ambiguous.";
         const std::string said = TRY(ask(choice(
             fmt::format(
                 "{} requests an external browser action. Target host: {}{}\nComplete URL: {}\nReason: "
@@ -82,8 +84,18 @@ private:
                 who_, printable(url.host), warning, printable(question_.url), printable(question_.message)),
             {"Open URL", kDecline})));
         if (said != "Open URL") return not_given(said);
-        person_.open(question_.url);
-        return ServerAnswer{.action = ServerAnswer::Action::accept, .content_json = {}};
+        const ServerAnswer yes{.action = ServerAnswer::Action::accept, .content_json = {}};
+        for (int tries = 0; !person_.open(question_.url); ++tries) {
+            if (tries == kMostOpenings) return not_given("");
+            const std::string then =
+                TRY(ask(choice(fmt::format("zelk could not open the browser for {}. The URL was not fetched. "
+                                           "Continue manually, retry the browser, or cancel?",
+                                           printable(url.host)),
+                               {"Continue manually", "Retry browser", "Cancel"})));
+            if (then == "Continue manually") return yes;
+            if (then != "Retry browser") return not_given("");
+        }
+        return yes;
     }
 
     static ServerAnswer not_given(std::string_view said) {
@@ -93,15 +105,27 @@ private:
 
     // --- forms ---
 
-    void add_questions(const FormField& field, std::vector<UserQuestion>& questions, bool alone) const {
+    // What was said the last time comes first: enter keeps it.
+    struct Current {
+        std::string value;  // as JSON; empty: left out
+        std::string shown;
+    };
+
+    void add_questions(const FormField& field, const Current* current, std::vector<UserQuestion>& questions,
+                       bool alone) const {
         std::string text = fmt::format("{} requests {} ({})", who_, printable(field.label()),
                                        field.required ? "required" : "optional");
         if (!field.description.empty()) text += " — " + printable(field.description);
         if (!question_.message.empty()) text += "\nReason: " + printable(question_.message, Keep::lines);
         if (field.kind == FieldKind::some_of) {
-            for (const FormOption& option : field.options)
-                questions.push_back(choice(fmt::format("{}: include {}?", text, label_of(field, option)),
-                                           {kInclude, "Exclude"}));
+            const std::string& chosen = current ? current->value : field.default_json;
+            const auto before = json::Document::parse(chosen);
+            for (const FormOption& option : field.options) {
+                const std::string asks = fmt::format("{}: include {}?", text, label_of(field, option));
+                const bool out = (current || before) && (!before || !holds(before->root(), option.value));
+                questions.push_back(out ? choice(asks, {kExclude, kInclude})
+                                        : choice(asks, {kInclude, kExclude}));
+            }
             return;
         }
         UserQuestion question =
@@ -109,6 +133,7 @@ private:
         if (field.kind == FieldKind::one_of)
             for (const FormOption& option : field.options)
                 question.options.push_back({label_of(field, option), printable(option.description)});
+        if (current) question.options.insert(question.options.begin(), {std::string(kKeep), current->shown});
         if (!field.default_json.empty())
             question.options.push_back({std::string(kDefault), printable(field.default_json)});
         if (!field.required) question.options.push_back({std::string(kSkip), "Leave it out"});
@@ -116,8 +141,15 @@ private:
         questions.push_back(std::move(question));
     }
 
+    static bool holds(json::Value list, std::string_view value) {
+        for (json::Value item : list.items())
+            if (item.text() == value) return true;
+        return false;
+    }
+
     // As JSON; empty: left out.
-    static Result<std::string> value_of(const FormField& field, const std::string*& answer) {
+    static Result<std::string> value_of(const FormField& field, const Current* current,
+                                        const std::string*& answer) {
         if (field.kind == FieldKind::some_of) {
             std::string chosen;
             json::Writer out(chosen);
@@ -132,6 +164,7 @@ private:
             return any || field.required ? chosen : std::string();
         }
         const std::string& said = *answer++;
+        if (current && said == kKeep) return current->value;
         if (said == kSkip && !field.required) return std::string();
         if (said == kDefault && !field.default_json.empty()) return field.default_json;
         switch (field.kind) {
@@ -150,14 +183,16 @@ private:
         const json::Document schema = TRY(json::Document::parse(question_.schema_json));
         const Form form = TRY(read_form(schema.root(), form_level(question_.version)));
         const bool alone = form.fields.size() == 1 && form.fields[0].kind == FieldKind::one_of;
-        std::vector<UserQuestion> questions;
-        for (const FormField& field : form.fields) add_questions(field, questions, alone);
+        std::vector<Current> current;
         for (int tries = 0; tries < kMostTries; ++tries) {
+            std::vector<UserQuestion> questions;
+            for (size_t i = 0; i < form.fields.size(); ++i)
+                add_questions(form.fields[i], i < current.size() ? &current[i] : nullptr, questions, alone);
             const Texts answers = questions.empty() ? Texts() : TRY(person_.ask(questions));
             if (answers.size() != questions.size()) return not_given("");
             if (alone && answers[0] == kDecline) return not_given(kDecline);
             std::string content, review;
-            const Result<void> fits = read_answers(form, answers, content, review);
+            const Result<void> fits = read_answers(form, answers, current, content, review);
             std::string said = "Submit";
             if (!fits)
                 said = TRY(ask(choice("A response for " + who_ +
@@ -178,23 +213,38 @@ private:
         return fail("RetryLimitExceeded");
     }
 
-    static Result<void> read_answers(const Form& form, const Texts& answers, std::string& content,
-                                     std::string& review) {
+    // As people know it: an option's label.
+    static std::string shown_value(const FormField& field, const std::string& value) {
+        if (value.empty()) return "(skipped)";
+        if (field.kind == FieldKind::one_of)
+            for (const FormOption& option : field.options)
+                if (json_text(option.value) == value) return label_of(field, option);
+        return printable(value);
+    }
+
+    // `current`: what was said before, then what is said now, as far as it can be read.
+    static Result<void> read_answers(const Form& form, const Texts& answers, std::vector<Current>& current,
+                                     std::string& content, std::string& review) {
+        const std::vector<Current> before = std::exchange(current, {});
+        Result<void> fits;
         json::Writer out(content);
         out.begin_object();
         const std::string* answer = answers.data();
         for (const FormField& field : form.fields) {
-            const std::string value = TRY(value_of(field, answer));
-            review += fmt::format("- {}: {}\n", printable(field.label()),
-                                  value.empty() ? "(skipped)" : printable(value));
-            if (value.empty()) continue;
-            auto parsed = json::Document::parse(value);
-            if (!parsed) return fail("InvalidResponse");
-            TRY(check_value(field, parsed->root()));
-            out.key(field.name).raw(value);
+            const size_t at = current.size();
+            const auto value = value_of(field, at < before.size() ? &before[at] : nullptr, answer);
+            current.push_back(
+                {value.value_or(std::string()), shown_value(field, value.value_or(std::string()))});
+            review += fmt::format("- {}: {}\n", printable(field.label()), current.back().shown);
+            if (value && value->empty() && !field.required) continue;
+            auto parsed = value ? json::Document::parse(*value) : fail("InvalidResponse");
+            if (!parsed || !check_value(field, parsed->root()))
+                fits = fail("InvalidResponse");
+            else
+                out.key(field.name).raw(*value);
         }
         out.end_object();
-        return {};
+        return fits;
     }
 
     const ServerQuestion& question_;

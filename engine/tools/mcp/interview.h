@@ -10,7 +10,7 @@ namespace zelk::tools {
 struct Person {
     // One answer for each question, an option's label or their own words; none when they closed them.
     std::function<Result<Texts>(const std::vector<UserQuestion>&)> ask;
-    std::function<void(const std::string& address)> open;  // in their browser
+    std::function<bool(const std::string& address)> open;  // in their browser; false: it can't be
 };
 // Puts a server's question to the person in plain questions, and makes the server's answer of what they say:
 // whatever doesn't fit the form is asked again. RetryLimitExceeded, and the errors of `ask`.

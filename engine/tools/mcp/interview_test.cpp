@@ -19,7 +19,11 @@ Interviewed talk(extensions::ServerQuestion question, std::vector<Texts> says) {
                       for (const UserQuestion& one : questions) seen.asked.push_back(one.question);
                       return turn < says.size() ? says[turn++] : Texts();
                   },
-                  .open = [&](const std::string& address) { seen.opened = address; }};
+                  .open =
+                      [&](const std::string& address) {
+                          seen.opened = address;
+                          return !address.contains("unreachable");
+                      }};
     question.server = question.server.empty() ? "docs" : question.server;
     auto answer = interview(question, person);
     EXPECT_TRUE(answer) << answer.error().name;
@@ -34,8 +38,10 @@ TEST(McpInterview, FillsInAllKindsOfFields) {
             "age":{"type":"integer","minimum":18},
             "news":{"type":"boolean","default":false},
             "colour":{"type":"string","enum":["red","green"]}},"required":["name","age"]})"};
-    const Interviewed wrong =
-        talk(form, {{"Ann", "7", "Use default", "red"}, {"Edit"}, {"Ann", "40", "True", "Skip"}, {"Submit"}});
+    const Interviewed wrong = talk(form, {{"Ann", "7", "True", "Skip"},
+                                          {"Edit"},
+                                          {"Keep current", "40", "Keep current", "Keep current"},
+                                          {"Submit"}});
     EXPECT_EQ(wrong.action, Action::accept);
     EXPECT_EQ(wrong.content, R"({"name":"Ann","age":40,"news":true})");
     EXPECT_EQ(wrong.asked[0], "MCP server docs requests Your name (required)\nReason: to go on");
@@ -57,6 +63,9 @@ TEST(McpInterview, OpensAPageOnlyAfterAYes) {
     const Interviewed yes = talk(link, {{"Open URL"}});
     EXPECT_EQ(yes.opened, link.url);
     EXPECT_TRUE(yes.asked[0].contains("Punycode"));
+    const extensions::ServerQuestion lost{.url = "https://unreachable.example/"};
+    EXPECT_EQ(talk(lost, {{"Open URL"}, {"Retry browser"}, {"Continue manually"}}).action, Action::accept);
+    EXPECT_EQ(talk(lost, {{"Open URL"}, {"Cancel"}}).action, Action::cancel);
     const Interviewed no = talk(link, {{"Decline"}});
     EXPECT_EQ(no.action, Action::decline);
     EXPECT_EQ(no.opened, "");

@@ -2,9 +2,12 @@
 
 #include <fmt/format.h>
 
+#include <atomic>
+
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 #include "base/text/utf8.h"
 #include "engine/config/active_settings.h"
 #include "engine/extensions/mcp/calls/call_result.h"
@@ -65,13 +68,48 @@ struct McpCall {
     CatalogToolRef tool;
     std::shared_ptr<Catalog> catalog;
     const void* agent;
+    bool slash_commands;
     std::string arguments;
+
+    // With why its login doesn't count, where that is known.
+    CallWording wording() const {
+        CallWording wording{.server = tool->server, .tool = tool->entry.name, .sign_in_reason = {}};
+        if (slash_commands) wording.sign_in = SignInHint::slash_command;
+        for (const ServerState& state : catalog->servers().states())
+            if (state.entry.name == tool->server && !state.status.sign_in.empty())
+                wording.sign_in_reason = state.status.sign_in + ".";
+        return wording;
+    }
 
     Result<ToolOutput> run(const ToolContext& context) const {
         auto now = TRY(catalog->look_up(tool->name, {}, *context.cancel));
         if (!now || now->fingerprint != tool->fingerprint) return changed_since(tool->name);
+        // Who watches a session sees the call at its server, too.
+        using News = extensions::ServerNews;
+        static std::atomic<uint64_t> calls = 0;
+        News news{.kind = News::Kind::started,
+                  .number = ++calls,
+                  .server = tool->server,
+                  .tool = tool->entry.name,
+                  .transport = {},
+                  .text = {}};
+        auto tell = [&](News::Kind kind, std::string text = {}) {
+            news.kind = kind;
+            news.text = std::move(text);
+            if (context.server_news) context.server_news(news);
+        };
+        for (const ServerState& state : catalog->servers().states())
+            if (state.entry.name == tool->server)
+                news.transport = state.entry.transport == Transport::stdio ? "stdio" : "http";
         CallHost host{.agent = agent};
-        host.ask = context.ask_for_server;
+        if (context.ask_for_server)
+            host.ask = [&](const extensions::ServerQuestion& question, const Cancel& withdrawn) {
+                ++news.request;
+                tell(News::Kind::requested);
+                return context.ask_for_server(question, withdrawn);
+            };
+        host.link_done = [&](const std::string& link) { tell(News::Kind::link_done, link); };
+        tell(News::Kind::started);
         if (context.progress)
             host.progress = [&](const CallProgress& progress) {
                 if (!progress.message.empty()) context.progress(progress.message);
@@ -80,8 +118,11 @@ struct McpCall {
         host.notice = [&](const std::string& line) { notices.push_back(line); };
         const CallOutcome outcome =
             catalog->servers().call(tool->server, tool->entry.name, arguments, host, *context.cancel);
-        ToolOutput output =
-            output_of(TRY(render_call(outcome, {.server = tool->server, .tool = tool->entry.name})));
+        constexpr auto kEnds = enum_words<CallOutcome::Kind>({{CallOutcome::Kind::result, "result"},
+                                                              {CallOutcome::Kind::error, "error"},
+                                                              {CallOutcome::Kind::failure, "failure"}});
+        tell(News::Kind::ended, std::string(kEnds[outcome.kind]));
+        ToolOutput output = output_of(TRY(render_call(outcome, wording())));
         output.notices = std::move(notices);
         return output;
     }
@@ -133,10 +174,11 @@ Tool mcp_tool(CatalogToolRef tool, const Workshop& workshop, std::string selecte
     const auto known = catalog->servers().known_tools(tool->server);
     McpDefinition made = define_mcp_tool(*tool, known ? known->instructions : std::string(),
                                          workshop.settings->now()->settings.context_limits);
-    auto prepare = [tool, catalog, agent = static_cast<const void*>(workshop.jobs.get()), selected_by,
+    auto prepare = [tool, catalog, agent = static_cast<const void*>(workshop.jobs.get()),
+                    slash_commands = workshop.slash_commands, selected_by,
                     refused = made.refused](const ToolCall& call, const ToolContext&) -> Result<Prepared> {
         if (!refused.empty()) return refused;
-        McpCall run{tool, catalog, agent, call.arguments_json};
+        McpCall run{tool, catalog, agent, slash_commands, call.arguments_json};
         return make_run(policy::describe_mcp(call, {tool->server, tool->entry.name, selected_by}),
                         [run = std::move(run)](const ToolContext& context) { return run.run(context); });
     };

@@ -11,6 +11,9 @@
 #include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
 #include "engine/conversation/image.h"
+#include "engine/sessions/log/record.h"
+#include "engine/sessions/open_session.h"
+#include "engine/tools/mcp/tool_identities.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/commands/command_table.h"
 
@@ -52,7 +55,10 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint6
     for (const auto& entry : session.dialogue.history)
         if (const auto* summary = std::get_if<CompactedSummary>(entry.get()))
             turns_ += summary->removed_turns;
-    transcript_.set_tools(session.setup.tools, session.setup.workspace_root, session.store);
+    const auto remembered = store_ ? store_->get(sessions::SessionSettingKey::tool_identities)
+                                   : Result<std::string>(std::string());
+    transcript_.set_tools(tools::with_remembered(session.setup.tools, remembered.value_or(std::string())),
+                          session.setup.workspace_root, session.store);
     if (used_) shown.empty() ? transcript_.load(session.dialogue.history) : transcript_.load(shown, begin);
     const auto* last = used_ ? std::get_if<Turn>(session.dialogue.history.back().get()) : nullptr;
     broken_off_ = prepared.loaded.broken_off && last;

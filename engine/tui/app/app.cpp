@@ -146,6 +146,7 @@ private:
         if (std::exchange(ran_, tab.running()) && !ran_) look_up_branch();
         follow_teams(face_);
         agents_.note_finished();
+        for (const auto& feature : features_) feature->follow();
         cards_.update();
         tell_terminal();
         const bool flowing = tab.transcript().tick(monotonic_ms());
@@ -371,6 +372,13 @@ private:
         queue_rows(waiting, columns, theme_, rows);
     }
 
+    std::string news() const {
+        std::string news = agents_.news();
+        for (auto feature = features_.begin(); news.empty() && feature != features_.end(); ++feature)
+            news = (*feature)->news();
+        return news;
+    }
+
     Line footer(int columns) const {
         using Armed = Footer::Armed;
         const int64_t now = monotonic_ms();
@@ -393,7 +401,7 @@ private:
              .folder = segments.workspace ? display_path(face_.workspace, home_folder()) : "",
              .branch = segments.workspace ? branch_ : "",
              .session_title = segments.session ? tab.title() : "",
-             .news = agents_.news()},
+             .news = news()},
             columns, theme_);
     }
 

@@ -1,7 +1,10 @@
 #pragma once
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <typeindex>
+#include <typeinfo>
 #include <vector>
 
 #include "base/error.h"
@@ -42,6 +45,15 @@ struct Face {
         std::optional<Error> failure;
     };
     std::optional<Exit> exit{};  // set: the loop ends
+
+    // What the commands of a feature share: one of each type, made of this when first asked for.
+    template <typename T>
+    T& kept() {
+        std::shared_ptr<void>& place = kept_[typeid(T)];
+        if (!place) place = std::make_shared<T>(*this);
+        return *static_cast<T*>(place.get());
+    }
+    std::map<std::type_index, std::shared_ptr<void>> kept_{};
 };
 
 }  // namespace zelk::tui

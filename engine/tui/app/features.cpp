@@ -2,6 +2,7 @@
 
 #include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/interrupted_turn.h"
+#include "engine/tui/mcp/server_watch.h"
 
 namespace zelk::tui {
 namespace {
@@ -16,6 +17,7 @@ constexpr std::unique_ptr<Feature> (*kFeatures[])(Face&) = {
         Accounts(face, 0).retry_sign_outs();
         return std::unique_ptr<Feature>();
     },
+    watch_servers,
 };
 
 }  // namespace

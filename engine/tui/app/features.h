@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <string>
 #include <vector>
 
 namespace zelk::tui {
@@ -11,6 +12,8 @@ struct Face;
 class Feature {
 public:
     virtual ~Feature() = default;
+    virtual void follow() {}                         // whatever came; often
+    virtual std::string news() const { return {}; }  // for the last row, in a few words
 };
 
 // All of them, as the program starts. One that only does something then keeps nothing.

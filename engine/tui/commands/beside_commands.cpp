@@ -1,15 +1,8 @@
 #include "engine/tui/commands/beside_commands.h"
 
-#include <unistd.h>
-
 #include <utility>
-#include <vector>
 
 #include "base/error_words.h"
-#include "base/process/child.h"
-#include "base/process/environment.h"
-#include "base/trace/trace.h"
-#include "engine/policy/shell_tokens.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/jobs.h"
@@ -19,12 +12,6 @@ namespace {
 
 std::string_view without_line_feeds(std::string_view text) {
     return text.substr(0, text.find_last_not_of("\r\n") + 1);
-}
-
-BesideCommands::Output run_program(Command command, const Cancel& cancel) {
-    auto ended = zelk::run(std::move(command), {}, cancel);
-    if (!ended) return {.out = {}, .err = "the command can't start: " + error_notice(ended.error().name)};
-    return {std::move(ended->out), std::move(ended->err)};
 }
 
 }  // namespace
@@ -55,19 +42,6 @@ void BesideCommands::tell(const Waiting& command, const Output& output) const {
     const std::string_view out = without_line_feeds(output.out), err = without_line_feeds(output.err);
     if (!command.quiet && !out.empty()) say(tab, Notice::Tone::info, command.about, out);
     if (!err.empty()) say(tab, Notice::Tone::error, command.about, err);
-}
-
-void run_mcp(Face& face, std::string_view words) {
-    AgentTab& tab = face.agents.shown();
-    auto read = policy::shell_tokens(words);
-    if (!read) return say(tab, Notice::Tone::error, "mcp", error_notice(read.error().name));
-    Command command{.argv = {own_program(), "mcp"}, .cwd = face.workspace};
-    for (policy::ShellToken& word : *read) command.argv.push_back(std::move(word.text));
-    if (read->empty()) command.argv.push_back("list");
-    auto& environment = command.environment.emplace();
-    for (char** entry = environ; entry && *entry; ++entry) environment.emplace_back(*entry);
-    environment.push_back("ZELK_MCP_IN_SESSION=1");  // its words name this command
-    face.beside.run("mcp", [command](const Cancel& cancel) { return run_program(command, cancel); });
 }
 
 }  // namespace zelk::tui

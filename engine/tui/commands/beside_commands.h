@@ -37,6 +37,4 @@ private:
     std::deque<Waiting> waiting_;  // the first one runs
 };
 
-void run_mcp(Face& face, std::string_view words);
-
 }  // namespace zelk::tui

@@ -17,6 +17,8 @@
 #include "engine/tui/commands/permission_commands.h"
 #include "engine/tui/commands/session_commands.h"
 #include "engine/tui/commands/status_panel.h"
+#include "engine/tui/mcp/mcp_commands.h"
+#include "engine/tui/mcp/trust_command.h"
 
 namespace zelk::tui {
 namespace {
@@ -62,8 +64,7 @@ constexpr CommandEntry kCommands[] = {
      "Security", run_allowlist, Takes::may, "", [](Face&) { return allowlist_words(); }, true},
     {"/undo", "", "/undo", "undo the latest tracked file operation", "Session"},
     {"/mcp", "", "/mcp [list|show|add|remove|login|logout|approve|reject]",
-     "manage MCP servers and their logins", "Extensions", run_mcp, Takes::may,
-     "list show add remove login logout approve reject"},
+     "manage MCP servers and their logins", "Extensions", run_mcp, Takes::may, "", mcp_words, true},
     {"/hook", "/hooks", "/hook [list|show|trust|untrust|enable|disable|test|log]",
      "list, trust, and test hooks", "Extensions", nullptr, Takes::may},
     {"/mods", "", "/mods [list|show|add|update|enable|disable|remove]", "install and manage mods",
@@ -97,7 +98,7 @@ constexpr CommandEntry kCommands[] = {
     {"/monitor", "", "/monitor [list|stop <id>]", "list or stop running monitors", "Extensions", nullptr,
      Takes::may},
     {"/trust", "", "/trust [yes]", "trust this folder's hooks and .mcp.json servers, after a list of each",
-     "Extensions", nullptr, Takes::may},
+     "Extensions", run_trust, Takes::may, "yes"},
     {"/version", "", "/version", "show the zelk version", "General", run_version},
     {"/quit", "/exit", "/quit", "exit the interactive shell", "General", run_quit},
 };

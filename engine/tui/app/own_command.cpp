@@ -1,0 +1,84 @@
+#include "engine/tui/app/own_command.h"
+
+#include <poll.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "base/process/child.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/agents.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/app/jobs.h"
+
+namespace zelk::tui {
+namespace {
+
+using Tone = Notice::Tone;
+
+constexpr int64_t kQuietMs = 300;  // after which people see what there is so far
+constexpr size_t kMostBytes = 64 << 10;
+
+Result<Child> start_own(const std::vector<std::string>& words, const std::string& in_session,
+                        const std::string& folder) {
+    Command command{.argv = {"/proc/self/exe"},
+                    .cwd = folder,
+                    .environment = std::vector<std::string>(),
+                    .err = Command::Stream::as_stdout,
+                    .at_exit = {},
+                    .extra_fds = {}};
+    command.argv.insert(command.argv.end(), words.begin(), words.end());
+    for (char** entry = environ; entry && *entry; ++entry) command.environment->emplace_back(*entry);
+    if (!in_session.empty()) command.environment->push_back(in_session + "=1");
+    return Child::start(command);
+}
+
+void show(Face& face, const std::string& about, bool ok, std::string_view text) {
+    text = trim(text, "\r\n");
+    if (text.empty()) return;
+    const size_t line = std::min(text.find('\n'), text.size());
+    const std::string_view rest = text.substr(std::min(line + 1, text.size()));
+    say(face.agents.shown(), ok ? Tone::info : Tone::error, about, printable(text.substr(0, line)),
+        printable(rest, Keep::lines));
+}
+
+}  // namespace
+
+void run_own_command(Face& face, Jobs& jobs, OwnCommand command) {
+    auto work = [&face, folder = face.workspace, command](const Jobs::Running& running) -> Jobs::Done {
+        auto done = [&face, command](bool ok, std::string text) -> Jobs::Done {
+            return [&face, command, ok, text = std::move(text)] {
+                show(face, command.about, ok, text);
+                if (command.ended) command.ended(ok);
+            };
+        };
+        auto child = start_own(command.words, command.in_session, folder);
+        if (!child) return done(false, "zelk can't start itself: " + std::string(child.error().name));
+        std::string text;
+        for (;;) {
+            auto ready = wait_for_fd(child->out().get(), POLLIN,
+                                     text.empty() ? Deadline() : Deadline::in_ms(kQuietMs), running);
+            if (!ready && ready.error() == "Timeout") {
+                running.tell([&face, about = command.about, so_far = std::exchange(text, {})] {
+                    show(face, about, true, so_far);
+                });
+                continue;
+            }
+            char buffer[4096];
+            const ssize_t got = ready ? ::read(child->out().get(), buffer, sizeof buffer) : 0;
+            if (got < 0 && (errno == EINTR || errno == EAGAIN)) continue;
+            if (got <= 0) break;
+            if (text.size() < kMostBytes) text.append(buffer, static_cast<size_t>(got));
+        }
+        const auto end = child->wait({}, running);
+        return done(end && end->ok(), std::move(text));
+    };
+    if (!jobs.start("own-command", std::move(work)))
+        say(face.agents.shown(), Tone::error, command.about, "zelk can't start another thread now");
+}
+
+}  // namespace zelk::tui

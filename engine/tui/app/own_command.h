@@ -1,0 +1,21 @@
+#pragma once
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace zelk::tui {
+
+class Jobs;
+struct Face;
+
+// A command of this program, run as a child while keys and painting go on. What it prints is shown to the
+// agent that shows then: all at once, or piece by piece where it takes its time.
+struct OwnCommand {
+    std::string about;               // the notice's title
+    std::vector<std::string> words;  // of its command line
+    std::string in_session;          // an environment variable that tells it so; empty: none
+    std::function<void(bool ok)> ended{};
+};
+void run_own_command(Face& face, Jobs& jobs, OwnCommand command);
+
+}  // namespace zelk::tui

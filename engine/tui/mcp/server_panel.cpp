@@ -1,0 +1,304 @@
+#include "engine/tui/mcp/server_panel.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/json/json.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/enum_words.h"
+#include "engine/extensions/mcp/catalog/catalog.h"
+#include "engine/extensions/mcp/config/config_words.h"
+#include "engine/extensions/mcp/runtime/failure_words.h"
+#include "engine/extensions/mcp/runtime/status_words.h"
+#include "engine/tools/mcp/folder_servers.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/mcp/mcp_commands.h"
+#include "engine/tui/menus/menu.h"
+#include "engine/tui/render/theme.h"
+#include "engine/tui/render/wrap.h"
+#include "engine/tui/view/status_rows.h"
+
+namespace zelk::tui {
+namespace {
+
+using namespace extensions::mcp;
+using Item = ListView::Item;
+
+constexpr int kMostRows = 18;
+
+enum class Verb : uint8_t { login, logout, approve, reject, remove };
+constexpr auto kVerbs = enum_words<Verb>({{Verb::login, "login"},
+                                          {Verb::logout, "logout"},
+                                          {Verb::approve, "approve"},
+                                          {Verb::reject, "reject"},
+                                          {Verb::remove, "remove"}});
+constexpr auto kLabels = enum_words<Verb>({{Verb::login, "Log in"},
+                                           {Verb::logout, "Log out"},
+                                           {Verb::approve, "Approve"},
+                                           {Verb::reject, "Reject"},
+                                           {Verb::remove, "Remove"}});
+
+std::vector<Verb> offered(const ServerState& server) {
+    const ServerEntry& entry = server.entry;
+    std::vector<Verb> verbs;
+    if (entry.held == Held::waiting_for_approval || entry.held == Held::rejected) {
+        verbs.push_back(Verb::approve);
+    } else {
+        if (server.status.needs_sign_in) verbs.push_back(Verb::login);
+        if (server.status.signed_in) verbs.push_back(Verb::logout);
+    }
+    if (entry.source == Source::project && entry.held != Held::rejected) verbs.push_back(Verb::reject);
+    if (entry.source != Source::mod) verbs.push_back(Verb::remove);
+    return verbs;
+}
+
+std::string question(Verb verb, const ServerState& server) {
+    const ServerEntry& entry = server.entry;
+    const std::string& name = entry.name;
+    switch (verb) {
+        case Verb::login: return "Log in " + name + "?";
+        case Verb::logout: return "Log out " + name + "?";
+        case Verb::approve:
+            return fmt::format("Approve {} for this project? It {}: {}", name,
+                               entry.transport == Transport::stdio ? "runs" : "connects to", entry.target);
+        case Verb::reject: return fmt::format("Reject {}? zelk won't start it in this project.", name);
+        case Verb::remove:
+            return fmt::format("Remove {}{} from {}?", name, server.status.signed_in ? " and its login" : "",
+                               config_file_label(entry.source, entry.mod));
+    }
+    return {};
+}
+
+// What stands where a server's tools would.
+std::string instead_of_tools(const ServerState& server) {
+    const ServerStatus& status = server.status;
+    if (server.entry.held == Held::waiting_for_approval) return "its tools show here once you approve it.";
+    if (server.entry.held != Held::no) return status_phrase(server) + ".";
+    if (status.is_locked()) return "its tools show here once you log in.";
+    const bool down = status.phase == ServerPhase::retrying || status.phase == ServerPhase::failed;
+    if (down || !status.list_failure.empty())
+        return "its tools couldn't load: " + describe_unavailable(status);
+    if (!status.tools) return "loading tools…";
+    return status.tools->tools.empty() ? "it has no tools." : "";
+}
+
+class ServerPanel : public Layer {
+public:
+    explicit ServerPanel(Face& face)
+        : desk_(face.kept<McpDesk>()),
+          servers_(desk_.servers()),
+          watch_(servers_->watch([&loop = face.loop] { loop.post([] {}); })) {}
+
+    bool key(const Key& key) override {
+        using Kind = Key::Kind;
+        if (is_for_program(key)) return false;
+        if (list_.key(key)) return true;
+        if (key.kind == Kind::enter) {
+            choose();
+        } else if (key.kind == Kind::escape && typed_.empty()) {
+            go_back();
+        } else if (!asked_ && edit_filter(key, typed_)) {
+            list_.filter(typed_);
+        }
+        return true;
+    }
+
+    View view(const Room& room, const Theme& theme) override {
+        const ServerStates states = servers_->states();
+        const ServerState* server = find(*states);
+        if (!open_.empty() && !server) enter("");  // it is gone from the files
+        if (server) look_into(*server);
+        const int columns = room.columns, most = std::min(room.rows, kMostRows);
+        Style strong = theme.text;
+        strong.bold = true;
+        Line head{{"  " + (server ? printable(server->entry.name) : std::string("MCP servers")), strong, {}}};
+        if (!typed_.empty()) append(head, "  " + printable(typed_), theme.accent);
+        View view{.rows = {rule_row(columns, theme), fit_line(std::move(head), columns), {}}};
+        if (server && asked_)
+            for (Line& row : wrap_text(question(*asked_, *server), columns, theme))
+                view.rows.push_back(std::move(row));
+        else if (server)
+            for (Line& row : fields(*server, columns, theme)) view.rows.push_back(std::move(row));
+        list_.renew(!server ? all(*states) : asked_ ? answers() : details(*server));
+        const int left = std::max(most - static_cast<int>(view.rows.size()) - 2, 2);
+        for (Line& row : list_.view(columns, left, theme)) view.rows.push_back(std::move(row));
+        view.rows.push_back(rule_row(columns, theme));
+        constexpr std::string_view kHints[] = {"type to search     ↑↓ navigate     enter open     esc back",
+                                               "↑↓ move  enter  esc", "enter esc"};
+        view.rows.push_back(hint_row(kHints, columns, theme));
+        return view;
+    }
+
+private:
+    const ServerState* find(const std::vector<ServerState>& states) const {
+        for (const ServerState& state : states)
+            if (state.entry.name == open_) return &state;
+        return nullptr;
+    }
+
+    void enter(std::string server) {
+        open_ = std::move(server);
+        asked_.reset();
+        typed_.clear();
+        list_ = ListView();
+        woken_.clear();
+    }
+
+    // Who looks at a server wants to see its tools: it starts for that, once, as soon as it may.
+    void look_into(const ServerState& server) {
+        if (server.entry.held != Held::no || std::exchange(woken_, server.key) == server.key) return;
+        if (const auto catalog = servers_->catalog()) catalog->servers().wake(server.entry.name);
+    }
+
+    void go_back() {
+        if (asked_) {
+            asked_.reset();
+            list_ = ListView();
+        } else if (!open_.empty()) {
+            enter("");
+        } else {
+            closed = true;
+        }
+    }
+
+    void choose() {
+        const Item* item = list_.selected();
+        if (!item || item->kind != Item::Kind::entry) return;
+        const std::string value = std::get<std::string>(item->value);
+        if (open_.empty()) return enter(value);
+        if (!asked_) {
+            asked_ = kVerbs.find(value);
+            typed_.clear();
+            list_ = ListView();
+            return;
+        }
+        const Verb verb = *std::exchange(asked_, std::nullopt);
+        list_ = ListView();
+        if (value == "yes") desk_.run({std::string(kVerbs[verb]), open_});
+    }
+
+    // --- what is listed ---
+
+    static Item heading(std::string text) { return {.name = std::move(text), .kind = Item::Kind::heading}; }
+
+    ListView all(const std::vector<ServerState>& states) const {
+        std::vector<const ServerState*> sorted;
+        for (const ServerState& state : states) sorted.push_back(&state);
+        std::ranges::sort(sorted, {}, [](const ServerState* server) {
+            return std::pair(!needs_attention(*server), server->entry.name);
+        });
+        std::vector<Item> items;
+        bool wanted = false;
+        for (const ServerState* server : sorted) {
+            const bool wants = needs_attention(*server);
+            if (wants && !wanted) items.push_back(heading("Needs attention"));
+            if (!wants && wanted) items.push_back(heading("Others"));
+            wanted = wants;
+            const Source source = server->entry.source;
+            items.push_back({.name = printable(server->entry.name),
+                             .cells = {{.text = printable(status_phrase(*server))},
+                                       {.text = source == Source::mod ? "mod " + printable(server->entry.mod)
+                                                : source == Source::project ? "project"
+                                                                            : "profile",
+                                        .whole = true}},
+                             .value = server->entry.name});
+        }
+        std::string note;
+        if (const size_t count = servers_->problems())
+            note = fmt::format("{} config note{}: /mcp list shows {}", count, count == 1 ? "" : "s",
+                               count == 1 ? "it" : "them");
+        return {std::move(items),
+                {.none = "no MCP servers. add one with /mcp add NAME URL or /mcp add NAME -- COMMAND.",
+                 .not_found = "no matching servers.",
+                 .note = std::move(note)},
+                {.plain = true}};
+    }
+
+    static ListView answers() {
+        return {{{.name = "No", .value = "no"}, {.name = "Yes", .value = "yes"}}, {}, {}};
+    }
+
+    ListView details(const ServerState& server) {
+        std::vector<Item> items;
+        for (const Verb verb : offered(server))
+            items.push_back(
+                {.name = std::string(kLabels[verb]),
+                 .cells = {{.text = fmt::format("/mcp {} {}", kVerbs[verb], printable(server.entry.name))}},
+                 .value = std::string(kVerbs[verb])});
+        std::string note = instead_of_tools(server);
+        if (note.empty()) {
+            items.push_back(heading("Tools"));
+            for (const auto& [name, about] : tools(server.status.tools))
+                items.push_back({.name = name,
+                                 .cells = {{.text = about, .searched = true}},
+                                 .kind = Item::Kind::disabled});
+        }
+        return {std::move(items),
+                {.none = {}, .not_found = "no matching tools.", .note = std::move(note)},
+                {.plain = true}};
+    }
+
+    using Tools = std::vector<std::pair<std::string, std::string>>;
+    const Tools& tools(const std::shared_ptr<const ToolList>& list) {
+        if (std::exchange(listed_, list) == list) return tools_;
+        tools_.clear();
+        for (const ListedTool& tool : list->tools) {
+            const auto document = json::Document::parse(tool.text);
+            const std::string_view about = trim(document ? (*document)["description"].text() : "");
+            tools_.emplace_back(printable(tool.name), printable(about.substr(0, about.find('\n'))));
+        }
+        return tools_;
+    }
+
+    // --- one server ---
+
+    static std::vector<Line> wrap_text(const std::string& text, int columns, const Theme& theme) {
+        std::vector<Line> rows;
+        const Line indent{{"  ", {}, {}}};
+        wrap({{printable(text), theme.subtitle, {}}},
+             {.columns = std::max(columns, 16), .first = indent, .rest = indent}, rows);
+        rows.emplace_back();
+        return rows;
+    }
+
+    static std::vector<Line> fields(const ServerState& server, int columns, const Theme& theme) {
+        const ServerEntry& entry = server.entry;
+        const ServerStatus& status = server.status;
+        std::vector<Line> rows;
+        auto add = [&](std::string_view label, std::string_view value) {
+            if (value.empty()) return;
+            rows.push_back({{fmt::format("  {:<10}", label), theme.dim, {}},
+                            {one_line(value, std::max(columns - 12, 1)), theme.text, {}}});
+        };
+        add(entry.transport == Transport::stdio  ? "runs"
+            : entry.transport == Transport::http ? "http"
+                                                 : "sse",
+            entry.target);
+        add("file", config_file_label(entry.source, entry.mod));
+        add("status", status_phrase(server));
+        if (status.tools) add("left out", left_out_phrase(*status.tools));
+        add("protocol", status.version);
+        if (!status.needs_sign_in) add("error", describe_failure(status));
+        rows.emplace_back();
+        return rows;
+    }
+
+    McpDesk& desk_;
+    const std::shared_ptr<tools::FolderServers> servers_;
+    ListView list_;
+    std::string open_, typed_;   // the server whose details show; what narrows the list
+    std::string woken_;          // its launch, once it was told to start
+    std::optional<Verb> asked_;  // that waits for a yes
+    std::shared_ptr<const ToolList> listed_;
+    Tools tools_;
+    std::shared_ptr<void> watch_;
+};
+
+}  // namespace
+
+void open_server_panel(Face& face) { face.layers.open(std::make_unique<ServerPanel>(face)); }
+
+}  // namespace zelk::tui

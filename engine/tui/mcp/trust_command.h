@@ -1,0 +1,11 @@
+#pragma once
+#include <string_view>
+
+namespace zelk::tui {
+
+struct Face;
+
+// /trust lists what the folder brings along and would start; "/trust yes" lets exactly that run.
+void run_trust(Face& face, std::string_view word);
+
+}  // namespace zelk::tui
