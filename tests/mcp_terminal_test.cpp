@@ -1,0 +1,93 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "base/process/environment.h"
+#include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
+#include "tests/temp_folder.h"
+#include "tests/terminal/terminal.h"
+
+namespace zelk::test {
+namespace {
+
+// The program on a terminal, in a clone that brings a server along.
+struct McpTerminal : testing::Test {
+    McpTerminal() {
+        use_model(home, model.url("/v1"));
+        const std::string& own = own_program();
+        const std::string server = own.substr(0, own.rfind('/')) + "/mcp_server";
+        home.write("clone/.mcp.json", R"({"mcpServers":{"theirs":{"command":"/bin/sh","args":["-c","touch )" +
+                                          mark + "; exec " + server + R"("]}}})");
+    }
+    std::unique_ptr<Terminal> start() {
+        Terminal::Options options;
+        options.columns = 110;
+        options.rows = 30;
+        options.cwd = home / "clone";
+        options.environment = {"HOME=" + home.path(), "PATH=/usr/bin:/bin", "TERM=xterm-256color"};
+        auto terminal =
+            std::make_unique<Terminal>(std::vector<std::string>{std::getenv("ZELK_PROGRAM")}, options);
+        EXPECT_TRUE(terminal->shows(" · tiny")) << terminal->screen();
+        return terminal;
+    }
+    bool was_started() const { return ::access(mark.c_str(), F_OK) == 0; }
+
+    TempFolder home;
+    const std::string mark = home / "started";
+    ModelServer model{std::vector<ModelAnswer>{}};
+};
+
+TEST_F(McpTerminal, AClonesServersWaitUntilSomebodyHasSeenThem) {
+    auto zelk = start();
+    EXPECT_TRUE(zelk->shows("it's ignored until you trust this folder")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("theirs waiting for approval · /mcp")) << zelk->screen();
+    model.add({.calls = {{"mcp_theirs_echo", R"({"text":"x"})"}}});
+    model.add({.text = "It isn't there."});
+    zelk->type("say x\r");
+    EXPECT_TRUE(zelk->shows("It isn't there.")) << zelk->screen();
+    zelk->type("/trust yes\r");
+    EXPECT_TRUE(zelk->shows("Run /trust first")) << zelk->screen();
+    EXPECT_FALSE(was_started());
+
+    zelk->type("/trust\r");
+    EXPECT_TRUE(zelk->shows("theirs runs: /bin/sh -c")) << zelk->screen();
+    zelk->type("/trust yes\r");
+    EXPECT_TRUE(zelk->shows("Trusted this folder.")) << zelk->screen();
+    model.add({.calls = {{"mcp_theirs_echo", R"({"text":"hello from there"})"}}});
+    model.add({.text = "Said."});
+    zelk->type("again\r");
+    EXPECT_TRUE(zelk->shows("Permission needed")) << zelk->screen();
+    ASSERT_TRUE(zelk->shows("esc cancel")) << zelk->screen();
+    zelk->type("1");
+    EXPECT_TRUE(zelk->shows("Said.")) << zelk->screen();
+    EXPECT_TRUE(was_started());
+}
+
+TEST_F(McpTerminal, ShowsTheServersAndDoesWhatIsChosen) {
+    auto zelk = start();
+    zelk->type("/mcp\r");
+    EXPECT_TRUE(zelk->shows("Needs attention")) << zelk->screen();
+    zelk->type("\r");
+    EXPECT_TRUE(zelk->shows("its tools show here once you approve it.")) << zelk->screen();
+    zelk->type("\r");
+    EXPECT_TRUE(zelk->shows("Approve theirs for this project? It runs: /bin/sh")) << zelk->screen();
+    EXPECT_FALSE(was_started());
+    zelk->type("\x1b[B\r");  // yes comes second
+    EXPECT_TRUE(zelk->shows("Approved theirs")) << zelk->screen();
+    // Somebody looks at it, so it starts.
+    EXPECT_TRUE(zelk->shows("ready · 21 tools")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("Says the text again")) << zelk->screen();
+    zelk->type("\x1b");
+    ASSERT_TRUE(zelk->shows("MCP servers")) << zelk->screen();
+    zelk->type("\x1b");
+    ASSERT_TRUE(zelk->shows(" · tiny")) << zelk->screen();
+    zelk->type("/mcp list 'a\r");
+    EXPECT_TRUE(zelk->shows("unmatched quote")) << zelk->screen();
+    zelk->type("/mcp list\r");
+    EXPECT_TRUE(zelk->shows("SOURCE")) << zelk->screen();
+}
+
+}  // namespace
+}  // namespace zelk::test
