@@ -78,7 +78,6 @@ private:
     // Command servers start on demand: only the others are looked at.
     void connect() {
         connected_ms_ = monotonic_ms();
-        settled_.at(Deadline::in_ms(kSettleMs));
         watch_ = servers_->watch([&loop = face_.loop] { loop.post([] {}); });
         (void)jobs_.start(
             "mcp-servers", [this, servers = servers_, folder = face_.workspace](const Cancel&) -> Jobs::Done {
@@ -90,6 +89,7 @@ private:
                 const auto brings = extensions::look_at_folder(folder);
                 const bool waits = !brings.refused && !brings.waiting.empty();
                 return [this, notice = std::move(notice), waits] {
+                    if (!servers_->states()->empty()) settled_.at(Deadline::in_ms(kSettleMs));
                     AgentTab& tab = face_.agents.shown();
                     if (!notice.empty()) say(tab, Tone::warning, "mcp", notice);
                     if (waits)
