@@ -14,7 +14,7 @@
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/open_session.h"
 #include "engine/tools/mcp/folder_servers.h"
-#include "engine/tools/toolbox_calls.h"
+#include "engine/tools/toolbox/request.h"
 #include "engine/tools/workshop.h"
 
 namespace zelk::tools {
@@ -69,8 +69,9 @@ Result<std::optional<std::string>> remember_tool(std::string_view stored, std::s
 
 void remember_call(const ToolCall& call, const Workshop& workshop, sessions::OpenSession* session) {
     const auto catalog = workshop.servers ? workshop.servers->catalog() : nullptr;
-    const std::string name = mcp_tool_of(call);
-    if (!session || !catalog || name.empty()) return;
+    const auto inner = call_in_toolbox(call);
+    const std::string& name = inner ? inner->name : call.name;
+    if (!session || !catalog) return;
     const auto tool = catalog->find(name);
     if (!tool) return;
     constexpr auto kKey = sessions::SessionSettingKey::tool_identities;
