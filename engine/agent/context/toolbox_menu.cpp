@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 #include <ranges>
 
 #include "base/crypto/hash.h"
@@ -39,13 +40,10 @@ using Items = std::array<std::vector<Item>, std::size(kKinds)>;
 
 Items items_of(const tools::ToolboxContents& contents) {
     Items items;
-    auto& skills = items[0];
-    for (const auto& skill : contents.skills) {
-        const bool shared = std::ranges::any_of(contents.skills, [&](const auto& other) {
-            return other.name == skill.name && other.location != skill.location;
-        });
-        skills.push_back({skill.name, skill.description, shared ? skill.location : ""});
-    }
+    std::map<std::string_view, size_t> named;
+    for (const auto& skill : contents.skills) ++named[skill.name];
+    for (const auto& skill : contents.skills)
+        items[0].push_back({skill.name, skill.description, named[skill.name] > 1 ? skill.location : ""});
     for (const std::string& server : contents.servers) items[1].push_back({server, {}, {}});
     for (const tools::ToolRef& tool : contents.tools)
         items[2].push_back({tool->definition.name, tool->definition.description, {}});

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/agent/compaction/state.h"
 #include "engine/agent/moments.h"
 #include "engine/tools/toolbox/skills.h"
 #include "tests/scripted_turn.h"
@@ -69,6 +70,21 @@ TEST_F(ToolboxMenu, IsWrittenOnceAndNotesTellWhatChanged) {
     EXPECT_TRUE(note.contains("The toolbox now holds something other than the toolbox menu above lists."));
     EXPECT_TRUE(note.contains("\nSkills: review\nTools: json_query, ")) << note;
     EXPECT_FALSE(ask().second.contains("The toolbox now")) << "once is enough";
+}
+
+TEST_F(ToolboxMenu, OutlivesACompactionAsItsNotesDoNot) {
+    shelf->all = {{"review", "Reviews a change.", ""}};
+    const std::string menu = ask().first;
+    shelf->all.clear();
+    EXPECT_TRUE(ask().second.contains("\nTools: json_query, "));
+    const auto& first = std::get<conversation::Turn>(*session.dialogue.history.front()).execution;
+    const CompactionState state{.toolbox_menu = first.toolbox_menu,
+                                .toolbox_menu_hash = first.toolbox_menu_hash};
+    session.dialogue.history = {std::make_shared<const HistoryEntry>(
+        CompactedSummary{.summary = compaction_state_text(state), .compaction_count = 1})};
+    const auto [same, note] = ask();
+    EXPECT_EQ(same, menu);
+    EXPECT_TRUE(note.contains("\nTools: json_query, ")) << note;
 }
 
 TEST_F(ToolboxMenu, FitsItsBudget) {
