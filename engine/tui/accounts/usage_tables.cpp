@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/sync/date.h"
 #include "base/text/display.h"
@@ -275,7 +276,8 @@ private:
                                                                                   : "weekly";
             begin(0);
             row(columns);
-            row(columns, {name, fmt::format("{:.0f}%", *plan.used_percent), "", resets(plan.resets_at_ms)});
+            row(columns,
+                {name, fmt::format("{}%", std::lround(*plan.used_percent)), "", resets(plan.resets_at_ms)});
         }
         if (billed) {
             const bool off = plan.on_demand_cap_cents.value_or(0) <= 0 ||
