@@ -11,7 +11,9 @@
 namespace zelk::sessions {
 namespace {
 
-constexpr size_t kMostMail = 64, kMostMailBytes = 1 << 20;  // of one kind of sender
+constexpr size_t kMostMail = 64, kMostMailBytes = 1 << 20;  // of one sender
+// Of all together. A session remembers 256 inputs that nobody read, and the person's are among them.
+constexpr size_t kMostOfPrograms = 192;
 
 }  // namespace
 
@@ -21,15 +23,18 @@ Inbox::Inbox(std::shared_ptr<OpenSession> store) : store_(std::move(store)) {}
 Result<void> Inbox::check(const Mail& mail) const {
     if (mail.this_turn && !in_turn_) return fail("TurnOver");
     if ((mail.from == SteeringSource::user && !mail.this_turn) || mail.kept_by_sender) return {};
-    size_t count = 1, bytes = mail.content.text.size();
+    size_t count = 1, bytes = mail.content.text.size(), programs = 0;
     for (const Mail& other : waiting_) {
+        programs += other.from != SteeringSource::user && !other.kept_by_sender;
         if (other.from != mail.from || other.sender != mail.sender || other.this_turn != mail.this_turn ||
             other.kept_by_sender)
             continue;
         ++count;
         bytes += other.content.text.size();
     }
-    if (count > kMostMail || bytes > kMostMailBytes) return fail("QueueFull");
+    if (count > kMostMail || bytes > kMostMailBytes ||
+        (mail.from != SteeringSource::user && programs >= kMostOfPrograms))
+        return fail("QueueFull");
     return {};
 }
 

@@ -80,6 +80,14 @@ TEST(Inbox, ProgramsCantFloodItNorKeepAPersonOut) {
     event.from = SteeringSource::mailbox;
     for (int i = 0; i < 64; ++i) ASSERT_TRUE(inbox.post(event));
     EXPECT_EQ(inbox.post(event).error(), "QueueFull");
+    for (int i = 0; i < 128; ++i) {
+        event.sender = std::to_string(i);
+        ASSERT_TRUE(inbox.post(event));
+    }
+    event.sender = "one more";
+    EXPECT_EQ(inbox.post(event).error(), "QueueFull") << "many that say little";
+    event.kept_by_sender = true;
+    EXPECT_TRUE(inbox.post(event)) << "a report always comes";
     EXPECT_TRUE(inbox.post(text_mail(std::string(2 << 20, 'x'))));
     inbox.begin_turn();
     EXPECT_EQ(inbox.post(for_this_turn(std::string((1 << 20) + 1, 'x'))).error(), "QueueFull");

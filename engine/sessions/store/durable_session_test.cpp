@@ -410,5 +410,17 @@ TEST_F(DurableSessionTest, IsTakenAwayOnlyWhenNobodyUsesIt) {
     EXPECT_EQ(delete_session(*store, "index.jsonl").error(), "NotFound");
 }
 
+TEST_F(DurableSessionTest, TakesItsSubagentsAlongButNobodyElses) {
+    auto session = create("old");
+    ASSERT_TRUE(
+        session->append({TurnStarted{}, ChildSpawned{"own", "w", {}}, ChildSpawned{"other", "w", {}}}));
+    for (auto [id, parent] : {std::pair{"own", "old"}, {"other", "someone"}})
+        ASSERT_TRUE(create(id, parent)->append({TurnStarted{}, TurnCommitted{}}));
+    ASSERT_TRUE(session->close());
+    EXPECT_TRUE(delete_session(*store, "old"));
+    EXPECT_EQ(store->session("own").error(), "NotFound");
+    EXPECT_TRUE(store->session("other"));
+}
+
 }  // namespace
 }  // namespace zelk::sessions

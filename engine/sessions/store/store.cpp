@@ -8,6 +8,7 @@
 #include "base/text/ascii.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/log/line.h"
+#include "engine/sessions/log/summary.h"
 #include "engine/sessions/store/index.h"
 #include "engine/sessions/store/index_queue.h"
 #include "engine/sessions/store/log_end.h"
@@ -126,11 +127,30 @@ Result<FileLock> take_lock(const Folder& folder, std::string_view name, Deadline
     return FileLock::take(folder, name, deadline, cancel);
 }
 
+namespace {
+
+// Those of its subagents: nobody finds them without it.
+std::vector<std::string> sessions_below(SessionStore& store, std::string_view id) {
+    auto summary_of = [&](std::string_view session) -> Result<LogSummary> {
+        const StoredLog log = TRY(open_log(store, session));
+        return summarize_log(log.file.get(), log.end);
+    };
+    std::vector<std::string> below;
+    const auto parent = summary_of(id);
+    if (!parent) return below;
+    for (const ChildState& child : parent->state.children)
+        if (auto its = summary_of(child.id); its && its->origin.parent == id) below.push_back(child.id);
+    return below;
+}
+
+}  // namespace
+
 Result<void> delete_session(SessionStore& store, std::string_view id) {
     auto folder = TRY(store.session(id));
     const Folder* root = TRY(store.root());
     auto lock = take_lock(folder, "lock", Deadline::in_ms(0));
     if (!lock) return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(store_error(lock.error()));
+    const std::vector<std::string> below = sessions_below(store, id);
     auto moved = [&]() -> Result<void> {
         auto trash = TRY(root->folder(".trash", Folder::Mode::any, true));
         TRY(trash.remove_tree(id));
@@ -145,6 +165,9 @@ Result<void> delete_session(SessionStore& store, std::string_view id) {
     }();
     if (!moved) return std::unexpected(store_error(moved.error()));
     note_deleted(store, id);
+    for (const std::string& child : below)
+        if (auto gone = delete_session(store, child); !gone)
+            trace("session", "{}, of a subagent, stays: {}", child, gone.error().name);
     return {};
 }
 
