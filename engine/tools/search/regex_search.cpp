@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/pattern.h"
