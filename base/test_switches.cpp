@@ -29,9 +29,16 @@ constexpr auto kNames =
                             {TestSwitch::grok_origin, "ZELK_TEST_GROK_ORIGIN"},
                             {TestSwitch::usage_clock_file, "ZELK_TEST_USAGE_CLOCK_FILE"},
                             {TestSwitch::cache_warming_ttl_ms, "ZELK_TEST_CACHE_WARMING_TTL_MS"},
+                            {TestSwitch::gemini_base_url, "ZELK_TEST_GEMINI_BASE_URL"},
+                            {TestSwitch::codex_responses_url, "ZELK_TEST_OPENAI_CODEX_RESPONSES_URL"},
+                            {TestSwitch::codex_models_url, "ZELK_TEST_OPENAI_CODEX_MODELS_URL"},
+                            {TestSwitch::grok_responses_url, "ZELK_TEST_XAI_GROK_RESPONSES_URL"},
+                            {TestSwitch::grok_models_url, "ZELK_TEST_XAI_GROK_MODELS_URL"},
+                            {TestSwitch::grok_modalities_url, "ZELK_TEST_XAI_GROK_MODALITIES_URL"},
                             {TestSwitch::end_at_durable_change, "ZELK_TEST_FAIL_ON_DURABLE_MUTATION"},
                             {TestSwitch::show_lock_wait, "ZELK_TEST_AUTH_LOCK_CONTENTION"},
-                            {TestSwitch::grep_release, "ZELK_TEST_GREP_RELEASE"}});
+                            {TestSwitch::grep_release, "ZELK_TEST_GREP_RELEASE"},
+                            {TestSwitch::end_at_blocked_loop, "ZELK_TEST_INPUT_LOOP_NETWORK_GUARD"}});
 
 }  // namespace
 

@@ -29,11 +29,19 @@ enum class TestSwitch {
     grok_origin,
     usage_clock_file,  // holds the time, in milliseconds, at which usage is told
     cache_warming_ttl_ms,
+    // Where the models of an account are
+    gemini_base_url,
+    codex_responses_url,
+    codex_models_url,
+    grok_responses_url,
+    grok_models_url,
+    grok_modalities_url,
 
     // With checks only
     end_at_durable_change,  // 1: with status 86, before the first one
     show_lock_wait,         // 1: a file tells that somebody waits for the sign-in's lock
-    grep_release            // grep_files ends when the file of this name is there
+    grep_release,           // grep_files ends when the file of this name is there
+    end_at_blocked_loop     // 1: whatever holds up the terminal's loop ends the process
 };
 std::string_view test_switch(TestSwitch which);  // empty: not set
 const char* test_switch_name(TestSwitch which);  // for who has to know whether it is set at all

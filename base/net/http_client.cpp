@@ -12,6 +12,7 @@
 #include "base/net/content_decoder.h"
 #include "base/net/proxy.h"
 #include "base/net/socket.h"
+#include "base/sync/input_loop.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
@@ -416,6 +417,7 @@ std::expected<Response, Failure> Client::send(const Request& request, const Canc
                                               const BodySink* sink) {
     if (cancel.requested()) return std::unexpected(Failure{{"Cancelled", {}}, Phase::connect});
     if (request.limits.total.passed()) return std::unexpected(Failure{{"Timeout", {}}, Phase::connect});
+    before_blocking(BlockingWork::request_open);
     if (!is_safe_head(request))
         return std::unexpected(Failure{{"InvalidHeader", "A header holds a line break."}, Phase::connect});
 

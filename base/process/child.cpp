@@ -16,6 +16,7 @@
 #include <mutex>
 
 #include "base/process/pidfd.h"
+#include "base/sync/input_loop.h"
 #include "base/trace/trace.h"
 
 namespace zelk {
@@ -128,6 +129,7 @@ void exit_like(const ChildEnd& end) {
 
 Result<Child> Child::start(const Command& command) {
     if (command.argv.empty()) return fail("InvalidArgument");
+    before_blocking(BlockingWork::process_spawn);
     std::vector<char*> environment = child_environment(command);
     std::string program = TRY(find_program(command, environment));
     std::vector<char*> arguments;
@@ -247,6 +249,7 @@ ChildEnd Child::reap() {
 
 Result<ChildEnd> Child::wait(Deadline deadline, const Cancel& cancel) {
     if (end_) return *end_;
+    before_blocking(BlockingWork::process_run);
     TRY(wait_for_fd(pid_fd_.get(), POLLIN, deadline, cancel));
     return reap();
 }

@@ -9,6 +9,8 @@
 #include <thread>
 #include <vector>
 
+#include "base/sync/input_loop.h"
+
 namespace zelk {
 
 struct Cancel::Callback::Node {
@@ -115,6 +117,7 @@ Result<void> wait_until(std::unique_lock<std::mutex>& lock, std::condition_varia
     while (!condition()) {
         if (cancel.requested()) return fail("Cancelled");
         if (deadline.passed()) return fail("Timeout");
+        before_blocking(BlockingWork::condition_wait);
         lock.unlock();
         // Registered without the lock: the callback takes it, so that no wake falls between test and wait.
         auto callback = std::make_unique<Cancel::Callback>(cancel, [&] {

@@ -8,6 +8,8 @@
 #include <string>
 #include <utility>
 
+#include "base/sync/input_loop.h"
+
 namespace zelk {
 namespace {
 
@@ -83,7 +85,9 @@ Thread& Thread::operator=(Thread&& other) noexcept {
 }
 
 void Thread::join() {
-    if (std::exchange(joinable_, false)) ::pthread_join(thread_, nullptr);
+    if (!std::exchange(joinable_, false)) return;
+    before_blocking(BlockingWork::thread_join);
+    ::pthread_join(thread_, nullptr);
 }
 
 void Thread::detach() {

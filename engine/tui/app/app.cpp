@@ -17,6 +17,7 @@
 #include "base/git/facts.h"
 #include "base/process/live_children.h"
 #include "base/sync/deadline.h"
+#include "base/sync/input_loop.h"
 #include "base/sync/thread.h"
 #include "base/text/display.h"
 #include "engine/config/active_settings.h"
@@ -100,16 +101,21 @@ public:
         look_up_branch();
         features_ = start_features(face_);
         lay_out();
-        while (!face_.exit) {
-            if (screen_->wants_paint()) lay_out();
-            if (dirty_) paint();
-            if (!take_what_comes()) break;
-            follow();
-        }
+        serve();
         return end();
     }
 
 private:
+    void serve() {
+        const InputLoop loop;
+        while (!face_.exit) {
+            if (screen_->wants_paint()) lay_out();
+            if (dirty_) paint();
+            if (!take_what_comes()) return;
+            follow();
+        }
+    }
+
     // Waits for whatever comes first and takes it in; false when nobody is at the terminal any more.
     bool take_what_comes() {
         written_.watch(screen_->busy() ? screen_->out_fd() : -1, POLLOUT);
