@@ -52,6 +52,11 @@ providers::ModelResult ScriptedProvider::send_chat(
     if (!step.text.empty()) sink({.kind = Kind::text_delta, .text = step.text});
     for (const ToolCall& call : step.calls) {
         sink({.kind = Kind::tool_call_started, .call_id = call.id, .tool_name = call.name});
+        for (size_t told = 0; told < call.arguments_json.size(); told += 5)
+            sink({.kind = Kind::tool_arguments_delta,
+                  .text = std::string_view(call.arguments_json).substr(told, 5),
+                  .call_id = call.id,
+                  .tool_name = call.name});
         if (!step.failure) sink({.kind = Kind::tool_call_done, .call_id = call.id, .call = &call});
     }
     if (cancel.requested()) return std::unexpected(providers::ModelFailure{.error = {"Cancelled", {}}});

@@ -73,6 +73,9 @@ public:
     void hear(const agent::Moment& moment) override { moments.push_back(moment.kind); }
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request, const Cancel&) override;
     bool person_can_help() const override { return person; }
+    Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel&) override {
+        return choose ? Result<Texts>({choose(questions.at(0))}) : fail("NobodyToAsk");
+    }
 
     // Texts by kind, in their order: "notice: …", "waiting: …". Answers are in `answer`.
     std::vector<std::string> heard;
@@ -82,6 +85,7 @@ public:
     std::vector<agent::Moment::Kind> moments;
 
     std::function<void()> in_trouble;  // each time that the turn says what it waits for
+    std::function<std::string(const tools::UserQuestion&)> choose;  // none: nobody is asked
     policy::ApprovalAnswer approval;
     bool person{};
 

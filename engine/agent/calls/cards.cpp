@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "base/json/partial.h"
+#include "base/json/writer.h"
 #include "base/text/display.h"
+#include "base/text/redaction/secrets.h"
 #include "engine/agent/host.h"
 #include "engine/tools/wording/titles.h"
 
@@ -46,6 +49,28 @@ void CallCards::announce(const ToolCall& call) {
     if (call.id.empty() || find(call)) return;
     cards_.push_back({.key = call.id, .tool = call.name});
     report(call, Stage::announced, {}, nullptr);
+}
+
+void CallCards::add_arguments(std::string_view call_id, std::string_view piece) {
+    constexpr size_t kMostRead = 8192;
+    auto card = std::ranges::find(cards_, call_id, &Card::key);
+    if (card == cards_.end() || card->described || card->closed) return;
+    card->arguments += piece;
+    if (!piece.contains('"')) return;
+    const tools::ToolRef tool = tools::find_tool(tools_, card->tool);
+    const auto subject = tool ? json::partial_string(card->arguments, tool->subject) : std::nullopt;
+    if (!subject && card->arguments.size() < kMostRead) return;
+    card->described = true;
+    if (subject) {
+        ToolCall call{.id = card->key, .name = card->tool, .arguments_json = {}};
+        json::Writer(call.arguments_json)
+            .begin_object()
+            .member(tool->subject,
+                    tool->subject == "command" ? redact_secrets(*subject) : std::string(*subject))
+            .end_object();
+        report(call, Stage::announced, {}, nullptr);
+    }
+    card->arguments = {};
 }
 
 void CallCards::start(const ToolCall& call, tools::ToolRef tool) {

@@ -22,6 +22,8 @@ public:
 
     // The call stands in an answer, whole or in part: while it streams, without arguments yet.
     void announce(const ToolCall& call);
+    // More of its arguments: the card says what the call is about as soon as they do.
+    void add_arguments(std::string_view call_id, std::string_view piece);
     // `tool`: the one that runs, where the step didn't offer it.
     void start(const ToolCall& call, tools::ToolRef tool = {});
 
@@ -41,7 +43,8 @@ private:
     struct Card {
         std::string key, tool;
         tools::ToolRef runs;
-        bool closed{};
+        bool closed{}, described{};
+        std::string arguments;  // until they say what it is about
     };
     Card* find(const ToolCall& call);
     void report(const ToolCall& call, ToolActivity::Stage stage, std::string text,

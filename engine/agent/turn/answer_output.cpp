@@ -74,7 +74,7 @@ void AnswerOutput::take(const providers::StreamEvent& event) {
             cards_.announce(call);
             return;
         }
-        case Kind::tool_arguments_delta: return;
+        case Kind::tool_arguments_delta: return cards_.add_arguments(event.call_id, event.text);
         case Kind::tool_call_done:
             in_call_ = false;
             if (event.call && event.call->provider_executed) ++provider_tools_;
