@@ -5,6 +5,7 @@
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/redaction/key_values.h"
+#include "base/text/utf8.h"
 #include "base/trace/trace.h"
 
 namespace zelk {
@@ -202,6 +203,19 @@ size_t cut_before_secret(std::string_view text, size_t cut) {
                                           ? cut
                                           : window + text.substr(window, cut - window).rfind(prefix.text));
     return earliest;
+}
+
+size_t safe_cut(std::string_view text, size_t most) {
+    if (text.size() <= most) return text.size();
+    const size_t cut = cut_before_secret(text, utf8_prefix(text, most).size());
+    const size_t blank = text.substr(0, cut).find_last_of(" \t\n\v\f\r");
+    const size_t word = blank == text.npos ? 0 : blank + 1;
+    const size_t colon = text.substr(word, cut - word).rfind("://");
+    if (colon == text.npos || text.substr(0, cut).find_first_of("#/?@", word + colon + 3) != text.npos)
+        return cut;
+    size_t scheme = word + colon;
+    while (scheme > word && is_letter(static_cast<unsigned char>(text[scheme - 1]))) --scheme;
+    return cut_before_secret(text, scheme);
 }
 
 }  // namespace zelk

@@ -23,4 +23,8 @@ bool may_end_in_secret(std::string_view text);
 // Where to cut a text so that no start of a secret stays that nobody would recognise: `cut` or before it.
 size_t cut_before_secret(std::string_view text, size_t cut);
 
+// Where to end a text that may have so many bytes: inside no character, no secret, and no address before its
+// path, which could lead elsewhere.
+size_t safe_cut(std::string_view text, size_t most);
+
 }  // namespace zelk

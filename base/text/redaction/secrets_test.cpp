@@ -39,6 +39,10 @@ TEST(Secrets, AreNotCutInTheMiddle) {
     EXPECT_FALSE(may_end_in_secret("key " + key + " is it"));
     EXPECT_EQ(cut_before_secret("say sk-abcdefgh12345678", 12), 4u);
     EXPECT_EQ(cut_before_secret("say so", 3), 3u);
+    EXPECT_EQ(safe_cut("short", 20), 5u);
+    EXPECT_EQ(safe_cut("aé", 2), 1u);
+    EXPECT_EQ(safe_cut("(https://host) more", 13), 1u);  // host.evil.example would be another one
+    EXPECT_EQ(safe_cut("(https://host/p) more", 15), 15u);
     EXPECT_EQ(cut_before_secret("x " + std::string(600, 'b') + key, 620), 602u);
 }
 

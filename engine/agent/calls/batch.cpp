@@ -13,6 +13,7 @@
 #include "engine/agent/calls/failure.h"
 #include "engine/agent/calls/output.h"
 #include "engine/agent/calls/parallel.h"
+#include "engine/agent/calls/recent_calls.h"
 #include "engine/agent/context/window.h"
 #include "engine/tools/argument_repair.h"
 #include "engine/tools/subagent/request.h"
@@ -233,6 +234,7 @@ Result<void> Batch::run_from(size_t& i) {
 }
 
 void Batch::start(PendingCall& pending) {
+    pending.started_at_ms = monotonic_ms();
     turn_.cards.start(pending.call, pending.tool);
     turn_.tell({.kind = Moment::Kind::call_started, .calls = {&pending.call, 1}});
 }
@@ -273,6 +275,7 @@ void Batch::finish(size_t i) {
     result->created_at_ms = wall_ms();
     results_[i] = result;
     turn_.tell({.kind = Moment::Kind::call_ended, .calls = {&pending.call, 1}, .results = {&results_[i], 1}});
+    note_tool_call(pending.call, result->output, pending.stage, pending.started_at_ms, pending.card);
     fit_output(*result, most_output(turn_), turn_.session.files());
     if (pending.stage == Stage::failed && pending.call.argument_integrity == ToolCall::Arguments::valid) {
         if (unsigned times = turn_.memory.count_failure(pending.call); times > 1)

@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 
+#include "base/sync/deadline.h"
 #include "engine/agent/turn/running_turn.h"
 
 namespace zelk::agent {
@@ -15,6 +16,7 @@ struct PendingCall {
     tools::ToolContext context;
     Cancel news = Cancel::never();        // for the context: somebody has more for this turn
     std::unique_ptr<tools::ToolRun> run;  // what was allowed
+    int64_t started_at_ms = monotonic_ms();
 
     // How it ended.
     std::optional<tools::ToolOutput> output;

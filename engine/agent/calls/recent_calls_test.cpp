@@ -1,0 +1,44 @@
+#include "engine/agent/calls/recent_calls.h"
+
+#include <gtest/gtest.h>
+
+#include "base/sync/deadline.h"
+
+namespace zelk::agent {
+namespace {
+
+using Stage = ToolActivity::Stage;
+
+TEST(RecentCalls, TellWhatToolsDidWithoutTheirSecrets) {
+    const ToolHistory before = tool_history();
+    auto note = [](std::string name, std::string_view result, Stage end) {
+        note_tool_call(
+            {.name = std::move(name), .arguments_json = R"({"command":"login --token=hush12345678"})"},
+            result, end, monotonic_ms(), "x");
+    };
+    for (int i = 0; i < 65; ++i) note("shell", "done", Stage::completed);
+    note("read_file", "<path>/a</path>\n<content>text</content>", Stage::failed);
+    note("web_fetch", "a page", Stage::denied);
+    const ToolHistory now = tool_history();
+    EXPECT_EQ(now.recent.size(), 64u);
+    EXPECT_EQ(now.calls - before.calls, 67u);
+    EXPECT_EQ(now.troubled.back().arguments.head, "");
+    ASSERT_GE(now.troubled.size(), 2u);
+    const TroubledCall& failed = now.troubled[now.troubled.size() - 2];
+    EXPECT_EQ(failed.result.head, "text");
+    EXPECT_FALSE(failed.arguments.head.contains("hush")) << failed.arguments.head;
+}
+
+TEST(RecentCalls, ExcerptsOfLongTextsEndOutsideOfSecrets) {
+    const std::string secret = "Authorization: Bearer " + std::string(3000, 'k');
+    const Excerpt excerpt =
+        excerpt_of(std::string(9000, 'a') + "\n" + secret + std::string("\n") + std::string(2500, 'b'));
+    EXPECT_EQ(excerpt.bytes, 9000u + secret.size() + 2502);
+    EXPECT_LE(excerpt.head.size(), 4096u);
+    EXPECT_LE(excerpt.head.size() + excerpt.tail.size(), 8192u);
+    EXPECT_FALSE(excerpt.tail.contains("kkk")) << excerpt.tail;
+    EXPECT_TRUE(excerpt.tail.ends_with("bbb"));
+}
+
+}  // namespace
+}  // namespace zelk::agent
