@@ -64,13 +64,13 @@ struct TurnState {  // waits and retries
     uint64_t attempt{};
     std::optional<TurnFailureKind> cause, need;
     std::string message, short_message;
+    bool on_plan{};  // of a daily limit: an API key would do
 };
 struct TokenUpdate {
     TokenProgress tokens;
     std::optional<uint64_t> context_tokens, context_window;
 };
 enum class TurnPhase { working, thinking, generating, running };
-enum class SetupWanted { model, google_api_key };
 struct ContextCompaction {
     enum class State { started, noting, done, failed } state{};
     std::string text;
@@ -96,8 +96,8 @@ struct QuietCommand {  // it has printed nothing for long
 struct LeaveChanged {};  // of a subagent: what it waits for leave for is more, or less
 using SessionEvent =
     std::variant<PromptBegun, sessions::Mail /* as the turn reads it */, SessionText, ToolActivity,
-                 CommandOutput, TurnState, TokenUpdate, TurnPhase, SetupWanted, ContextCompaction,
-                 policy::Grant, ModelChoice, ModelCallRecord, CredentialSource, TurnEnd, AtRest,
-                 extensions::ServerNews, QuietCommand, LeaveChanged>;
+                 CommandOutput, TurnState, TokenUpdate, TurnPhase, ContextCompaction, policy::Grant,
+                 ModelChoice, ModelCallRecord, CredentialSource, TurnEnd, AtRest, extensions::ServerNews,
+                 QuietCommand, LeaveChanged>;
 
 }  // namespace zelk::agent

@@ -1,7 +1,6 @@
 #include "engine/agent/failure_words.h"
 
 #include "base/error_words.h"
-#include "base/text/redaction/key_values.h"
 #include "engine/agent/calls/failure.h"
 #include "engine/agent/events.h"
 #include "engine/providers/auth/credential_texts.h"
@@ -39,9 +38,10 @@ std::string failure_notice(std::string_view what_failed, const Error& error) {
 
 std::string failure_notice(const TurnEnd& end) {
     const auto& model = end.model_failure;
+    if (model && !model->message.empty()) return model->message;
     if (model && model->http_status)
         return providers::refusal_line(static_cast<int>(*model->http_status), model->details,
-                                       "API request failed", 1024, redact_key_values);
+                                       "API request failed", 1024);
     return end.error ? failure_notice("Request failed", *end.error) : "Failed";
 }
 

@@ -51,6 +51,7 @@ Result<std::string> suggest_title(providers::Provider& provider, const config::S
     UserMessage message;
     message.content.text = request.text;
     question.messages.emplace_back(std::move(message));
+    question.purpose = providers::ModelRequest::Purpose::title;
     question.max_output_tokens = 128;
     question.deadline = Deadline::in_ms(kLimitMs);
     auto answer = provider.send_chat(question, *credential, [](const providers::StreamEvent&) {}, cancel);

@@ -58,6 +58,18 @@
 #ifndef ZELK_GOOGLE_CONNECTIONS_PAGE
 #define ZELK_GOOGLE_CONNECTIONS_PAGE ""
 #endif
+#ifndef ZELK_GOOGLE_UPGRADE_PAGE
+#define ZELK_GOOGLE_UPGRADE_PAGE "https://one.google.com/about/google-ai-plans"
+#endif
+#ifndef ZELK_GOOGLE_HELP_PAGE
+#define ZELK_GOOGLE_HELP_PAGE "https://ai.google.dev/gemini-api/docs/troubleshooting"
+#endif
+#ifndef ZELK_GEMINI_ORIGIN
+#define ZELK_GEMINI_ORIGIN "https://generativelanguage.googleapis.com"
+#endif
+#ifndef ZELK_XAI_ORIGIN
+#define ZELK_XAI_ORIGIN ""
+#endif
 
 namespace zelk::config {
 
@@ -85,5 +97,10 @@ constexpr std::string_view kGoogleClientSecret = ZELK_GOOGLE_CLIENT_SECRET;
 constexpr std::string_view kGoogleScope = ZELK_GOOGLE_SCOPE;  // lets Gemini models run on the person's plan
 constexpr std::string_view kGoogleTermsPage = ZELK_GOOGLE_TERMS_PAGE;
 constexpr std::string_view kGoogleConnectionsPage = ZELK_GOOGLE_CONNECTIONS_PAGE;
+constexpr std::string_view kGoogleUpgradePage = ZELK_GOOGLE_UPGRADE_PAGE;  // of the plan that pays for Gemini
+constexpr std::string_view kGoogleHelpPage = ZELK_GOOGLE_HELP_PAGE;
+
+constexpr std::string_view kGeminiOrigin = ZELK_GEMINI_ORIGIN;  // open to anybody's key
+constexpr std::string_view kXaiOrigin = ZELK_XAI_ORIGIN;        // tells which of Grok's models see images
 
 }  // namespace zelk::config

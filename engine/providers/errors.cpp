@@ -9,6 +9,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
+#include "base/text/redaction/key_values.h"
 #include "engine/providers/account/credits.h"
 
 namespace zelk::providers {
@@ -62,6 +63,15 @@ ProviderErrorClass refine_rate_limit(ProviderErrorClass error_class, std::string
     return found && found->code == "insufficient_quota" ? ProviderErrorClass::quota_exhausted : error_class;
 }
 
+bool speaks_of_overflow(std::string_view message) {
+    constexpr std::string_view kWords[] = {
+        "context_length_exceeded", "exceeds the context window", "exceeded the context window",
+        "maximum context length",  "maximum prompt length",      "input is too long",
+        "prompt is too long",      "too many input tokens",      "exceeds the maximum number of tokens"};
+    const std::string text = lower_ascii(message);
+    return std::ranges::any_of(kWords, [&](std::string_view words) { return text.contains(words); });
+}
+
 ModelFailure::Transport transport_failure(std::string_view error_name) {
     using enum ModelFailure::Transport;
     struct Row {
@@ -79,6 +89,11 @@ ModelFailure::Transport transport_failure(std::string_view error_name) {
         {"TlsInitializationFailed", interrupted},
         {"ProxyConnectFailed", interrupted},
         {"LocalAddressGone", interrupted},
+        // The answer ended in good order, and too early.
+        {"IncompleteStream", interrupted},
+        {"ResponsesStreamIncomplete", interrupted},
+        {"OpenAICodexStreamIncomplete", interrupted},
+        {"XaiGrokStreamIncomplete", interrupted},
         {"NetworkDown", unreachable},
         {"NetworkUnreachable", unreachable},
         {"HostUnreachable", unreachable},
@@ -95,6 +110,7 @@ ModelFailure::Transport transport_failure(std::string_view error_name) {
         {"MalformedXaiGrokSseEvent", malformed_stream},
         {"MalformedResponsesEvent", malformed_stream},
         {"MalformedMessagesEvent", malformed_stream},
+        {"MalformedInteractionsEvent", malformed_stream},
         {"Unexpected", unexpected},
     };
     for (const Row& row : kRows)
@@ -232,26 +248,25 @@ std::string first_text(std::initializer_list<std::string_view> texts) {
 
 }  // namespace
 
-std::string refusal_line(int http_status, std::string_view body, std::string_view prefix, size_t max_bytes,
-                         const std::function<std::string(std::string_view)>& redact) {
+std::string refusal_line(int http_status, std::string_view body, std::string_view prefix, size_t max_bytes) {
     std::string status = "HTTP " + std::to_string(http_status);
     if (body.empty()) return status;
     auto shown = [&](const std::string& line) { return cut_end(printable(line), max_bytes); };
 
     auto parsed = json::Document::parse(std::string(body));
     json::Value error = parsed ? parsed->root()["error"] : json::Value();
-    if (!error.is(json::Kind::object)) return shown(status + ": " + redact(body));
+    if (!error.is(json::Kind::object)) return shown(status + ": " + redact_key_values(body));
 
     // Each alone: behind "invalid_api_key: " the message's first word would seem to be a key.
-    const std::string code =
-        redact(first_text({error["code"].text(), error["type"].text(), error["param"]["name"].text()}));
+    const std::string code = redact_key_values(
+        first_text({error["code"].text(), error["type"].text(), error["param"]["name"].text()}));
     const std::string message =
-        redact(first_text({error["message"].text(), error["param"]["message"].text()}));
+        redact_key_values(first_text({error["message"].text(), error["param"]["message"].text()}));
     std::string line;
     if (!prefix.empty()) line.append(prefix).append(kDot);
     line += status;
     if (auto provider = error["provider"].string()) {
-        line.append(kDot).append("Provider: ").append(redact(*provider));
+        line.append(kDot).append("Provider: ").append(redact_key_values(*provider));
     } else if (std::string_view named = considered_providers(message); !named.empty()) {
         line.append(kDot).append("Provider: ").append(named);
     }

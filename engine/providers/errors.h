@@ -1,6 +1,5 @@
 #pragma once
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -33,6 +32,9 @@ std::optional<ProviderErrorClass> classify_status(int http_status);
 // A rate limit whose answer says that the quota is spent is quota_exhausted.
 ProviderErrorClass refine_rate_limit(ProviderErrorClass error_class, std::string_view body);
 
+// Whether a provider's words say that the conversation outgrew the model's window.
+bool speaks_of_overflow(std::string_view message);
+
 // How an exchange that never got an answer's status, or lost the answer, broke down: by the error's name.
 ModelFailure::Transport transport_failure(std::string_view error_name);
 
@@ -58,9 +60,7 @@ void mask_secrets(std::string& text, std::span<const Secret> secrets);
 // The body of a refusal as it may be kept and shown: bounded, written anew, masked.
 std::string readable_error_body(std::string_view body, std::span<const Secret> secrets);
 
-// One line for people about a refusal, in at most `max_bytes`. `body` comes from readable_error_body;
-// `redact` takes out whatever else looks like a credential.
-std::string refusal_line(int http_status, std::string_view body, std::string_view prefix, size_t max_bytes,
-                         const std::function<std::string(std::string_view)>& redact);
+// One line for people about a refusal, in at most `max_bytes`. `body` comes from readable_error_body.
+std::string refusal_line(int http_status, std::string_view body, std::string_view prefix, size_t max_bytes);
 
 }  // namespace zelk::providers

@@ -5,7 +5,6 @@
 namespace zelk::providers {
 namespace {
 
-std::string same(std::string_view text) { return std::string(text); }
 
 TEST(ProviderErrors, StatusAndBodyChooseTheClass) {
     struct Case {
@@ -59,8 +58,8 @@ TEST(ProviderErrors, OneLineTellsWhatHappened) {
           Case{401, R"({"error":{"message":"scoped to Brantel Quillet"}})", "",
                "HTTP 401 · scoped to Brantel Quillet"},
           Case{400, "\x1b[2J", "", "HTTP 400: \\x1b[2J"}})
-        EXPECT_EQ(refusal_line(c.status, c.body, c.prefix, 1024, same), c.line);
-    EXPECT_EQ(refusal_line(500, "ééééé", "", 17, same), "HTTP 500: éé...");
+        EXPECT_EQ(refusal_line(c.status, c.body, c.prefix, 1024), c.line);
+    EXPECT_EQ(refusal_line(500, "ééééé", "", 17), "HTTP 500: éé...");
 }
 
 TEST(ProviderErrors, ReadsHeadersAndQuotaPhrases) {

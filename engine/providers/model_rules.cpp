@@ -105,6 +105,11 @@ bool is_anthropic_or_openai_model(std::string_view id) {
     return name.size() > 1 && name[0] == 'o' && is_digit(name[1]);
 }
 
+bool is_subscription_model(std::string_view id) {
+    return !id.empty() && id.size() <= 1024 &&
+           std::ranges::none_of(id, [](unsigned char c) { return c <= ' ' || c == 127; });
+}
+
 CacheMarks cache_marks_of(std::string_view id) {
     if (id.starts_with("anthropic/")) return CacheMarks::anthropic;
     if (id.starts_with("openai/gpt-") && dotted_version(id.substr(11)) >= ModelVersion{5, 6})

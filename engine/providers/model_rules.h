@@ -25,6 +25,9 @@ bool is_recent_claude_or_gpt(std::string_view id);  // Claude from 4.6 on, GPT a
 bool is_gpt_after_5(std::string_view gateway_id);
 bool is_anthropic_or_openai_model(std::string_view id);
 
+// 1 to 1024 bytes, none of them a blank or a control byte.
+bool is_subscription_model(std::string_view id);
+
 // In which form the model takes marks in a prompt up to which it may be cached.
 enum class CacheMarks { none, anthropic, openai, bedrock };
 CacheMarks cache_marks_of(std::string_view gateway_id);

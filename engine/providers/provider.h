@@ -33,6 +33,7 @@ struct ModelRequest {
     std::optional<uint32_t> max_output_tokens;
     std::string body;                           // from request_body(): sent as it is
     std::string session_id, parent_session_id;  // for providers that keep a session's requests together
+    uint64_t turn{}, step{};                    // to which it belongs, for records; 0: none
     enum class Purpose { agent, compaction, vision, title, permission_review, auxiliary } purpose{};
     bool person_retry{};  // ordered by a person, who knows that the plan is used up: it goes out all the same
     std::optional<Deadline> deadline;

@@ -1,5 +1,7 @@
 #include "tests/model_server/model_server.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <charconv>
 #include <deque>
@@ -11,6 +13,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "tests/model_server/account_documents.h"
+#include "tests/model_server/backends.h"
 #include "tests/model_server/protocols.h"
 
 namespace zelk::test {
@@ -96,6 +99,11 @@ struct ModelServer::State {
             std::string list = http.method == "GET" ? model_list(path) : std::string();
             if (list.empty() && http.method == "GET") list = account_document(http.target);
             responder.reply(list.empty() ? 404 : 200, {{"Content-Type", "application/json"}}, list);
+            return;
+        }
+        if (const std::string wrong = backend_complaint(http); !wrong.empty()) {
+            responder.reply(400, {{"Content-Type", "application/json"}},
+                            fmt::format(R"({{"error":{{"message":{}}}}})", json::quoted(wrong)));
             return;
         }
         ModelRequest request = read_model_request(*protocol, http);

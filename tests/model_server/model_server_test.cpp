@@ -37,7 +37,7 @@ TEST(ModelServer, UnderstandsAndSpeaksEveryProtocol) {
                 "/v1/messages",
                 R"({"messages":[{"role":"user","content":[{"type":"text","text":"run ls -l"}]})",
                 R"(,{"role":"user","content":[{"type":"tool_result","tool_use_id":"1","content":"out"}]}]})"},
-            Case{"/v1beta/interactions",
+            Case{"/any/interactions",
                  R"({"input":[{"type":"user_input","content":[{"type":"text","text":"run ls -l"}]})",
                  R"(,{"type":"function_result","call_id":"1","result":{"content":"out"}}]})"},
         }) {

@@ -28,6 +28,7 @@ struct RetryFailure {
     std::optional<uint32_t> retry_after_ms;             // of a daily limit: until it resets
     std::optional<std::span<const uint32_t>> schedule;  // the only delays; then it gives up
     bool changed_effort{};                              // the request carried a change of the effort
+    bool on_plan{};  // of a daily limit: it is the plan's, and a key would go around it
 };
 struct RetryStep {  // what to do now
     enum class Outcome { succeeded, cancelled, failed, crash_loop };

@@ -14,29 +14,17 @@ namespace zelk::agent {
 using providers::ModelFailure;
 using providers::ProviderErrorClass;
 
-namespace {
-
-bool speaks_of_overflow(std::string_view message) {
-    constexpr std::string_view kWords[] = {
-        "context_length_exceeded", "exceeds the context window", "exceeded the context window",
-        "maximum context length",  "maximum prompt length",      "input is too long",
-        "prompt is too long",      "too many input tokens",      "exceeds the maximum number of tokens"};
-    const std::string text = lower_ascii(message);
-    return std::ranges::any_of(kWords, [&](std::string_view words) { return text.contains(words); });
-}
-
-}  // namespace
-
 bool is_context_overflow(const ModelFailure& failure) {
     if (failure.error_class == ProviderErrorClass::request_too_large) return true;
-    return failure.error_class == ProviderErrorClass::invalid_request && speaks_of_overflow(failure.details);
+    return failure.error_class == ProviderErrorClass::invalid_request &&
+           providers::speaks_of_overflow(failure.details);
 }
 
 bool is_context_overflow(const providers::ModelReply& reply) {
     using Reply = providers::ModelReply;
     const bool failed =
         reply.stop_reason == Reply::Stop::provider_error || reply.failure != Reply::Failure::none;
-    return failed && speaks_of_overflow(reply.error_text);
+    return failed && providers::speaks_of_overflow(reply.error_text);
 }
 
 bool is_quota_error(std::string_view body) {
@@ -137,9 +125,14 @@ std::string plan_hint(std::string_view message) {
 
 }  // namespace
 
-SessionText refusal_notice(const ModelFailure& failure) {
+SessionText refusal_notice(const ModelFailure& failure, bool in_terminal) {
     const int status = failure_status(failure);
     SessionText notice{.kind = SessionText::Kind::error, .detail = fmt::format("HTTP {}", status)};
+    if (!failure.message.empty()) {
+        notice.text = in_terminal && !failure.slash_message.empty() ? failure.slash_message : failure.message;
+        if (!failure.http_status) notice.detail.clear();
+        return notice;
+    }
     const std::string evidence(utf8_prefix(trim(failure.details), 4096));
     const std::string title = status == 401 || status == 403 ? "API access denied" : "API request failed";
 

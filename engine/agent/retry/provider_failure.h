@@ -23,6 +23,6 @@ std::optional<TurnFailureKind> failure_kind(const providers::ModelFailure& failu
 RetryFailure retry_failure(TurnFailureKind kind, const providers::ModelFailure& failure);
 
 // What people read about a refusal: the provider's words, a hint, and the figures behind it.
-SessionText refusal_notice(const providers::ModelFailure& failure);
+SessionText refusal_notice(const providers::ModelFailure& failure, bool in_terminal);
 
 }  // namespace zelk::agent

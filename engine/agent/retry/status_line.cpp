@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text/enum_words.h"
+#include "base/text/time_span.h"
 
 namespace zelk::agent {
 namespace {
@@ -119,19 +120,9 @@ StatusLine need_user_line(NeedUser need) {
 StatusLine usage_limit_line(std::optional<uint32_t> resets_in_ms) {
     constexpr std::string_view kReached = "Usage limit reached";
     if (resets_in_ms.value_or(0) == 0) return need_user_line(NeedUser::daily_limit);
-    if (*resets_in_ms <= 59000)
-        return need_line(NeedUser::daily_limit, fmt::format("{} · resets in under a minute", kReached),
-                         std::string(kReached));
-    uint64_t seconds = (uint64_t{*resets_in_ms} + 999) / 1000;
-    uint64_t days = seconds / 86400, hours = seconds % 86400 / 3600, minutes = seconds % 3600 / 60;
-    std::string time;
-    if (days > 0)
-        time = hours > 0 ? fmt::format("{} d {} h", days, hours) : fmt::format("{} d", days);
-    else if (hours > 0)
-        time = minutes > 0 ? fmt::format("{} h {} min", hours, minutes) : fmt::format("{} h", hours);
-    else
-        time = fmt::format("{} min", minutes);
-    return need_line(NeedUser::daily_limit, fmt::format("{} · resets in {}", kReached, time));
+    const uint64_t seconds = (uint64_t{*resets_in_ms} + 999) / 1000;
+    return need_line(NeedUser::daily_limit, fmt::format("{} · resets in {}", kReached, time_span(seconds)),
+                     seconds < 60 ? std::string(kReached) : std::string());
 }
 
 }  // namespace zelk::agent

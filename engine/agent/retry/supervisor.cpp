@@ -7,6 +7,7 @@
 #include "base/crypto/hash.h"
 #include "base/json/writer.h"
 #include "base/trace/trace.h"
+#include "engine/agent/retry/limit_question.h"
 #include "engine/agent/retry/turn_state.h"
 
 namespace zelk::agent {
@@ -103,7 +104,8 @@ void RetrySupervisor::tell(const StatusLine& line) {
                     .cause = last_failure_,
                     .need = as_failure(line.need),
                     .message = line.text,
-                    .short_message = line.short_text};
+                    .short_message = line.short_text,
+                    .on_plan = on_plan_};
     switch (line.phase) {
         case StatusLine::Phase::clear: state.state = TurnState::State::cleared; break;
         case StatusLine::Phase::waiting: state.state = TurnState::State::waiting; break;
@@ -141,7 +143,8 @@ bool RetrySupervisor::answer(SteeringDecision decision, Next& next, RetryStep& s
             step = machine_.user_cancel();
             return true;
         case SteeringDecision::Kind::retry:
-            if (!decision.route) return try_now();
+            next.ordered = !decision.route && machine_.need() == NeedUser::daily_limit;
+            if (!decision.route && !next.ordered) return try_now();
             // Another model or account has nothing to do with the trouble so far.
             next.route = decision.route;
             step = machine_.start(fresh(), now);
@@ -151,6 +154,20 @@ bool RetrySupervisor::answer(SteeringDecision decision, Next& next, RetryStep& s
     }
     std::ranges::move(as_messages(std::move(decision.mail), host_), std::back_inserter(next.input));
     return try_now();  // a new message is worth a try of its own
+}
+
+// A front end that shows no card can still ask. Nothing: the turn ends with what is to be told.
+std::optional<RetryStep> RetrySupervisor::ask_person(Next& next) {
+    if (machine_.need() != NeedUser::daily_limit && machine_.need() != NeedUser::quota) return {};
+    const auto choice = ask_about_limit(
+        host_, {machine_.need() == NeedUser::quota, on_plan_, session_.route.model.model}, cancel_);
+    if (!choice) return {};
+    if (*choice == LimitChoice::cancel) {
+        next.kind = Kind::interrupted;
+        return machine_.user_cancel();
+    }
+    if (*choice != LimitChoice::retry) return {};
+    return machine_.user_continue(now_ms());
 }
 
 RetrySupervisor::Next RetrySupervisor::follow(RetryStep step) {
@@ -174,6 +191,10 @@ RetrySupervisor::Next RetrySupervisor::follow(RetryStep step) {
         }
         const bool waits_for_user = machine_.phase() == RetryMachine::Phase::need_user;
         if (waits_for_user && !host_.person_can_help()) {
+            if (auto asked = ask_person(next)) {
+                step = std::move(*asked);
+                continue;
+            }
             machine_.user_cancel();
             next.kind = Kind::give_up;
             return next;
@@ -199,6 +220,7 @@ RetrySupervisor::Next RetrySupervisor::follow(RetryStep step) {
 
 RetrySupervisor::Next RetrySupervisor::failed(const RetryFailure& failure) {
     last_failure_ = failure.kind;
+    on_plan_ = failure.on_plan;
     const unsigned tries = machine_.try_number();
     Next next = follow(machine_.failed(failure, now_ms()));
     if (next.kind != Kind::give_up) return next;

@@ -34,6 +34,7 @@ public:
         RetryOptions options;             // of the next try
         std::vector<UserMessage> input;   // that came while it waited
         std::optional<ModelRoute> route;  // that the person chose for the next try
+        bool ordered{};                   // a person wants it though the allowance is used up
     };
     // Goes on where an earlier process was: it may have to wait first.
     Next resume(std::string_view recovery);
@@ -47,6 +48,7 @@ private:
     void report(TurnState state);
     void keep(const std::optional<RetryCheckpoint>& checkpoint);
     RetryStart fresh() const;
+    std::optional<RetryStep> ask_person(Next& next);
     bool answer(SteeringDecision decision, Next& next, RetryStep& step);
 
     AgentSession& session_;
@@ -56,6 +58,7 @@ private:
     RetryMachine machine_;
     std::function<bool()> signed_in_;
     std::optional<TurnFailureKind> last_failure_;
+    bool on_plan_ = false;                                       // of the last failure
     bool kept_ = false;                                          // the store has a checkpoint
     std::optional<std::pair<TurnState::State, uint64_t>> told_;  // countdowns aren't stored again and again
 };

@@ -275,6 +275,8 @@ private:
         providers::ModelRequest& request = turn_.draft.request;
         request.sent = {};
         if (number == 1) request.sent = [tools = turn_.session.setup.tools] { tools::get_ready(tools); };
+        request.turn = turn_.order.number;
+        request.step = turn_.counts.steps + 1;
         turn_.tell({.kind = Moment::Kind::request_sent, .number = number, .request = &request});
         auto result = turn_.model.provider->send_chat(request, turn_.model.credential, take, turn_.cancel);
         turn_.tell({.kind = Moment::Kind::request_ended,
@@ -284,6 +286,7 @@ private:
                     .error = result ? nullptr : &result.error().error});
         messages.resize(own);
         sent_body_ = std::exchange(turn_.draft.request.body, {});
+        turn_.draft.request.person_retry = false;
         return result;
     }
 
@@ -333,8 +336,8 @@ private:
 
     // Of a refused credential: which one it was, and what repairs it.
     SessionText told_refusal(const ModelFailure& failure) const {
-        SessionText notice = refusal_notice(failure);
-        if (failure.http_status != 401) return notice;
+        SessionText notice = refusal_notice(failure, turn_.host.person_can_help());
+        if (failure.http_status != 401 || !failure.message.empty()) return notice;
         notice.detail = std::exchange(
             notice.text, providers::refused_credential_text(turn_.model.credential.source,
                                                             turn_.session.settings->now()->settings));
@@ -388,6 +391,7 @@ private:
         credential_renewed_ = false;
         output_.withdraw();
         if (next.route) TRY(change_route(turn_, *next.route));
+        turn_.draft.request.person_retry = next.ordered;
         if (next.options.without_fast) turn_.draft.request.fast_mode = false;
         if (next.options.without_effort_change)
             for (ModelMessage& message : turn_.draft.request.messages)
@@ -471,11 +475,15 @@ private:
         auto kind = failure_kind(failure, turn_.model.credential.source);
         if (!kind) return Next(failed(std::move(failure)));
         RetryFailure about = retry_failure(*kind, failure);
+        about.on_plan = turn_.model.credential.source == CredentialSource::google_subscription;
         about.changed_effort = *kind == TurnFailureKind::rejected &&
                                is_effort_update_unsupported(failure.details) && changes_effort();
         // The turn now waits for a person, who must know what the provider didn't like.
-        if (*kind == TurnFailureKind::rejected && !about.changed_effort && turn_.host.person_can_help())
-            turn_.host.report(refusal_notice(failure));
+        const bool unclear = *kind == TurnFailureKind::rejected ||
+                             (!failure.message.empty() &&
+                              (*kind == TurnFailureKind::daily_limit || *kind == TurnFailureKind::quota));
+        if (unclear && !about.changed_effort && turn_.host.person_can_help())
+            turn_.host.report(refusal_notice(failure, true));
         if (*kind == TurnFailureKind::sign_in && failure.error_class == ProviderErrorClass::unauthorized)
             tell_team();
         Retried retried = TRY(retry(about));

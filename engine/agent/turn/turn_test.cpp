@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "engine/agent/failure_words.h"
 #include "engine/config/settings.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/session_login.h"
@@ -177,6 +178,60 @@ TEST_F(TurnTest, WaitsForAPersonWhoCanHelp) {
     host.heard.clear();
     host.in_trouble = [&] { session.inbox->help({.kind = Kind::interrupt}); };
     EXPECT_EQ(run({no_credits}).outcome, TurnEnd::Outcome::interrupted);
+}
+
+TEST_F(TurnTest, AUsedUpPlanIsAskedAgainOnlyWhereAPersonSaysSo) {
+    ModelFailure used_up{.error = {"ProviderError", {}},
+                         .error_class = providers::ProviderErrorClass::quota_exhausted,
+                         .retry_after_s = 3660,
+                         .message = "Used up.",
+                         .slash_message = "Used up: /provider",
+                         .plan_paused = true};
+    std::vector<bool> ordered;
+    auto note = [&](const providers::ModelRequest& request) { ordered.push_back(request.person_retry); };
+    ModelStep refused = fail_with(used_up), answered{.text = "Back."};
+    refused.before = answered.before = note;
+
+    host.person = true;
+    host.in_trouble = [&] { session.inbox->help({.kind = sessions::SteeringDecision::Kind::retry}); };
+    EXPECT_EQ(run({refused, answered}).outcome, TurnEnd::Outcome::completed);
+    EXPECT_EQ(ordered, (std::vector{false, true}));
+    EXPECT_EQ(host.heard, (Texts{"Used up: /provider", "Usage limit reached · resets in 1 h 1 min"}));
+
+    host.person = false;  // and nobody to ask: it is told once
+    host.heard.clear();
+    const TurnEnd end = run({refused});
+    EXPECT_EQ(end.outcome, TurnEnd::Outcome::failed);
+    EXPECT_EQ(failure_notice(end), "Used up.");
+    EXPECT_EQ(model->requests.size(), 1u);
+}
+
+TEST_F(TurnTest, AFrontEndWithoutACardIsAskedWhatToDoAboutCredits) {
+    const ModelStep no_credits =
+        fail_with(refusal(429, "no more", providers::ProviderErrorClass::quota_exhausted));
+    std::string answer = "I added credits, retry";
+    host.choose = [&](const tools::UserQuestion& question) {
+        EXPECT_EQ(question.question, "Out of credits. What should zelk do?");
+        EXPECT_EQ(question.options.size(), 3u);
+        return answer;
+    };
+    EXPECT_EQ(run({no_credits, {.text = "Back."}}).outcome, TurnEnd::Outcome::completed);
+    answer = "Switch to another model";
+    EXPECT_EQ(run({no_credits}).outcome, TurnEnd::Outcome::failed);
+    answer = "";
+    EXPECT_EQ(run({no_credits}).outcome, TurnEnd::Outcome::interrupted);
+}
+
+TEST_F(TurnTest, ACardSaysWhatACallIsAboutWhileItIsWritten) {
+    auto tools = *session.setup.tools;
+    tools[0].verb_now = "Writing";
+    tools[0].subject = "path";
+    session.setup.tools = std::make_shared<const std::vector<tools::Tool>>(std::move(tools));
+    run({call_tool("note", "a", R"({"path":"src/main.cpp","content":"long"})"), {.text = "Done."}});
+    Texts titles;
+    for (const ToolActivity& activity : host.activities)
+        if (activity.stage == ToolActivity::Stage::announced) titles.push_back(activity.title);
+    EXPECT_EQ(titles, (Texts{"Writing", "Writing src/main.cpp"}));
 }
 
 TEST_F(TurnTest, GoesOnWithANewTokenOfTheSameLoginOnly) {

@@ -11,7 +11,6 @@
 #include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
-#include "base/text/redaction/key_values.h"
 #include "base/trace/trace.h"
 #include "engine/agent/session_setup.h"
 #include "engine/agent/subagents/team.h"
@@ -206,6 +205,7 @@ private:
     // Whatever made the turn fail, in one line.
     std::string failure_line(const AskHost& host, const TurnEnd& end) {
         const auto& model = end.model_failure;
+        if (model && !model->message.empty()) return model->message;
         if (model && model->http_status == 401)
             return std::string(providers::credential_label(host.credential, settings_->now()->settings)) +
                    " authentication failed · HTTP 401";
@@ -213,8 +213,7 @@ private:
             int status = static_cast<int>(*model->http_status);
             bool denied = status == 401 || status == 403;
             return providers::refusal_line(status, model->details,
-                                           denied ? "API access denied" : "API request failed", 1024,
-                                           redact_key_values);
+                                           denied ? "API access denied" : "API request failed", 1024);
         }
         return end.error ? ask_error_text(*end.error) : "the request failed";
     }

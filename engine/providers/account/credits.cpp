@@ -9,7 +9,6 @@
 #include "base/test_switches.h"
 #include "base/text/ascii.h"
 #include "base/text/display.h"
-#include "base/text/redaction/key_values.h"
 #include "base/trace/trace.h"
 #include "engine/config/service.h"
 #include "engine/config/settings.h"
@@ -132,7 +131,7 @@ Credits fetch_credits(const ResolvedCredential& credential, const config::Settin
     const bool denied = response->status == 401 || response->status == 403;
     return {.message =
                 refusal_line(response->status, readable_error_body(response->body, {&credential.token, 1}),
-                             denied ? "API access denied" : "API request failed", 1024, redact_key_values)};
+                             denied ? "API access denied" : "API request failed", 1024)};
 }
 
 Credits no_credits() { return {.message = "Credits are unavailable for the selected provider."}; }

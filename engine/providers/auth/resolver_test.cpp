@@ -125,7 +125,7 @@ TEST_F(Credentials, ConnectionsAuthenticateAsTheyAreDeclaredNow) {
     EXPECT_FALSE(selects(ref));
     settings.connections.clear();
     EXPECT_EQ(resolve(ref), "ConfiguredProviderRemoved");
-    EXPECT_FALSE(selects({.kind = ProviderKind::codex}));
+    EXPECT_TRUE(selects({.kind = ProviderKind::codex}));  // needs no declaration
 }
 
 TEST_F(Credentials, AreListedWithoutBeingUsed) {

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstdlib>
+#include <optional>
 #include <set>
 
 #include "base/json/json.h"
@@ -21,12 +23,50 @@ namespace zelk::providers {
 
 namespace {
 
-Result<std::string> header_value(const std::string& variable) {
-    std::string text(environment_variable(variable.c_str()));
-    if (text.empty()) return fail("MissingConfiguredProviderHeader", variable);
-    if (text.size() > 16384 || std::ranges::any_of(text, [](unsigned char c) { return c < 32 || c == 127; }))
-        return fail("InvalidConfiguredProviderHeader", variable);
-    return text;
+// Why the variable's value can't go out as a header, and what to do about it.
+struct HeaderTrouble {
+    std::string_view error, reason, remedy;
+};
+std::optional<HeaderTrouble> header_trouble(const char* value) {
+    constexpr std::string_view kMissing = "MissingConfiguredProviderHeader",
+                               kInvalid = "InvalidConfiguredProviderHeader",
+                               kSet = "; set it, or remove the header from ";
+    if (!value) return HeaderTrouble{kMissing, "which is not set", kSet};
+    const std::string_view text = value;
+    if (text.empty()) return HeaderTrouble{kMissing, "which is empty", kSet};
+    if (text.size() > 16384)
+        return HeaderTrouble{kInvalid, "whose value is longer than 16384 bytes", "; shorten it"};
+    if (std::ranges::any_of(text, [](unsigned char c) { return c < 32 || c == 127; }))
+        return HeaderTrouble{kInvalid, "whose value has a character a header can't carry",
+                             "; fix the variable"};
+    return {};
+}
+
+// All headers that can't be sent, in one sentence.
+Result<void> check_headers(const config::Connection& connection) {
+    constexpr size_t kMostNamed = 3;
+    std::vector<std::string> named;
+    std::optional<HeaderTrouble> first;
+    size_t count = 0;
+    for (const config::Connection::Header& header : connection.headers) {
+        const auto trouble = header_trouble(std::getenv(header.variable.c_str()));
+        if (!trouble) continue;
+        if (count++ == 0) first = trouble;
+        if (named.size() < kMostNamed)
+            named.push_back(fmt::format("{} of connection {} reads {}, {}", header.name, connection.id,
+                                        header.variable, trouble->reason));
+    }
+    if (count == 0) return {};
+    const std::string settings = config::user_settings_label();
+    if (count == 1)
+        return fail(first->error, fmt::format("the header {}{}{}", named[0], first->remedy,
+                                              first->remedy.ends_with("from ") ? settings : ""));
+    return fail(
+        first->error,
+        fmt::format("{} headers can't be sent: {}{}. Set or fix each variable, or remove its header from "
+                    "{} or its mod",
+                    count, join(named, "; "),
+                    count > kMostNamed ? fmt::format(" ({} more)", count - kMostNamed) : "", settings));
 }
 
 // What the command would print: its program may have moved, and a key that was just saved counts at once.
@@ -50,7 +90,9 @@ Result<CommandToken> helper_token(const config::Connection& connection, const Ca
                                 "sign in, or fix providers.{}.auth.command in {}",
                                 connection.id, printable(utf8_prefix(connection.command[0], 128)),
                                 command_token_failure(id), connection.id, config::user_settings_label()));
-    if (!token && token.error() == "TooManyConnections") return fail("ConfiguredCommandAuthLimit");
+    if (!token && token.error() == "TooManyConnections")
+        return fail("ConfiguredCommandAuthLimit",
+                    "zelk hit its custom-connection limit; restart zelk to clear older connections");
     return token;
 }
 
@@ -71,10 +113,9 @@ Result<ConnectionRequest> connection_request(const config::Connection& connectio
     };
     out.http.url = TRY(Url::parse(connection.base_url + std::string(path)));
     headers.push_back({"accept", std::string(accept)});
-    for (const config::Connection::Header& header : connection.headers) {
-        std::string value = TRY(header_value(header.variable));
-        add_secret(header.name, std::move(value));
-    }
+    TRY(check_headers(connection));
+    for (const config::Connection::Header& header : connection.headers)
+        add_secret(header.name, std::string(environment_variable(header.variable.c_str())));
     Secret bearer = token;
     if (config::asks_for_saved_key(connection)) {
         bearer = TRY(key_kept_by_us(connection));

@@ -111,9 +111,8 @@ public:
         std::span<const Secret> secrets(&credential.token, 1);
         prepared->sent = request.sent;
         auto decoder = make_gateway_decoder({request, gateway_identity().provider, sink, cancel, secrets});
-        auto reply = exchange("gateway", *prepared, secrets, *decoder, cancel);
-        if (!reply) explain(reply.error(), *prepared);
-        return reply;
+        return exchange("gateway", *prepared, secrets, *decoder, cancel,
+                        {.explained = [&](ModelFailure& failure) { explain(failure, *prepared); }});
     }
 
     Result<std::optional<ProviderReplay>> check_provider_state(const ProviderReplay& stored,

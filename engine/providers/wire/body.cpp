@@ -51,7 +51,7 @@ void write_tool(Body& body, const ToolDefinition& tool, ToolShape shape) {
     if (shape != ToolShape::messages) json.member("type", "function");
     if (shape == ToolShape::chat) json.key("function").begin_object();
     json.member("name", tool.name);
-    if (!tool.description.empty() || shape == ToolShape::messages)
+    if (!tool.description.empty() || shape == ToolShape::messages || shape == ToolShape::gemini)
         json.member("description", cut_end(tool.description, 1024, "... [truncated]"));
     json.key(shape == ToolShape::messages ? "input_schema" : "parameters").raw(tool.parameters);
     if (shape == ToolShape::responses) json.member("strict", false);

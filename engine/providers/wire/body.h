@@ -49,7 +49,7 @@ private:
 
 // The tools on offer as the formats list them. All names once and fit for every provider, all schemas
 // objects; nothing at all when there are none, or none may be called. RequiredToolMissing when one must be.
-enum class ToolShape { responses, chat, messages };
+enum class ToolShape { responses, chat, messages, gemini };
 Result<bool> write_tools(Body& body, const ModelRequest& request, ToolShape shape);  // whether there are any
 
 // Images of a refused call are not sent.

@@ -30,6 +30,9 @@ struct StreamWords {
     std::string_view malformed, invalid, incomplete, event_too_large = "EventTooLarge",
                                                      too_deep = "JsonTooDeep", too_long = "StreamTooLarge",
                                                      too_many = "TooManyEvents";
+    // Of the Responses format alone:
+    std::string_view over_limit = "ResourceLimitExceeded", too_many_calls = "ToolCallLimitExceeded",
+                     arguments_too_large = "ToolArgumentsTooLarge";
 };
 
 // The call that an answer belongs to. What it refers to must outlive the decoder.
@@ -46,6 +49,8 @@ struct StreamCall {
 class Decoder {
 public:
     virtual ~Decoder() = default;
+
+    const ModelRequest& request() const { return call_.request; }
 
     bool add(std::string_view piece);  // false: the answer is complete or broken, no more is wanted
     ModelResult finish();              // once, when the body has ended or enough was read

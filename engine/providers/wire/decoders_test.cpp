@@ -1,9 +1,12 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <initializer_list>
 
 #include "engine/providers/errors.h"
 #include "engine/providers/wire/format.h"
+#include "engine/providers/wire/gemini_decoder.h"
+#include "engine/providers/wire/responses_decoder.h"
 
 namespace zelk::providers::wire {
 namespace {
@@ -18,7 +21,13 @@ ModelRequest request_with(std::string model = "m") {
 
 // What a caller sees of an answer, as one line: T text, R reasoning (R* its start), C a call, A its
 // arguments; behind "=" the reply.
-std::string decoded(Protocol protocol, std::string_view body, const ModelRequest& request, size_t piece) {
+using Make = std::function<std::unique_ptr<Decoder>(const StreamCall&)>;
+
+Make of(Protocol protocol) {
+    return [protocol](const StreamCall& call) { return make_decoder(protocol, call); };
+}
+
+std::string decoded(const Make& make, std::string_view body, const ModelRequest& request, size_t piece) {
     std::string seen;
     auto sink = [&seen](const StreamEvent& event) {
         using enum StreamEvent::Kind;
@@ -37,7 +46,7 @@ std::string decoded(Protocol protocol, std::string_view body, const ModelRequest
     const Secret secrets[] = {Secret("hush")};
     ProviderRef provider{.kind = ProviderKind::connection, .connection = "c"};
     std::function<void(const StreamEvent&)> function = sink;
-    auto decoder = make_decoder(protocol, {request, provider, function, Cancel::never(), secrets});
+    auto decoder = make({request, provider, function, Cancel::never(), secrets});
     for (size_t at = 0; at < body.size() && decoder->add(body.substr(at, piece)); at += piece) {}
     ModelResult result = decoder->finish();
     if (!result) {
@@ -70,14 +79,17 @@ struct Case {
     std::string_view seen;
 };
 
-void check(Protocol protocol, std::initializer_list<Case> cases,
+void check(const Make& make, std::initializer_list<Case> cases,
            const ModelRequest& request = request_with()) {
     for (const Case& c : cases) {
         std::string body = ": hello\r\n\r\n";
         for (std::string_view event : c.events) body.append("event: x\ndata: ").append(event).append("\n\n");
-        for (size_t piece : {body.size(), size_t{1}})
-            EXPECT_EQ(decoded(protocol, body, request, piece), c.seen);
+        for (size_t piece : {body.size(), size_t{1}}) EXPECT_EQ(decoded(make, body, request, piece), c.seen);
     }
+}
+void check(Protocol protocol, std::initializer_list<Case> cases,
+           const ModelRequest& request = request_with()) {
+    check(of(protocol), cases, request);
 }
 
 constexpr std::string_view kStart =
@@ -220,10 +232,112 @@ TEST(ResponsesDecoder, TurnsStreamsIntoReplies) {
          {{"x"}, "! MalformedResponsesEvent"}});
 }
 
+TEST(ResponsesDecoder, NamesItsFailuresAsTheProviderWants) {
+    static constexpr StreamLimits limits{.event_bytes = 200,
+                                         .stream_bytes = 2000,
+                                         .text_bytes = 9,
+                                         .arguments_bytes = 4,
+                                         .id_bytes = 9,
+                                         .calls = 1};
+    static constexpr StreamWords words{.malformed = "Malformed",
+                                       .invalid = "Invalid",
+                                       .incomplete = "Incomplete",
+                                       .over_limit = "Limit",
+                                       .too_many_calls = "Calls",
+                                       .arguments_too_large = "Arguments"};
+    auto call = [](int index, std::string_view arguments) {
+        return fmt::format(
+            R"({{"type":"response.output_item.added","output_index":{},"item":{{"type":"function_call",)"
+            R"("name":"read","arguments":"{}"}}}})",
+            index, arguments);
+    };
+    const std::string first = call(0, ""), second = call(1, ""), long_one = call(0, "12345");
+    check([](const StreamCall& of) { return make_responses_decoder(of, limits, words); },
+          {{{R"({"type":"response.output_text.delta","delta":"ten letters"})"}, "! Limit"},
+           {{first, second}, "C:zelk_call_1/read ! Calls"},
+           {{long_one}, "! Arguments"},
+           {{"{"}, "! Malformed"},
+           {{}, "! Incomplete"}});
+}
+
+constexpr std::string_view kCreated = R"({"event_type":"interaction.created","interaction":{"id":"i"}})";
+constexpr std::string_view kThought =
+    R"({"event_type":"step.start","index":0,"step":{"type":"thought","summary":[{"type":"text","text":"Hm"}]}})";
+constexpr std::string_view kSignature =
+    R"({"event_type":"step.delta","index":0,"delta":{"type":"thought_signature","signature":"s"}})";
+constexpr std::string_view kOutput =
+    R"({"event_type":"step.start","index":0,"step":{"type":"model_output","content":[{"type":"text","text":"Hi"}]}})";
+constexpr std::string_view kFunction =
+    R"({"event_type":"step.start","index":0,"step":{"type":"function_call","id":"a","name":"read","arguments":{}}})";
+std::string ended(std::string_view status, std::string_view usage = "{}") {
+    return fmt::format(
+        R"({{"event_type":"interaction.completed","interaction":{{"id":"i","status":"{}","usage":{}}}}})",
+        status, usage);
+}
+
+TEST(GeminiDecoder, TurnsStreamsIntoReplies) {
+    const std::string completed = ended("completed"), wants_tools = ended("requires_action"),
+                      counted = ended("completed", R"({"total_input_tokens":"9","total_output_tokens":100,)"
+                                                   R"("total_thought_tokens":40,"total_cached_tokens":-1})"),
+                      negative = ended("completed", R"({"total_input_tokens":-1})"), odd = ended("tired"),
+                      failed = ended("failed");
+    check(
+        make_gemini_decoder,
+        {{{kCreated, kThought,
+           R"({"event_type":"step.delta","index":0,"delta":{"type":"thought_summary","content":{"type":"image"}}})",
+           R"({"event_type":"step.delta","index":0,"delta":{"type":"thought_summary","content":{"type":"text","text":"m"}}})",
+           kSignature, R"({"event_type":"step.stop","index":0})", R"({"event_type":"heartbeat"})",
+           R"({"event_type":"step.start","index":1,"step":{"type":"model_output"}})",
+           R"({"event_type":"step.delta","index":1,"delta":{"type":"text","text":"Hi"}})", counted, "[DONE]",
+           "not read"},
+          "R* R:Hm R:m T:Hi = Hi stop "
+          R"([{"type":"thought","signature":"s","summary":[{"type":"text","text":"Hmm"}]}] 9 140 40)"},
+         {{kCreated, kOutput, completed}, "T:Hi = Hi stop"},  // some leave out the end mark
+         {{kCreated, kFunction,
+           R"({"event_type":"step.delta","index":0,"delta":{"type":"arguments_delta","arguments":"{\"x\":1}"}})",
+           R"({"event_type":"step.stop","index":0})", wants_tools},
+          "C:a/read A:{\"x\":1} = [a read {\"x\":1}] calls"},
+         {{kCreated, kFunction, wants_tools}, "C:a/read = [a read {}] calls"},
+         {{kCreated, kOutput, "[DONE]"}, "T:Hi ! IncompleteStream"},
+         {{kCreated, kOutput}, "T:Hi ! IncompleteStream"},
+         {{kOutput}, "! InvalidEvent"},
+         {{kCreated, R"({"event_type":"step.start","index":1,"step":{"type":"thought"}})"}, "! InvalidEvent"},
+         {{kCreated, kThought, R"({"event_type":"step.stop","index":0})", kSignature},
+          "R* R:Hm ! InvalidEvent"},
+         {{kCreated, kOutput, kSignature}, "T:Hi ! InvalidEvent"},
+         {{kCreated, wants_tools}, "! InconsistentFinishReason"},
+         {{kCreated, kFunction, completed}, "C:a/read ! InconsistentFinishReason"},
+         {{kCreated, completed, completed}, "! InvalidEvent"},
+         {{kCreated, negative}, "! InvalidEvent"},
+         {{kCreated, odd}, "! InvalidFinishReason"},
+         {{kCreated,
+           R"({"event_type":"interaction.completed","interaction":{"id":"other","status":"completed"}})"},
+          "! ConflictingIdentity"},
+         {{kCreated, failed},
+          R"(! ProviderError provider_error {"event_type":"interaction.completed","interaction":{"id":"i","status":"failed","usage":{}}})"},
+         {{kCreated, R"({"event_type":"error","error":{"code":"resource_exhausted","message":"hush"}})"},
+          R"(! ProviderError rate_limited {"event_type":"error","error":{"code":"resource_exhausted","message":"****"}})"},
+         {{"{"}, "! MalformedInteractionsEvent"}});
+}
+
+TEST(GeminiDecoder, TakesNoMoreThanItsLimits) {
+    std::string steps = "data: " + std::string(kCreated) + "\n\n";
+    for (int i = 0; i <= 1024; ++i)
+        steps += fmt::format(
+            "data: {{\"event_type\":\"step.start\",\"index\":{},\"step\":{{\"type\":\"x\"}}}}\n\n", i);
+    EXPECT_EQ(decoded(make_gemini_decoder, steps, request_with(), 65536), "! TooManySteps");
+
+    std::string flood = "data: " + std::string(kCreated) + "\n\n";  // each event is small enough
+    const std::string heartbeat =
+        "data: {\"event_type\":\"heartbeat\",\"x\":\"" + std::string(1'000'000, 'x') + "\"}\n\n";
+    while (flood.size() < (33u << 20)) flood += heartbeat;
+    EXPECT_EQ(decoded(make_gemini_decoder, flood, request_with(), 65536), "! StreamTooLarge");
+}
+
 TEST(Decoders, HostileAnswersEndInNamedFailures) {
     ModelRequest request = request_with();
     auto run = [&](Protocol protocol, const std::string& body) {
-        return decoded(protocol, body, request, 65536);
+        return decoded(of(protocol), body, request, 65536);
     };
     std::string deep = "data: " + std::string(100'000, '[') + "\n\n";
     EXPECT_EQ(run(Protocol::messages, deep), "! JsonTooDeep");

@@ -24,6 +24,16 @@ bool is_thinking_block(json::Value block) {
            block["signature"].string();
 }
 
+bool is_thought(json::Value thought) {
+    if (thought["type"].text() != "thought" || !thought["signature"].string()) return false;
+    json::Value summary = thought["summary"];
+    if (!summary) return thought.size() == 2;
+    if (thought.size() != 3 || !summary.is(json::Kind::array)) return false;
+    for (json::Value part : summary.items())
+        if (part.size() != 2 || part["type"].text() != "text" || !part["text"].string()) return false;
+    return true;
+}
+
 bool is_text_or_null(json::Value value) { return value.is(json::Kind::string) || value.is(json::Kind::null); }
 
 bool are_details(json::Value value) {
@@ -44,14 +54,21 @@ bool are_call_ids(json::Value value) {
 
 }  // namespace
 
-Result<json::Document> read_thinking(std::string_view replay) {
+namespace {
+
+Result<json::Document> read_list(std::string_view replay, bool (*is_element)(json::Value)) {
     json::Document document = TRY(read(replay, "ReplayTooLarge"));
-    json::Value blocks = document.root();
-    if (!blocks.is(json::Kind::array) || blocks.size() == 0) return fail("InvalidProviderState");
-    for (json::Value block : blocks.items())
-        if (!is_thinking_block(block)) return fail("InvalidProviderState");
+    json::Value list = document.root();
+    if (!list.is(json::Kind::array) || list.size() == 0) return fail("InvalidProviderState");
+    for (json::Value element : list.items())
+        if (!is_element(element)) return fail("InvalidProviderState");
     return document;
 }
+
+}  // namespace
+
+Result<json::Document> read_thinking(std::string_view replay) { return read_list(replay, is_thinking_block); }
+Result<json::Document> read_thoughts(std::string_view replay) { return read_list(replay, is_thought); }
 
 Result<json::Document> read_reasoning_fields(std::string_view replay) {
     json::Document document = TRY(read(replay, "ReplayTooLarge"));
@@ -80,6 +97,13 @@ Replay keep_thinking(const ProviderReplay& stored, const Kept& kept) {
     if (stored.provider.kind == ProviderKind::gateway) return fail("InvalidProviderState");
     if (!kept.reasoning) return std::nullopt;
     TRY(read_thinking(stored.parts_json));
+    return stored;
+}
+
+Replay keep_thoughts(const ProviderReplay& stored, const Kept& kept) {
+    if (stored.provider.kind == ProviderKind::gateway) return fail("InvalidProviderState");
+    if (!kept.reasoning) return std::nullopt;
+    TRY(read_thoughts(stored.parts_json));
     return stored;
 }
 

@@ -154,8 +154,7 @@ private:
     // The item at the index, new or known. An id belongs to one index, an index to one id.
     Result<Output*> item(uint64_t output, Output::Kind kind, std::string_view id, std::string_view conflict) {
         TRY(check_kind(output, kind));
-        if (!outputs_.contains(output) && outputs_.size() == limits_.events)
-            return fail("ResourceLimitExceeded");
+        if (!outputs_.contains(output) && outputs_.size() == limits_.events) return fail(words_.over_limit);
         Output& item = outputs_.try_emplace(output, Output{.kind = kind}).first->second;
         if (id.empty() || item.id == id) return &item;
         if (!item.id.empty() || !item_ids_.emplace(kind, id).second) return fail(conflict);
@@ -184,8 +183,7 @@ private:
     Result<void> add_text(uint64_t output, uint64_t content, bool refusal, std::string_view id,
                           std::string_view text, bool final) {
         Output& message = *TRY(this->message(output, id, {}));
-        if (!message.parts.contains(content) && parts_++ == limits_.events)
-            return fail("ResourceLimitExceeded");
+        if (!message.parts.contains(content) && parts_++ == limits_.events) return fail(words_.over_limit);
         Part& part = message.parts.try_emplace(content, Part{.refusal = refusal}).first->second;
         if (part.refusal != refusal) return fail("ResponsesTextConflict");
         if (final) {  // the whole text: it may only go on where the stream was
@@ -203,10 +201,10 @@ private:
         if (last_text_ && place < *last_text_) return fail("ResponsesTextConflict");
         std::string_view separator = last_text_ && last_text_->first != output ? "\n\n" : "";
         last_text_ = place;
-        TRY(append(text_, separator, limits_.text_bytes, "ResourceLimitExceeded"));
+        TRY(append(text_, separator, limits_.text_bytes, words_.over_limit));
         if (part.size == 0) part.offset = text_.size();
         if (message.size == 0) message.offset = text_.size();
-        TRY(append(text_, text, limits_.text_bytes, "ResourceLimitExceeded"));
+        TRY(append(text_, text, limits_.text_bytes, words_.over_limit));
         part.size = text_.size() - part.offset;
         message.size = text_.size() - message.offset;
         if (!separator.empty()) send(Kind::text_delta, separator);
@@ -246,7 +244,7 @@ private:
             return json::same_json(item.stored, value.raw()) ? Result<void>()
                                                              : fail("ResponsesReasoningConflict");
         stored_bytes_ += value.raw().size() + 1;
-        if (stored_bytes_ >= limits_.replay_bytes) return fail("ResourceLimitExceeded");
+        if (stored_bytes_ >= limits_.replay_bytes) return fail(words_.over_limit);
         item.stored = value.raw();
         return {};
     }
@@ -260,14 +258,14 @@ private:
         if ((call_id && !call_id.string()) || !name) return {};
         if (outputs_.contains(output)) return check_call(output, item, "id");
         if (calls_.size() == limits_.calls || name->empty() || name->size() > limits_.id_bytes)
-            return fail("ToolCallLimitExceeded");
+            return fail(words_.too_many_calls);
         OutputCall& call = calls_.emplace_back(OutputCall{.name = std::string(*name)});
         if (call_id.text().size() <= limits_.id_bytes) call.provider_id = call_id.text();
         call.id = ids_.claim(call.provider_id);
         outputs_.emplace(output, Output{.kind = Output::Kind::call, .call = calls_.size() - 1});
         TRY(check_call(output, item, "id"));
         if (arguments && !arguments.string()) return invalid();
-        TRY(append(call.arguments, arguments.text(), limits_.arguments_bytes, "ToolArgumentsTooLarge"));
+        TRY(append(call.arguments, arguments.text(), limits_.arguments_bytes, words_.arguments_too_large));
         send(Kind::tool_call_started, {}, call.id, call.name);
         return {};
     }
@@ -283,7 +281,7 @@ private:
             (name && name.text() != call.name))
             return fail("ResponsesToolCallConflict");
         std::string_view id = TRY(identity(item[id_member]));
-        if (id.size() > limits_.id_bytes) return fail("ToolCallLimitExceeded");
+        if (id.size() > limits_.id_bytes) return fail(words_.too_many_calls);
         if (id.empty()) return {};
         if (known.id.empty()) known.id = id;
         return known.id == id ? Result<void>() : fail("ResponsesToolCallConflict");
@@ -299,7 +297,7 @@ private:
         OutputCall& call = calls_[outputs_.at(*output).call];
         if (piece->empty()) return {};
         if (call.final) return fail("ResponsesToolCallConflict");
-        TRY(append(call.arguments, *piece, limits_.arguments_bytes, "ToolArgumentsTooLarge"));
+        TRY(append(call.arguments, *piece, limits_.arguments_bytes, words_.arguments_too_large));
         send(Kind::tool_arguments_delta, *piece, call.id, call.name);
         return {};
     }
@@ -325,7 +323,7 @@ private:
     }
 
     Result<void> final_arguments(OutputCall& call, std::string_view arguments) {
-        if (arguments.size() > limits_.arguments_bytes) return fail("ToolArgumentsTooLarge");
+        if (arguments.size() > limits_.arguments_bytes) return fail(words_.arguments_too_large);
         if (call.final)
             return json::same_json(call.arguments, arguments) ? Result<void>()
                                                               : fail("ResponsesToolCallConflict");
@@ -432,7 +430,7 @@ private:
             json.end_object();
         }
         json.end_array();
-        if (replay.parts_json.size() > limits_.replay_bytes) return fail("ResourceLimitExceeded");
+        if (replay.parts_json.size() > limits_.replay_bytes) return fail(words_.over_limit);
         if (replay.parts_json == "[]") return std::nullopt;
         return replay;
     }

@@ -161,9 +161,10 @@ Result<void> write_input_items(Body& body, const Conversation& conversation) {
     return {};
 }
 
-void write_response_format(json::Writer& json, const ModelRequest& request) {
+void write_response_format(json::Writer& json, const ModelRequest& request, bool always_described) {
     json.key("format").begin_object().member("type", "json_schema").member("name", request.format_name);
-    if (!request.format_description.empty()) json.member("description", request.format_description);
+    if (always_described || !request.format_description.empty())
+        json.member("description", request.format_description);
     json.key("schema").raw(request.format_schema).member("strict", true).end_object();
 }
 

@@ -10,8 +10,8 @@ namespace zelk::providers::wire {
 // Answers are replayed from the provider's record of them, so that its encrypted reasoning goes back.
 Result<void> write_input_items(Body& body, const Conversation& conversation);
 
-// ,"text":{"format":…} of a declared schema.
-void write_response_format(json::Writer& json, const ModelRequest& request);
+// "format":{…} of a declared schema. Some want its description even where it is empty.
+void write_response_format(json::Writer& json, const ModelRequest& request, bool always_described = false);
 
 // The whole body for a declared connection.
 Result<std::string> write_responses_body(const ModelRequest& request, const BodyOptions& options);

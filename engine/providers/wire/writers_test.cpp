@@ -3,6 +3,8 @@
 #include "base/json/json.h"
 #include "engine/providers/wire/call_ids.h"
 #include "engine/providers/wire/format.h"
+#include "engine/providers/wire/gemini_writer.h"
+#include "engine/providers/wire/subscription_writer.h"
 
 namespace zelk::providers::wire {
 namespace {
@@ -223,6 +225,95 @@ TEST(Writers, AnswersGoBackWithTheirProvidersRecord) {
     EXPECT_EQ(messages_of(Protocol::chat_completions, {foreign}), R"({"role":"user","content":"It said y"})");
 }
 
+std::string checked(const Result<std::string>& body) {
+    if (!body) return std::string(body.error().name);
+    EXPECT_TRUE(json::Document::parse(*body, {.refuse_duplicates = true})) << *body;
+    return *body;
+}
+
+TEST(Writers, GeminiGetsAStepForEachPart) {
+    const ProviderRef google{ProviderKind::google, {}, {}};
+    const ToolCall a{.id = "a", .name = "read", .arguments_json = R"({"x":1})"}, b{.id = "b", .name = "read"};
+    AssistantMessage thoughtful{.text = "y", .tool_calls = {b}};
+    thoughtful.replay = ProviderReplay{google, "m", R"([{"type":"thought","signature":"s","summary":[]}])"};
+    ModelRequest request{.model = "m",
+                         .system = {{.text = "Be brief."}, {.text = "Be kind."}},
+                         .messages = {user(""), AssistantMessage{.tool_calls = {a, b}}, result("a", "one"),
+                                      result("b", "two"), thoughtful, result("b", "three")},
+                         .tools = {{"read", "", R"({"type":"object"})"}},
+                         .tool_choice = ModelRequest::ToolChoice::required,
+                         .format_schema = "{}"};
+    std::get<ToolResult>(request.messages[2]).tool_name.clear();
+    std::get<ToolResult>(request.messages[3]).failed = true;
+    EXPECT_EQ(
+        checked(write_gemini_body(request, google, "high")),
+        R"({"model":"m","store":false,"stream":true,"system_instruction":"Be brief.\n\nBe kind.","input":[)"
+        R"({"type":"user_input","content":[{"type":"text","text":""}]},)"
+        R"({"type":"thought","signature":"skip_thought_signature_validator"},)"
+        R"({"type":"function_call","id":"a","name":"read","arguments":{"x":1}},)"
+        R"({"type":"function_call","id":"b","name":"read","arguments":{}},)"
+        R"({"type":"function_result","call_id":"a","name":"read","result":{"content":"one"},"is_error":false},)"
+        R"({"type":"function_result","call_id":"b","name":"read","result":{"content":"two"},"is_error":true},)"
+        R"({"type":"thought","signature":"s","summary":[]},)"
+        R"({"type":"model_output","content":[{"type":"text","text":"y"}]},)"
+        R"({"type":"function_call","id":"b","name":"read","arguments":{}},)"
+        R"({"type":"function_result","call_id":"b","name":"read","result":{"content":"three"},"is_error":false}],)"
+        R"("tools":[{"type":"function","name":"read","description":"","parameters":{"type":"object"}}],)"
+        R"("response_format":{"type":"text","mime_type":"application/json","schema":{}},)"
+        R"("generation_config":{"thinking_level":"high","thinking_summaries":"auto","tool_choice":"any"}})");
+    const ModelRequest plain{.model = "m", .messages = {user("x")}};
+    EXPECT_TRUE(checked(write_gemini_body(plain, google, {}))
+                    .ends_with(R"("generation_config":{"thinking_summaries":"auto"}})"));
+
+    for (const char* thoughts :
+         {"[]", R"([{"type":"thought"}])", R"([{"type":"thought","signature":"s","x":1}])",
+          R"([{"type":"thought","signature":"s","summary":[{"type":"text"}]}])"}) {
+        thoughtful.replay->parts_json = thoughts;
+        request.messages[4] = thoughtful;
+        EXPECT_EQ(checked(write_gemini_body(request, google, "high")), "InvalidProviderState") << thoughts;
+    }
+}
+
+TEST(Writers, SubscriptionsDifferAroundTheConversation) {
+    ModelRequest request{.model = "m",
+                         .system = {{.text = "A"}, {.text = ""}, {.text = "B"}},
+                         .messages = {user("x")},
+                         .tools = {{"read", "", "{}"}},
+                         .effort = "minimal",
+                         .fast_mode = true,
+                         .format_name = "f",
+                         .format_schema = "{}",
+                         .max_output_tokens = 9};
+    auto body = [&](ProviderKind kind) { return checked(write_subscription_body(request, {.kind = kind})); };
+    constexpr auto codex = ProviderKind::codex, grok = ProviderKind::grok;
+    EXPECT_EQ(
+        body(codex),
+        R"({"model":"m","store":false,"stream":true,"input":[{"role":"developer","content":[{"type":"input_text",)"
+        R"("text":"A\n\nB"}]},{"role":"user","content":[{"type":"input_text","text":"x"}]}],)"
+        R"("tools":[{"type":"function","name":"read","parameters":{},"strict":false}],"tool_choice":"auto",)"
+        R"("parallel_tool_calls":true,"include":["reasoning.encrypted_content"],"service_tier":"priority",)"
+        R"("text":{"verbosity":"low","format":{"type":"json_schema","name":"f","description":"","schema":{},"strict":true}},)"
+        R"("reasoning":{"effort":"low","summary":"auto"}})");
+    EXPECT_EQ(
+        body(grok),
+        R"({"model":"m","store":false,"stream":true,"instructions":"A\n\nB","input":[{"role":"user","content":[)"
+        R"({"type":"input_text","text":"x"}]}],"tools":[{"type":"function","name":"read","parameters":{},"strict":false}],)"
+        R"("tool_choice":"auto","parallel_tool_calls":true,"include":["reasoning.encrypted_content"],)"
+        R"("text":{"verbosity":"low","format":{"type":"json_schema","name":"f","description":"","schema":{},"strict":true}},)"
+        R"("reasoning":{"effort":"minimal","summary":"auto"},"service_tier":"priority","max_output_tokens":9})");
+
+    request = {.model = "m"};
+    EXPECT_TRUE(body(codex).contains(
+        R"("text":"You are a helpful assistant."}]}],"tool_choice":"auto","parallel_tool_calls":true,"include")"));
+    EXPECT_TRUE(body(grok).contains(R"("instructions":"You are a helpful assistant.","input":[],"include")"));
+    request.format_schema = "[]";
+    EXPECT_EQ(body(codex), "InvalidStructuredResponseSchema");
+    request.model = std::string(1025, 'm');
+    EXPECT_EQ(body(codex), "InvalidOpenAICodexModel");
+    request.model = "m m";
+    EXPECT_EQ(body(grok), "InvalidXaiGrokModel");
+}
+
 TEST(CallIds, UnsendableOnesGetLastingStandIns) {
     std::string odd(65, 'x');
     auto sent = [&](std::vector<ModelMessage> messages) -> std::string {
@@ -281,6 +372,8 @@ TEST(ReplayState, KeepsWhatStillFits) {
           Case{keep_reasoning_fields, R"({"_tool_call_ids":["b","a"]})", true, true, "none"},
           Case{keep_thinking, "[]", true, true, "InvalidProviderState"},
           Case{keep_thinking, "[]", true, false, "none"},
+          Case{keep_thoughts, R"([{"type":"thought","signature":""}])", false, true,
+               R"([{"type":"thought","signature":""}])"},
           Case{keep_content_parts, parts, false, true, R"([{"type":"tool-call","toolCallId":"b"}])"}}) {
         ProviderReplay stored{kHere, "m", c.parts};
         if (c.keep == keep_content_parts) stored.provider.kind = ProviderKind::gateway;

@@ -68,8 +68,9 @@ bool Accounts::busy() const {
 
 bool Accounts::turn_waits_for(ProviderKind provider) const {
     const auto& trouble = tab().status().trouble;
-    return tab().needs_person() && trouble && trouble->need == agent::TurnFailureKind::sign_in &&
-           tab().model().provider.kind == provider;
+    if (!tab().needs_person() || !trouble || tab().model().provider.kind != provider) return false;
+    return trouble->need == agent::TurnFailureKind::sign_in ||
+           (trouble->need == agent::TurnFailureKind::daily_limit && trouble->on_plan);
 }
 
 // With the credential that there is now, whoever's it is: the person chose it for this turn.

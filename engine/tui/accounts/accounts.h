@@ -28,9 +28,10 @@ public:
     void choose_provider(std::string_view argument) const;
     void log_out(std::string_view argument) const;
 
-    void sign_in_for_turn() const;  // that waits for it, and goes on as soon as somebody signed in
-    void retry_sign_outs() const;   // what earlier sessions couldn't revoke; once
-    bool stop_preparing() const;    // a provider; false: none was on its way
+    void sign_in_for_turn() const;         // that waits for it, and goes on as soon as somebody signed in
+    void use_gemini_key_for_turn() const;  // that waits because the plan is used up
+    void retry_sign_outs() const;          // what earlier sessions couldn't revoke; once
+    bool stop_preparing() const;           // a provider; false: none was on its way
 
 private:
     using Tone = Notice::Tone;

@@ -65,6 +65,16 @@ void Accounts::take_credential(Source source) const {
     });
 }
 
+void Accounts::use_gemini_key_for_turn() const {
+    later("credential", [*this](const Cancel&) -> Jobs::Done {
+        const auto found = providers::probe_credential(Source::gemini_api_key);
+        return [*this, found] {
+            if (found == providers::Presence::stored) return take_credential(Source::gemini_api_key);
+            enter_key(config::PastedKey::gemini);
+        };
+    });
+}
+
 void Accounts::enter_key(config::PastedKey kind) const {
     const bool gemini = kind == config::PastedKey::gemini;
     auto entered = [*this, kind, gemini](const Secret& key) {

@@ -4,6 +4,7 @@
 
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
+#include "engine/agent/retry/limit_question.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
 #include "engine/tui/view/status_rows.h"
@@ -11,19 +12,36 @@
 namespace zelk::tui {
 namespace {
 
+using Need = agent::TurnFailureKind;
+
 constexpr auto kLabels = enum_words<WaitAction>({{WaitAction::retry, "Retry"},
                                                  {WaitAction::sign_in, "Sign in"},
+                                                 {WaitAction::use_gemini_key, "Use a Gemini API key"},
                                                  {WaitAction::change_model, "Change model"},
                                                  {WaitAction::stop, "Stop this turn"}});
 
 }  // namespace
 
-WaitCard::WaitCard(const agent::TurnState& state) {
-    // A limit that resets by itself isn't lifted by asking again.
-    if (state.need != agent::TurnFailureKind::daily_limit) actions_.push_back(WaitAction::retry);
-    if (state.need == agent::TurnFailureKind::sign_in) actions_.push_back(WaitAction::sign_in);
-    actions_.insert(actions_.end(), {WaitAction::change_model, WaitAction::stop});
+WaitCard::WaitCard(const agent::TurnState& state) : need_(state.need) {
+    using enum WaitAction;
+    if (need_ == Need::daily_limit) {  // asking again lifts it only where somebody has bought more
+        if (state.on_plan) actions_.push_back(use_gemini_key);
+        actions_.insert(actions_.end(), {change_model, retry, stop});
+    } else {
+        actions_.push_back(retry);
+        if (need_ == Need::sign_in) actions_.push_back(sign_in);
+        actions_.insert(actions_.end(), {change_model, stop});
+    }
     update(state);
+}
+
+std::string_view WaitCard::label(WaitAction action) const {
+    using agent::LimitChoice;
+    const bool limited = need_ == Need::quota || need_ == Need::daily_limit;
+    if (need_ == Need::quota && action == WaitAction::retry) return limit_choice_label(LimitChoice::retry);
+    if (limited && action == WaitAction::change_model) return limit_choice_label(LimitChoice::switch_model);
+    if (limited && action == WaitAction::stop) return limit_choice_label(LimitChoice::cancel);
+    return kLabels[action];
 }
 
 void WaitCard::update(const agent::TurnState& state) {
@@ -63,7 +81,7 @@ std::vector<Line> WaitCard::view(int columns, int max_rows, const Theme& theme, 
     if (max_rows > static_cast<int>(rows.size() + actions_.size()) + 2) rows.emplace_back();
     for (size_t i = 0; i < actions_.size(); ++i) {
         const bool selected = i == selected_ && attention != Attention::writing;
-        rows.push_back({{fmt::format("  {}{} {}", selected ? "▸ " : "  ", i + 1, kLabels[actions_[i]]),
+        rows.push_back({{fmt::format("  {}{} {}", selected ? "▸ " : "  ", i + 1, label(actions_[i])),
                          selected ? theme.tag : theme.dim,
                          {}}});
     }

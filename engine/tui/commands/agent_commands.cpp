@@ -196,19 +196,30 @@ private:
     bool emptying_{};  // the filter, with backspace
 };
 
+std::string_view opening_trouble(std::string_view error) {
+    struct Row {
+        std::string_view error, reason;
+    };
+    static constexpr Row kRows[] = {
+        {"OutOfMemory", "zelk ran out of memory"},
+        {"SystemResources", "the system won't start another thread; close an instance and try again"},
+        {"SessionNotFound", "its saved session is gone"},
+        {"SessionStoreUnavailable", "zelk can't open its saved sessions right now"},
+        {"SessionPersistenceUnavailable", "zelk can't open its saved sessions right now"},
+        {"SessionBusy", "another zelk is using that session; close it there and try again"}};
+    for (const Row& row : kRows)
+        if (row.error == error) return row.reason;
+    return "something unexpected went wrong; run zelk with ZELK_TRACE=1 to log why";
+}
+
 }  // namespace
 
 void open_agents_menu(Face& face) { face.layers.open(std::make_unique<AgentsMenu>(face)); }
 
 void run_launch(Face& face, std::string_view profile) {
     auto failed = [&face](const Error& error) {
-        const std::string_view reason =
-            error == "OutOfMemory" ? "zelk ran out of memory"
-            : error == "SystemResources"
-                ? "the system won't start another thread; close an instance and try again"
-                : "something";
         say(face.agents.shown(), Tone::error, "instances",
-            fmt::format("Couldn't start another zelk instance: {}.", reason));
+            fmt::format("Couldn't start another zelk instance: {}.", opening_trouble(error.name)));
     };
     if (!profile.empty()) return failed({"ProfileNotFound"});
     open_agent(face, {.failed = failed});

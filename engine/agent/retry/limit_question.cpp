@@ -1,0 +1,58 @@
+#include "engine/agent/retry/limit_question.h"
+
+#include <algorithm>
+
+#include "base/text/enum_words.h"
+#include "base/trace/trace.h"
+
+namespace zelk::agent {
+namespace {
+
+struct Option {
+    std::string_view word, label, description;
+};
+constexpr auto kOptions = enum_table<LimitChoice, Option>(
+    {{LimitChoice::retry, {"retry", "I added credits, retry", "Send the request again."}},
+     {LimitChoice::switch_model,
+      {"switch_model", "Switch to another model",
+       "Open the model picker with your message back in the composer."}},
+     {LimitChoice::use_api_key,
+      {"use_api_key", "Use a Gemini API key",
+       "Enter a Gemini API key in /provider google api-key with your message kept in the composer."}},
+     {LimitChoice::cancel, {"cancel", "Cancel this turn", "Stop this request."}}});
+
+std::string question(const LimitTrouble& trouble) {
+    constexpr std::string_view kAsk = ". What should zelk do?";
+    std::string text = trouble.out_of_credits  ? "Out of credits"
+                       : trouble.on_plan       ? "Monthly Google AI Ultra plan allowance used up"
+                       : trouble.model.empty() ? "Daily limit reached"
+                                               : "Daily limit reached for " + trouble.model;
+    return text.append(kAsk);
+}
+
+}  // namespace
+
+std::string_view limit_choice_label(LimitChoice choice) { return kOptions[choice].label; }
+
+std::optional<LimitChoice> ask_about_limit(TurnHost& host, const LimitTrouble& trouble,
+                                           const Cancel& cancel) {
+    std::vector<LimitChoice> choices;
+    if (trouble.out_of_credits) choices.push_back(LimitChoice::retry);
+    choices.push_back(!trouble.out_of_credits && trouble.on_plan ? LimitChoice::use_api_key
+                                                                 : LimitChoice::switch_model);
+    choices.push_back(LimitChoice::cancel);
+    tools::UserQuestion asked{.question = question(trouble)};
+    for (LimitChoice choice : choices)
+        asked.options.push_back(
+            {std::string(kOptions[choice].label), std::string(kOptions[choice].description)});
+    auto answers = host.ask({std::move(asked)}, cancel);
+    if (!answers) return {};
+    const std::string answer = answers->empty() ? std::string() : answers->front();
+    const auto chosen =
+        std::ranges::find(choices, answer, [](LimitChoice one) { return kOptions[one].label; });
+    const LimitChoice choice = chosen == choices.end() ? LimitChoice::cancel : *chosen;
+    trace("agent", "usage_limit {}", kOptions[choice].word);
+    return choice;
+}
+
+}  // namespace zelk::agent
