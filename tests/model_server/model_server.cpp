@@ -12,6 +12,7 @@
 
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 #include "tests/model_server/account_documents.h"
 #include "tests/model_server/backends.h"
 #include "tests/model_server/protocols.h"
@@ -383,6 +384,7 @@ ModelAnswer tiny_model(const ModelRequest& request) {
         call.arguments.clear();
         json::Writer arguments(call.arguments);
         arguments.begin_object();
+        if (verb == "spend") return used_up(request.protocol, read_number<uint64_t>(rest).value_or(3600));
         if (verb == "run") {
             call.name = "shell";
             arguments.member("command", rest);

@@ -40,6 +40,7 @@ In a prompt:
   run COMMAND              read FILE
   write FILE TEXT          edit FILE OLD => NEW
   repeat N COMMAND         runs it N times, one after the other
+  spend SECONDS            the plan or the credits are used up, for so long
   delegate NAME TASK       gives it to a subagent, on each line one
   team status              also wait, stop NAME, close NAME
   ask QUESTION             yes or no

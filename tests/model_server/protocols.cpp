@@ -387,6 +387,17 @@ ModelAnswer too_long(Protocol protocol, uint64_t tokens, uint64_t window) {
     return refusal;
 }
 
+ModelAnswer used_up(Protocol protocol, uint64_t seconds) {
+    if (protocol != Protocol::gemini) return {.status = 429, .error_code = "insufficient_quota"};
+    return {
+        .status = 429,
+        .body = fmt::format(
+            R"({{"error":{{"code":429,"message":"You've reached your monthly allowance for Gemini.",)"
+            R"("status":"RESOURCE_EXHAUSTED","details":[{{"@type":"type.googleapis.com/google.rpc.RetryInfo",)"
+            R"("retryDelay":"{}s"}}]}}}})",
+            seconds)};
+}
+
 std::string model_list(std::string_view path) {
     path = path.substr(0, path.find('?'));
     if (path.ends_with("/v1beta/models"))

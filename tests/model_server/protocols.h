@@ -17,6 +17,8 @@ void speak(const ModelRequest& request, const ModelAnswer& answer,
 std::string error_body(const ModelAnswer& answer);
 // How the providers of that protocol refuse a request that outgrows the model's window.
 ModelAnswer too_long(ModelRequest::Protocol protocol, uint64_t tokens, uint64_t window);
+// The person's allowance, or his credits, are used up; Google says for how long.
+ModelAnswer used_up(ModelRequest::Protocol protocol, uint64_t seconds);
 std::string model_list(std::string_view path);  // empty when the path asks for none
 
 }  // namespace zelk::test
