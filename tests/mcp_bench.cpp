@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 #include <sys/socket.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
@@ -19,7 +20,7 @@ std::string server_program() {
     return own.substr(0, own.rfind('/')) + "/mcp_server";
 }
 
-std::shared_ptr<Servers> begin(const std::string& state_folder, int count = 1, int tools = 0) {
+std::shared_ptr<Servers> start_servers(const std::string& state_folder, int count = 1, int tools = 0) {
     std::vector<ServerConfig> servers;
     for (int i = 0; i < count; ++i)
         servers.push_back({.name = "s" + std::to_string(i),
@@ -50,13 +51,13 @@ BENCHMARK(McpServersOwnCall)->Unit(benchmark::kMicrosecond)->UseRealTime();
 // 1: through the owner.
 void McpCall(benchmark::State& state) {
     const test::TempFolder home;
-    auto servers = begin(state.range(0) ? home.path() : "");
+    auto servers = start_servers(state.range(0) ? home.path() : "");
     for (auto _ : state) servers->call("s0", "echo", R"({"text":"x"})", {}, Cancel::never());
 }
 BENCHMARK(McpCall)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond)->UseRealTime();
 
 void McpSearchIn2000Tools(benchmark::State& state) {
-    Catalog catalog(begin("", 1, 1980), {});
+    Catalog catalog(start_servers("", 1, 1980), {});
     for (auto _ : state) {
         auto found =
             search_tools(catalog, {.words = {.text = "say a text again"}, .until = Deadline::in_ms(20'000)},
@@ -69,7 +70,7 @@ BENCHMARK(McpSearchIn2000Tools)->Unit(benchmark::kMillisecond)->UseRealTime();
 // With ten servers and nothing to do for them: how often it wakes up, and its memory.
 void McpOwnerAtRest(benchmark::State& state) {
     const test::TempFolder home;
-    auto servers = begin(home.path(), 10);
+    auto servers = start_servers(home.path(), 10);
     auto owner = find_owner(home.path(), false, Deadline::in_ms(1000), Cancel::never());
     if (!owner) return state.SkipWithError("there is none");
     ucred peer{};

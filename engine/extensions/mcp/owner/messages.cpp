@@ -1,6 +1,7 @@
 #include "engine/extensions/mcp/owner/messages.h"
 
-#include <array>
+#include <algorithm>
+#include <limits>
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
