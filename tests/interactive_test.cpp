@@ -200,13 +200,15 @@ TEST_F(Interactive, CommandsChangeTheSession) {
     EXPECT_TRUE(zelk->shows("[All]")) << zelk->screen();
     zelk->type("effort\r");
     EXPECT_TRUE(zelk->shows("┃ /effort")) << zelk->screen();
-    model.add({.text = "Hi."});
-    zelk->type("\x15hello\r");
-    EXPECT_TRUE(zelk->shows("Hi."));
-    EXPECT_EQ(model.requests().back().model, "other");
-    EXPECT_TRUE(zelk->wait_for([&] { return zelk->screen().find("to interrupt") == std::string::npos; }));
+    for (const std::string answer : {"Hi.", "Yes?"}) {  // a single one would stay as it is
+        model.add({.text = answer});
+        zelk->type("\x15hello\r");
+        EXPECT_TRUE(zelk->shows(answer));
+        EXPECT_EQ(model.requests().back().model, "other");
+        EXPECT_TRUE(zelk->wait_for([&] { return zelk->screen().find("to interrupt") == std::string::npos; }));
+    }
     zelk->type("/compact\r");
-    EXPECT_TRUE(zelk->shows("was compacted")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("Context compacted (")) << zelk->screen();
     model.add({.text = "Still here."});
     zelk->type("and now?\r");
     EXPECT_TRUE(zelk->shows("Still here.")) << zelk->screen();

@@ -57,5 +57,38 @@ TEST_P(KilledTurn, KeepsEachStepWhoseSuccessorHadBegun) {
 }
 INSTANTIATE_TEST_SUITE_P(At, KilledTurn, testing::Values(1, 2, 7, 13, 20));
 
+// Dies while notes are written, or what they stand for is saved. What was said and done is still known.
+TEST(KilledCompaction, LosesNothing) {
+    for (int delay_ms : {0, 2, 5, 10, 20}) {
+        std::atomic<pid_t> pid = 0;
+        std::jthread killer;
+        test::ModelServer model([&](const test::ModelRequest& request) {
+            if (test::asks_for_notes(request) && !killer.joinable()) {
+                pid.wait(0);
+                killer = std::jthread([&pid, delay_ms] {
+                    std::this_thread::sleep_for(std::chrono::milliseconds(delay_ms));
+                    ::kill(-pid, SIGKILL);
+                });
+            }
+            return test::tiny_model(request);
+        });
+        model.set_window(18'000);
+        test::Program zelk;
+        use_model(zelk.home, model.url("/v1"));
+        zelk.home.write("long.txt", std::string(2000, 'x'));
+        auto child = Child::start(zelk.command({"ask", "--full-access", "repeat 200 cat long.txt"}));
+        ASSERT_TRUE(child);
+        pid = child->pid();
+        pid.notify_all();
+        EXPECT_EQ(child->wait(Deadline::in_ms(60'000))->value, SIGKILL);
+        killer.join();
+        RunResult resumed = zelk.run({"ask", "--resume", "last", "and now?"});
+        EXPECT_TRUE(resumed.out.starts_with("You said: ")) << resumed.err;
+        const std::string last = model.requests().back().http.body;
+        EXPECT_TRUE(last.contains("repeat 200 cat long.txt")) << delay_ms;
+        EXPECT_TRUE(last.contains("cat long.txt # ") || last.contains("so far: T1–")) << delay_ms;
+    }
+}
+
 }  // namespace
 }  // namespace zelk

@@ -1,6 +1,7 @@
 #include "engine/agent/compaction/notes_check.h"
 
 #include <fmt/format.h>
+#include <string.h>
 
 #include <algorithm>
 #include <map>
@@ -208,14 +209,24 @@ public:
             add(turn.final_reply);
             for (const WorkPiece& piece : turn.pieces) add(piece.text);
             for (const WorkCall& call : turn.calls) {
+                const size_t from = all_.size();
                 add(call.call->name);
                 add(call.call->arguments_json);
                 if (call.result) add(call.result->output);
+                calls_[call.number] = {from, all_.size() - from};
             }
             if (turn.before) add(turn.before->work);
         }
         for (const NotesEntry& entry : state.entries) add(entry.text);
         add(state.earlier);
+    }
+
+    // Where a note names a call, or is about one, that is where its values are.
+    void look_first_at(std::span<const uint64_t> calls) {
+        near_.clear();
+        for (uint64_t number : calls)
+            if (auto call = calls_.find(number); call != calls_.end())
+                near_.push_back(std::string_view(all_).substr(call->second.first, call->second.second));
     }
 
     bool have(std::string_view claim, std::string_view note) {
@@ -233,10 +244,12 @@ public:
 private:
     bool holds(std::string_view text) {
         std::string lower = lower_ascii(text);
+        if (std::ranges::any_of(near_, [&](std::string_view one) { return one.contains(lower); }))
+            return true;
         const auto known = known_.find(lower);
         if (known != known_.end()) return known->second;
         // What JSON escaped stands there so.
-        bool found = all_.contains(lower);
+        bool found = ::memmem(all_.data(), all_.size(), lower.data(), lower.size()) != nullptr;
         if (!found && lower.contains('"')) {
             std::string escaped;
             for (char c : lower) escaped.append(c == '"' ? "\\\"" : std::string(1, c));
@@ -271,6 +284,8 @@ private:
     }
 
     std::string all_;
+    std::map<uint64_t, std::pair<size_t, size_t>> calls_;  // where each begins, and its size
+    std::vector<std::string_view> near_;
     std::map<std::string, bool, std::less<>> known_;
 };
 
@@ -311,7 +326,7 @@ public:
         for (WorkNotes::Note& note : notes.calls) {
             see_references(note.text);
             if (note.last == 0) see_outcome(note.text, note.number);
-            see_claims(note.text);
+            see_claims(note.text, note.number);
             mark(note.text);
         }
         for (size_t i = 0; i < notes.entries.size(); ++i) check(notes, notes.entries[i]);
@@ -365,7 +380,11 @@ private:
                     doubt(wrong_success_, fmt::format("T{} failed", number));
     }
 
-    void see_claims(std::string_view text) {
+    void see_claims(std::string_view text, uint64_t call = 0) {
+        std::vector<uint64_t> named{call};
+        for (const Reference& one : references(text))
+            if (one.kind == 'T') named.push_back(one.first);
+        sources_.look_first_at(named);
         Texts unfound;
         for (std::string_view claim : Claims::in(text))
             if (!sources_.have(claim, text)) unfound.emplace_back(claim);

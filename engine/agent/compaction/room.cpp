@@ -47,8 +47,8 @@ bool drop_lines_on_calls(CompactionState& state) {
     auto turn =
         std::ranges::find_if(state.turns, [](const CompactedTurn& one) { return !one.tools.empty(); });
     if (turn != state.turns.end()) return turn->tools.clear(), true;
-    if (!state.open || state.open->tools.empty()) return false;
-    return state.open->tools.clear(), true;
+    // Of the turn that runs the newest stay longest.
+    return state.open && drop_older_half<ToolNote>(state.open->tools, [](const ToolNote&) { return true; });
 }
 
 }  // namespace
