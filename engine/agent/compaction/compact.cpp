@@ -157,6 +157,7 @@ private:
             .earlier = folded.conversation,
             .earlier_summary = folded.summary,
             .said = std::move(said),
+            .room = budget_.notes,
             .limit = budget_.question,
             .after_conversation = follows_conversation() ? budget_.free_room : std::nullopt,
             .needed = needed};

@@ -142,9 +142,11 @@ TEST_F(CompactionTest, NotesTakeThePlaceOfOldTurns) {
 
     // The next compaction sums up the first one; another process reads the same.
     run({{.text = words(6000)}}, "Write a lot.");
-    run({{.text = "Earlier:\nThe parser was read and is done.\nFacts:\nF1: a new fact"}, {.text = "Yes."}},
+    run({{.text = "Earlier:\nThe parser was read and is done.\nFacts:\nF1: a new fact"},
+         {.text = "Turn 4\nIn between: none"},
+         {.text = "Yes."}},
         "Done?");
-    const std::string again = request(1);
+    const std::string again = request(2);
     EXPECT_TRUE(again.contains("Earlier compactions are saved whole as L1")) << again;
     EXPECT_TRUE(again.contains("In short:\nThe parser was read and is done.")) << again;
     EXPECT_TRUE(again.contains("R1 (M1)")) << "rules hold on";
@@ -186,9 +188,10 @@ TEST_F(CompactionTest, ALongTurnGoesOnInTheMiddle) {
 TEST_F(CompactionTest, AConversationThatMustFitGoesOnWithoutNotes) {
     run({call_tool("look", "a"), {.text = words(4000)}}, "Write.");
     run({{.text = words(4500)}}, "More.");
-    const TurnEnd end = run({call_tool("look", "no notes"), {.text = "Still here."}}, "And?");
+    const TurnEnd end =
+        run({call_tool("look", "no notes"), call_tool("look", "nor here"), {.text = "Still here."}}, "And?");
     EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed) << (end.error ? end.error->name : "");
-    EXPECT_TRUE(request(1).contains("T1 look (7508 bytes)\n")) << request(1);
+    EXPECT_TRUE(request(2).contains("T1 look (7508 bytes)\n")) << request(2);
 }
 
 // Calls a tool so many times, and counts no more tokens than its window has.
@@ -302,23 +305,26 @@ TEST_F(CompactionTest, ABusyServerIsWaitedFor) {
         if (model->requests.size() == 2)
             session.inbox->help({.kind = sessions::SteeringDecision::Kind::retry});
     };
-    const TurnEnd end =
-        run({{.failure = busy}, {.failure = busy}, {.text = "Turn 1\nIn between: much"}, {.text = "Here."}},
-            "And?");
+    const TurnEnd end = run({{.failure = busy},
+                             {.failure = busy},
+                             {.text = "Turn 1\nIn between: much"},
+                             {.text = "Facts: none"},
+                             {.text = "Here."}},
+                            "And?");
     EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed) << (end.error ? end.error->name : "");
-    ASSERT_EQ(model->requests.size(), 4u);
-    EXPECT_TRUE(request(3).contains("Be quick.")) << request(3);
-    EXPECT_TRUE(request(3).starts_with("<compacted_conversation>"));
+    ASSERT_EQ(model->requests.size(), 5u);
+    EXPECT_TRUE(request(4).contains("Be quick.")) << request(4);
+    EXPECT_TRUE(request(4).starts_with("<compacted_conversation>"));
 }
 
 TEST_F(CompactionTest, AnOverflowToldAmidTheStreamIsOneToo) {
     run({{.text = words(2000)}}, "Write.");
     const ModelStep refused{.stop = providers::ModelReply::Stop::provider_error,
                             .error_text = "context_length_exceeded: Your input exceeds the context window"};
-    const TurnEnd end = run({refused, {.text = "Here."}}, "And?");
+    const TurnEnd end = run({refused, {.text = "Facts: none"}, {.text = "Here."}}, "And?");
     EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed) << (end.error ? end.error->name : "");
-    ASSERT_EQ(model->requests.size(), 2u);
-    EXPECT_TRUE(request(1).starts_with("<compacted_conversation>"));
+    ASSERT_EQ(model->requests.size(), 3u);
+    EXPECT_TRUE(request(2).starts_with("<compacted_conversation>"));
 }
 
 TEST(ContextOverflow, IsKnownInTheWordsOfEachProvider) {

@@ -113,10 +113,13 @@ public:
     }
 
 private:
-    // Messages and replies stay as they are.
+    // Messages and replies stay as they are, if there is room for them.
     bool needs_no_notes(std::span<const WorkTurn> turns) const {
-        return earlier().empty() && std::ranges::none_of(turns, &WorkTurn::has_work) &&
-               turns.back().number != 0 && find_rule_candidates(turns, state_.entries).empty();
+        uint64_t tokens = 0;
+        for (const WorkTurn& turn : turns) tokens += cost_of(turn);
+        return tokens <= order_.room && earlier().empty() &&
+               std::ranges::none_of(turns, &WorkTurn::has_work) && turns.back().number != 0 &&
+               find_rule_candidates(turns, state_.entries).empty();
     }
 
     // The provider's cache has all but the question.

@@ -26,6 +26,7 @@ struct NotesOrder {
     std::string_view earlier;            // the conversation that earlier compactions made, to be summed up
     std::string_view earlier_summary;    // stands for it when nothing better comes
     Texts said;                          // all that the user wrote, as far as it is known
+    uint64_t room = UINT64_MAX;          // for what is left of the turns, in tokens
     uint64_t limit = UINT64_MAX;         // of a question with the turns written out, in tokens
     // Of one after the conversation; none: there is no room for it.
     std::optional<uint64_t> after_conversation;
