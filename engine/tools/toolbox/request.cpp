@@ -66,8 +66,10 @@ private:
     void refuse(std::string_view why) {  // only the first counts
         if (refusal_.empty()) refusal_ = "toolbox " + std::string(why);
     }
+    // Some models send every field, and null in those that they don't mean.
     json::Value field(std::string_view name, bool belongs, std::string_view elsewhere) {
         const json::Value value = fields_[name];
+        if (value.is(json::Kind::null)) return {};
         if (value && !belongs) refuse(elsewhere);
         return value;
     }
@@ -78,9 +80,14 @@ private:
     }
 
     void read_action() {
+        bool is_null = false;
         for (auto [action, word] : kActions) {
             const json::Value value = fields_[word];
             if (!value) continue;
+            if (value.is(json::Kind::null)) {
+                is_null = true;
+                continue;
+            }
             if (!value.string()) refuse("open, run, and search take a string");
             if (action != Action::search && trim(value.text()).empty())
                 refuse("open and run must not be empty");
@@ -88,7 +95,8 @@ private:
             request_.action = action;
             request_.text = value.text();
         }
-        if (!chosen_) refuse("needs one of open, run, or search");
+        if (!chosen_)
+            refuse(is_null ? "open, run, and search take a string" : "needs one of open, run, or search");
     }
 
     void read_arguments(json::Value arguments) {
