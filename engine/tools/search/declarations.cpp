@@ -163,10 +163,21 @@ bool is_c_signature(string_view text) {
     return !name.empty() && !is_control_word(name) && !is_control_word(first_identifier(text));
 }
 
+// "enum class Side : char { left, right };", yet neither "struct Side;" nor "struct tm now{};".
+bool is_whole_c_type(string_view text) {
+    static constexpr string_view kTypes[]{"enum ", "class ", "struct ", "union "};
+    if (!starts_with_any(text, kTypes)) return false;
+    for (string_view type : kTypes)
+        if (text.starts_with(type)) text = without_spaces(text.substr(type.size()));
+    text = without_spaces(text.substr(first_identifier(text).size()));
+    return text.starts_with('{') || (text.starts_with(':') && text.contains('{'));
+}
+
 bool opens_c(const SourceLine& line) {
     const string_view text = without_modifiers(line.trimmed, kCModifiers);
-    // With a semicolon it only announces what is declared elsewhere.
-    if (starts_with_any(text, kCStarts) && !line.trimmed.ends_with(';')) return true;
+    // With a semicolon it mostly announces what is declared elsewhere.
+    if (starts_with_any(text, kCStarts) && (!line.trimmed.ends_with(';') || is_whole_c_type(text)))
+        return true;
     if (line.trimmed.starts_with('}')) return false;
     if (text.ends_with('{') && is_c_signature(text.substr(0, text.size() - 1))) return true;
     const bool is_indented = line.whole.starts_with(' ') || line.whole.starts_with('\t');
