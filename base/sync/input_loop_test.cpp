@@ -1,6 +1,7 @@
 #include "base/sync/input_loop.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
 
 #include "base/sync/thread.h"
 #include "base/test_switches.h"
@@ -10,12 +11,16 @@ namespace zelk {
 namespace {
 
 void join_a_thread() {
-    Thread::start("short", [] {})->join();
+    Thread::start("slow", [] { ::poll(nullptr, 0, 100); })->join();
 }
 
 TEST(InputLoop, MustNotWait) {
     const test::TempEnvironment strict(test_switch_name(TestSwitch::end_at_blocked_loop), "1");
     join_a_thread();  // anybody else may
+    {
+        InputLoop loop;
+        Thread::start("quick", [] {})->join();  // nothing to wait for
+    }
     auto on_loop = [](auto work) {
         InputLoop loop;
         work();

@@ -2,6 +2,7 @@
 
 #include <signal.h>
 #include <sys/mman.h>
+#include <time.h>
 
 #include <cstddef>
 #include <memory>
@@ -86,7 +87,15 @@ Thread& Thread::operator=(Thread&& other) noexcept {
 
 void Thread::join() {
     if (!std::exchange(joinable_, false)) return;
-    before_blocking(BlockingWork::thread_join);
+    if (input_loop::runs_here) {  // a thread that only has to return yet holds up nobody
+        timespec until{};
+        ::clock_gettime(CLOCK_REALTIME, &until);
+        until.tv_nsec += 20'000'000;
+        until.tv_sec += until.tv_nsec / 1'000'000'000;
+        until.tv_nsec %= 1'000'000'000;
+        if (::pthread_timedjoin_np(thread_, nullptr, &until) == 0) return;
+        before_blocking(BlockingWork::thread_join);
+    }
     ::pthread_join(thread_, nullptr);
 }
 
