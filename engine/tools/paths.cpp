@@ -108,4 +108,9 @@ std::expected<std::string, ToolOutput> read_text_file(std::string_view workspace
     return *std::move(text);
 }
 
+std::string_view without_byte_order_mark(std::string_view text) {
+    constexpr std::string_view kMark = "\xef\xbb\xbf";
+    return text.starts_with(kMark) ? text.substr(kMark.size()) : text;
+}
+
 }  // namespace zelk::tools

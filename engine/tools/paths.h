@@ -36,5 +36,7 @@ std::string shown_path(std::string_view workspace_root, std::string_view path);
 // One whole UTF-8 file of at most 4 MiB at a resolved path, or the answer that says why not.
 std::expected<std::string, ToolOutput> read_text_file(std::string_view workspace_root, std::string_view tool,
                                                       const std::string& path);
+// Some editors write one before the first line.
+std::string_view without_byte_order_mark(std::string_view text);
 
 }  // namespace zelk::tools

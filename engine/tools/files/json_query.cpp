@@ -15,7 +15,6 @@ namespace {
 
 constexpr std::string_view kJsonQuery = "json_query";
 constexpr size_t kMostShown = 24 << 10, kMostKeys = 40;
-constexpr std::string_view kByteOrderMark = "\xef\xbb\xbf";
 
 std::string_view kind_words(json::Kind kind) {
     switch (kind) {
@@ -89,7 +88,7 @@ ToolOutput no_step(json::Value value, std::string_view path, const JsonStep& ste
 }
 
 ToolOutput query_json(std::string_view shown, std::string_view text, const std::vector<JsonStep>& steps) {
-    if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
+    text = without_byte_order_mark(text);
     const auto file = read_json_file(text);
     if (!file) return not_json(shown, text);
     json::Value value = file->document.root();

@@ -81,14 +81,14 @@ Result<Prepared> prepare_outline(const ToolCall& call, const ToolContext& contex
     if (arguments.refusal()) return *arguments.refusal();
     ToolPath file = find_tool_path(context.workspace_root, kFileOutline, std::move(path));
     policy::Action action = look_action(call, context.workspace_root, {file}, Shows::contents);
-    return make_run(std::move(action),
-                    [file = std::move(file)](const ToolContext& now) -> Result<ToolOutput> {
-                        if (!file.real) return file.real.error();
-                        auto text = read_text_file(now.workspace_root, kFileOutline, *file.real);
-                        if (!text) return std::move(text).error();
-                        return answer(outline_answer(shown_path(now.workspace_root, *file.real),
-                                                     language_for_path(*file.real), *text));
-                    });
+    return make_run(
+        std::move(action), [file = std::move(file)](const ToolContext& now) -> Result<ToolOutput> {
+            if (!file.real) return file.real.error();
+            auto text = read_text_file(now.workspace_root, kFileOutline, *file.real);
+            if (!text) return std::move(text).error();
+            return answer(outline_answer(shown_path(now.workspace_root, *file.real),
+                                         language_for_path(*file.real), without_byte_order_mark(*text)));
+        });
 }
 
 }  // namespace

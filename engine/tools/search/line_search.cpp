@@ -37,7 +37,7 @@ public:
         if (size > kLargestFile) return Kind::large;
         const std::string_view all(buffer_.get(), size);
         if ((!zeros_are_text && all.contains('\0')) || !is_utf8(all)) return Kind::binary;
-        text_ = without_returns(size);
+        text_ = without_byte_order_mark(without_returns(size));
         return Kind::text;
     }
     std::string_view text() const { return text_; }

@@ -234,6 +234,13 @@ TEST_F(SearchTools, OutlineAFile) {
     folder_.write("a<b.md", "# One\n```\n# no\n```\n## Two\n");
     EXPECT_EQ(outline("a<b.md"),
               "[outline] a&lt;b.md (markdown, 5 lines, 2 symbols)\n     1: # One\n     5: ## Two\n");
+    // A byte order mark belongs to no line.
+    folder_.write("marked.py",
+                  "\xef\xbb\xbf"
+                  "class A:\n");
+    EXPECT_EQ(outline("marked.py"), "[outline] marked.py (python, 1 lines, 1 symbols)\n     1: class A:\n");
+    EXPECT_EQ(output(regex_search_tool(), R"({"pattern":"^class","path":"marked.py"})"),
+              "[regex] 1 matches for ^class\n - marked.py:1: class A:\n");
     folder_.write("empty", "");
     EXPECT_EQ(outline("empty"),
               "[outline] empty (generic, 0 lines, 0 symbols)\n"
