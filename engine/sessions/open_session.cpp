@@ -361,6 +361,7 @@ Result<void> LoggedSession::note(std::string_view type, std::string_view json) {
         return {};
     }
     std::lock_guard lock(mutex_);
+    TRY(write_waiting());
     return recorder_.note(type, json);
 }
 
@@ -518,6 +519,7 @@ Result<Fd> LoggedSession::open_output(std::string_view handle) {
 Result<void> LoggedSession::close() {
     std::lock_guard lock(mutex_);
     auto written = write_waiting();
+    if (!waiting_.empty()) recorder_.give_up();  // it had ended: nobody is to be asked to go on with it
     auto closed = session_->close();
     return written ? closed : written;
 }

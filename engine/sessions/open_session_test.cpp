@@ -357,29 +357,51 @@ TEST_F(OpenSessionTest, AProcessThatEndsClosesAllThatItHasOpen) {
     EXPECT_FALSE(load(*reopen("stopped")).broken_off);
 }
 
-// The steps that found no room come with the next one that does.
-TEST_F(OpenSessionTest, MissesNoStepAfterAFullDisk) {
-    auto session = open({});
-    const std::string id = session->id();
-    const Turn turn = plain_turn("work", 3);
-    ASSERT_TRUE(session->begin_turn(turn.user, false));
-    ASSERT_TRUE(session->record(first_steps(turn, 1)));
-    {
-        rlimit usual{};
-        ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &usual), 0);
-        auto handler = ::signal(SIGXFSZ, SIG_IGN);
-        const rlimit tight{home_.read("state/sessions/v2/" + id + "/log.jsonl").size() + 50, usual.rlim_max};
-        ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &tight), 0);
-        EXPECT_EQ(session->record(first_steps(turn, 2)).error(), "FileTooBig");
-        ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &usual), 0);
-        ::signal(SIGXFSZ, handler);
+// A log that can't grow by more than so many bytes, as on a disk that is nearly full.
+class NoRoom {
+public:
+    explicit NoRoom(uint64_t size) : handler_(::signal(SIGXFSZ, SIG_IGN)) {
+        EXPECT_EQ(::getrlimit(RLIMIT_FSIZE, &usual_), 0);
+        const rlimit tight{size, usual_.rlim_max};
+        EXPECT_EQ(::setrlimit(RLIMIT_FSIZE, &tight), 0);
     }
-    ASSERT_TRUE(session->record(turn));
-    ASSERT_TRUE(session->end_turn(turn));
-    session.reset();
-    const LoadedSession loaded = load(*reopen(id));
-    ASSERT_EQ(loaded.history.size(), 1u);
-    expect_equal(*loaded.history[0], turn);
+    ~NoRoom() {
+        (void)::setrlimit(RLIMIT_FSIZE, &usual_);
+        ::signal(SIGXFSZ, handler_);
+    }
+
+private:
+    rlimit usual_{};
+    sighandler_t handler_;
+};
+
+// The steps that found no room come with the next one that does. Until then those before them stay, also
+// where short lines still fit; and no turn is there twice.
+TEST_F(OpenSessionTest, MissesNoStepAfterAFullDisk) {
+    Turn turn = plain_turn("work", 3);
+    turn.execution.tool_steps[2].assistant.text = std::string(3000, 'x');
+    for (const bool room_again : {true, false}) {
+        auto session = open({});
+        const std::string id = session->id();
+        ASSERT_TRUE(session->begin_turn(turn.user, false));
+        ASSERT_TRUE(session->record(first_steps(turn, 2)));
+        {
+            NoRoom full(home_.read("state/sessions/v2/" + id + "/log.jsonl").size() + 2000);
+            for (int i = 0; i < 2; ++i) EXPECT_EQ(session->record(turn).error(), "FileTooBig");
+            EXPECT_EQ(session->end_turn(turn).error(), "FileTooBig");
+            EXPECT_FALSE(session->begin_turn({.text = "more"}, false));
+            if (!room_again) session.reset();
+        }
+        session.reset();
+        const LoadedSession loaded = load(*reopen(id));
+        ASSERT_EQ(loaded.history.size(), 1u);
+        if (room_again) {
+            expect_equal(*loaded.history[0], turn);
+        } else {
+            EXPECT_EQ(std::get<Turn>(*loaded.history[0]).execution.tool_steps.size(), 2u);
+        }
+        EXPECT_FALSE(loaded.broken_off) << "it had ended";
+    }
 }
 
 // A log that ends at the end of a line looks whole. Only the index knows better.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "base/trace/trace.h"
 #include "engine/sessions/records/pictures.h"
@@ -92,25 +93,36 @@ Result<void> TurnRecorder::begin_anew(const Turn& turn) {
 
 Result<void> TurnRecorder::record(const Turn& so_far) {
     TRY(match(so_far));
+    WrittenTurn before = written_;
     auto records = TRY(new_records(so_far, written_, save_));
     auto added = writer_.add(std::move(records));
-    if (!added) open_ = false;  // what is missing in the log comes with the next step, which begins it anew
+    if (!added) written_ = std::move(before);  // what is missing in the log comes with the next step
     return added;
 }
 
 Result<void> TurnRecorder::end(const Turn& turn, std::vector<Record> beside) {
     TRY(match(turn));
+    WrittenTurn before = written_;
     auto rest = ending_records(turn, written_, save_);
+    Result<void> ended = rest ? Result<void>() : std::unexpected(rest.error());
+    if (rest) {
+        std::ranges::move(beside, std::back_inserter(*rest));
+        ended = turn.interruption ? writer_.interrupt(turn.interruption->failed, *std::move(rest))
+                                  : writer_.commit(*std::move(rest));
+    }
+    if (!ended && lacks_room(ended.error())) {  // it comes again
+        written_ = std::move(before);
+        return ended;
+    }
+    if (!rest) give_up();
     open_ = false;
     before_.reset();
     compaction_.reset();
-    if (!rest) {  // what was recorded of it stays
-        (void)writer_.interrupt(true, {});
-        return std::unexpected(rest.error());
-    }
-    std::ranges::move(beside, std::back_inserter(*rest));
-    if (turn.interruption) return writer_.interrupt(turn.interruption->failed, std::move(*rest));
-    return writer_.commit(std::move(*rest));
+    return ended;
+}
+
+void TurnRecorder::give_up() {
+    if (std::exchange(open_, false)) (void)writer_.interrupt(true, {});
 }
 
 Result<void> TurnRecorder::note(std::string_view type, std::string_view json) {

@@ -25,7 +25,9 @@ public:
     // Its number. One that goes on with `before` has that one's steps as well.
     Result<uint64_t> begin(const UserContent& prompt, const BrokenOffTurn* before);
     Result<void> record(const Turn& so_far);
-    Result<void> end(const Turn& turn, std::vector<Record> beside = {});  // `beside`: what goes with it
+    // `beside`: what goes with it. A turn that finds no room on the disk stays open, to be ended later.
+    Result<void> end(const Turn& turn, std::vector<Record> beside = {});
+    void give_up();  // an open turn: what was recorded of it stays
     Result<void> note(std::string_view type, std::string_view json);
 
     bool is_open() const { return open_; }
