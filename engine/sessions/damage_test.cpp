@@ -335,6 +335,29 @@ TEST_F(DamageTest, AStoreFromABackupIsUsedAsBefore) {
     EXPECT_TRUE(delete_session(store, id_));
 }
 
+// Somebody's own backup, made in the store itself, is newer than what it is a copy of.
+TEST_F(DamageTest, ACopyBesideASessionHidesNothing) {
+    ASSERT_TRUE(session_->close());
+    std::filesystem::copy(home_ / folder(), home_ / "state/sessions/v2/backup",
+                          std::filesystem::copy_options::recursive);
+    EXPECT_EQ(listed(), 1u);
+    EXPECT_EQ(latest_session(*SessionStore::of_home(), "/project"), id_);
+    std::filesystem::remove_all(home_ / folder());
+    auto page = list_sessions_page(*SessionStore::of_home(), {}, {}, 10);
+    ASSERT_TRUE(page);
+    EXPECT_EQ(page->skipped_invalid, 1u) << "now it is all that there is";
+}
+
+// A turn would only find out at its end that it can't be saved.
+TEST_F(DamageTest, ASessionWithoutAPlaceForOutputsIsNotGoneOnWith) {
+    ASSERT_TRUE(session_->close());
+    std::filesystem::rename(home_ / folder() + "/blobs", home_ / "elsewhere");
+    std::filesystem::create_symlink(home_ / "elsewhere", home_ / folder() + "/blobs");
+    auto opened = OpenSession::create_or_open({.kind = SessionSelector::Kind::by_id, .id = id_});
+    ASSERT_FALSE(opened);
+    EXPECT_TRUE(opened.error().text.contains("blobs can't be opened")) << opened.error().text;
+}
+
 TEST_F(DamageTest, TheLastSessionIsNoOlderOne) {
     ASSERT_TRUE(session_->close());
     auto other = *OpenSession::create_or_open({.workspace = "/project"});

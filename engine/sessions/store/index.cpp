@@ -51,6 +51,8 @@ Result<struct stat> status_of(int file) {
     return status;
 }
 
+constexpr std::string_view kCopy = "CopyOfSession";  // somebody's backup, beside the session itself
+
 enum class LogState { as_told, changed, gone };
 
 // `root`: the store's folder. A log that isn't there, or no file, is a changed one.
@@ -111,6 +113,7 @@ Result<IndexEntry> entry_from_log(SessionStore& store, const IndexEntry& old) {
     auto log = TRY(open_log(store, old.id));
     auto status = TRY(status_of(log.file.get()));
     auto summary = TRY(summarize_log(log.file.get(), log.end));
+    if (summary.origin.id != old.id) return store.session(summary.origin.id) ? fail(kCopy) : fail("Corrupt");
     IndexEntry entry = index_entry(summary.origin, summary.state);
     entry.created = summary.created;
     entry.updated = summary.updated;
@@ -176,7 +179,7 @@ std::vector<UnreadableSession> refresh_index(SessionStore& store, IndexTable& ta
     for (const IndexEntry& entry : old) {
         auto read = entry_from_log(store, entry);
         if (!read) {
-            unreadable.push_back({entry.id, read.error()});
+            if (read.error() != kCopy) unreadable.push_back({entry.id, read.error()});
             continue;
         }
         table.apply(fresh.emplace_back(entry.id, *std::move(read)));

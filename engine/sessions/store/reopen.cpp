@@ -77,6 +77,9 @@ Result<ReopenedFiles> reopen_files(SessionStore& store, const ReopenRequest& req
         return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(part_error("lock", lock.error()));
     if (!still_there(store, request.id, folder)) return fail("NotFound");
     close_to_others(folder);
+    // Without that folder no turn could be saved.
+    if (auto blobs = folder.folder("blobs"); !blobs && blobs.error() != "FileNotFound")
+        return std::unexpected(part_error("blobs", blobs.error()));
 
     auto log = folder.file("log.jsonl", O_RDWR);
     if (!log) return std::unexpected(part_error("log.jsonl", log.error()));

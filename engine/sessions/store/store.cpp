@@ -41,7 +41,11 @@ Result<const Folder*> SessionStore::root(bool create) {
     std::lock_guard lock(mutex_);
     if (!root_) {
         auto opened = Folder::open(path_, Folder::Mode::any, create);
-        if (!opened) return std::unexpected(not_found_or(opened.error()));
+        if (!opened) {
+            Error error = not_found_or(opened.error());
+            if (!error.text.empty()) error.text = path_ + " can't be opened (" + error.text + ")";
+            return std::unexpected(std::move(error));
+        }
         root_ = *std::move(opened);
     }
     return &root_;
