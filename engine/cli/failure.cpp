@@ -102,7 +102,7 @@ std::string failure_text(const Error& error) {
         return "the terminal was too busy to take a full redraw, so zelk stopped";
     if (error == "TerminalCutShadowLost")
         return "a busy terminal took part of a frame that zelk could not follow, so zelk stopped";
-    if (!error.text.empty() && error != "Unexpected") return error.text;
+    if (!error.text.empty() && error != "Unexpected") return error_notice(error.text);  // may be a name
     return error_notice(error.name);
 }
 

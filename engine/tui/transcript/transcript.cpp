@@ -36,7 +36,7 @@ size_t text_size(const HistoryEntry& entry) {
 }
 
 std::string words_of(const Error& error) {
-    if (!error.text.empty()) return error.text;
+    if (!error.text.empty()) return error_notice(error.text);  // may be a name
     std::string text = providers::credential_error_text(error.name);
     return text.empty() ? error_notice(error.name) : text;
 }
