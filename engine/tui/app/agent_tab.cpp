@@ -64,7 +64,7 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint6
     broken_off_ = prepared.loaded.broken_off && last;
     if (broken_off_) {
         broken_prompt_ = last->user;
-        transcript_.add_notice("press enter to go on with it");
+        if (session.dialogue.recovery.empty()) transcript_.add_notice("press enter to go on with it");
     }
     for (const std::string& note : prepared.notes) transcript_.add_notice(note);
     if (!prepared.credential_trouble.empty())
@@ -74,6 +74,8 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint6
                                       .extra = {}});
     prompt_.composer().number_images_from(conversation::next_image_id(session.dialogue.history));
     models_.ask();
+    // A turn that only waited, for the network or a limit, goes on waiting.
+    if (broken_off_ && !session.dialogue.recovery.empty()) resume();
     for (UserContent& prompt : take_waiting()) submit(std::move(prompt));
 }
 
