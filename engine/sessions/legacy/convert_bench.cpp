@@ -1,5 +1,4 @@
 #include <benchmark/benchmark.h>
-#include <sys/resource.h>
 
 #include <filesystem>
 
@@ -51,9 +50,6 @@ void ConvertLongOldSession(benchmark::State& state) {
         std::filesystem::rename(home / "sessions/keep", home / "sessions/long");
         state.ResumeTiming();
     }
-    rusage used{};
-    ::getrusage(RUSAGE_SELF, &used);
-    state.counters["peak_MiB"] = static_cast<double>(used.ru_maxrss) / 1024;
 }
 BENCHMARK(ConvertLongOldSession)->Unit(benchmark::kMillisecond);
 
