@@ -179,6 +179,41 @@ TEST_F(DamageTest, ALineCostsItselfOrNothingIsTouched) {
     }
 }
 
+// A provider's own form of an answer names its calls. Without one of them no request could be made any more.
+TEST_F(DamageTest, AnAnswerThatLostACallCanBeSentAgain) {
+    const size_t before = read_log().size();
+    ToolStep step{{.text = "both"}, {}};
+    step.assistant.replay = {{ProviderKind::codex}, "m", R"([{"a":"both-1"},{"b":"both-2"}])"};
+    for (const char* id : {"both-1", "both-2"}) {
+        step.assistant.tool_calls.push_back({.id = id, .name = "read_file", .arguments_json = "{}"});
+        step.tool_results.push_back({.call_id = id, .tool_name = "read_file", .output = "seen"});
+    }
+    Turn at_work = running_;
+    at_work.assistant = step.assistant;
+    ASSERT_TRUE(session_->record(at_work));
+    const size_t called = read_log().size();
+    running_.execution.tool_steps.push_back(step);
+    ASSERT_TRUE(session_->record(running_));
+    const std::string log = read_log();
+    ASSERT_TRUE(session_->close());
+    int kept = 0;
+    for (auto [start, end] : lines_with(log, "")) {
+        if (start < before) continue;
+        std::string damaged = log;
+        damaged[(start + end) / 2] ^= 1;
+        for (const std::string& left : {damaged, log.substr(0, std::max(end, called))}) {
+            write_log(left);
+            ASSERT_TRUE(open().starts_with(kEnded));
+            for (const ToolStep& one : std::get<Turn>(*history_.back()).execution.tool_steps) {
+                kept += one.assistant.replay.has_value();
+                EXPECT_TRUE(!one.assistant.replay || one.assistant.tool_calls.size() == 2)
+                    << log.substr(start, 100);
+            }
+        }
+    }
+    EXPECT_GT(kept, 0);
+}
+
 TEST_F(DamageTest, RecoveryCopiesAllButTheDamagedLine) {
     ASSERT_TRUE(session_->set(SessionSettingKey::title, "\"Named\""));
     const std::string log = read_log();

@@ -321,6 +321,8 @@ Result<Turn> TurnBuilder::interrupt(InterruptionItem item) {
 }
 
 Turn TurnBuilder::break_off(bool failed) {
+    std::erase_if(running_.tool_calls, [&](const ToolCall& call) { return find(call.id); });
+    if (!running_.tool_calls.empty()) step_.assistant.replay.reset();  // they are of the same answer
     // A step whose items were written in part, then what had only been noted as running.
     if (!idle_step()) {
         for (const ToolCall& call : step_.assistant.tool_calls)
@@ -328,7 +330,6 @@ Turn TurnBuilder::break_off(bool failed) {
         close_step();
     }
     place_text();
-    std::erase_if(running_.tool_calls, [&](const ToolCall& call) { return find(call.id); });
     if (running_.tool_calls.empty()) {
         turn_.assistant.text = std::move(running_.text);
     } else {

@@ -15,14 +15,19 @@ namespace zelk::sessions {
 // that don't fit are skipped.
 //
 // Where items are known to be missing, the rest of the turn is put together around the gap: a call whose
-// result is gone gets one that says so. An item that still doesn't fit is the caller's to leave out.
+// result is gone gets one that says so. An item that still doesn't fit is the caller's to leave out. What the
+// provider wants to see again names all calls of its answer, so it goes where one of them may be missing.
 class TurnBuilder {
 public:
     void open() { *this = TurnBuilder(), open_ = true; }
     void reset() { *this = TurnBuilder(); }
     bool is_open() const { return open_; }
     bool has_content() const;
-    void items_missing() { gap_ = true; }
+    void items_missing() {
+        gap_ = true;
+        step_.assistant.replay.reset();
+        running_.replay.reset();
+    }
     bool has_gap() const { return gap_; }
 
     Result<void> user(UserContent content);
