@@ -138,8 +138,12 @@ public:
         size_t at = 0;
         while (at < html_.size() && out_.size() < limit_) {
             const size_t tag = std::min(html_.find('<', at), html_.size());
+            if (!begins_tag(tag)) {
+                add_text(html_.substr(at, tag + 1 - at));
+                at = tag + 1;
+                continue;
+            }
             if (tag > at) add_text(html_.substr(at, tag - at));
-            if (tag == html_.size()) break;
             const bool is_comment = html_.substr(tag, 4) == "<!--";
             const size_t end = is_comment ? html_.find("-->", tag + 4) : html_.find('>', tag);
             if (end == html_.npos && !is_comment) add_text(html_.substr(tag));
@@ -152,6 +156,12 @@ public:
     }
 
 private:
+    // "1 < 2" is text, whatever follows.
+    bool begins_tag(size_t at) const {
+        return at + 1 < html_.size() &&
+               (is_letter(html_[at + 1]) || string_view("/!?").contains(html_[at + 1]));
+    }
+
     // A script may hold anything, "i<n" too: only its own end ends it.
     size_t end_of_code(size_t at) {
         const string_view name = std::exchange(code_of_, {});

@@ -27,6 +27,7 @@ TEST(HtmlText, ReadsLikeMarkdown) {
              Case{"a<!-- b > --> c<script>if (a < b) x()</script>d", "a cd\n"},
              Case{"a<!-- never closed", "a\n"},
              Case{"1 < 2", "1 < 2\n"},
+             Case{"<p>if 1 < 2 and x <= y, I <3 it</p><p>next", "if 1 < 2 and x <= y, I <3 it\n\nnext\n"},
              Case{"", ""},
          })
         EXPECT_EQ(html_to_text(c.html, 1000), c.text) << c.html;
