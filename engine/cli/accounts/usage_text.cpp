@@ -87,8 +87,10 @@ std::string moment_text(int64_t at_ms) {  // "Jan 7, 2027 09:05 CET"
     return fmt::format("{} {}, {} {}", kMonths[time->month - 1], time->day, time->year, clock_text(at_ms));
 }
 
-std::string updated(const std::optional<int64_t>& at_ms) {
-    return at_ms ? ", updated " + clock_text(*at_ms) : std::string();
+std::string updated(const std::optional<int64_t>& at_ms, int64_t now_ms) {
+    if (!at_ms) return {};
+    const bool long_ago = now_ms - *at_ms >= 86'400'000;  // a time alone would mean today's
+    return ", updated " + (long_ago ? moment_text(*at_ms) : clock_text(*at_ms));
 }
 
 std::string failed_refresh(const UsageSnapshot& usage) {
@@ -108,8 +110,8 @@ std::string cents_or_dash(const std::optional<int64_t>& cents) {
 
 std::string sorvane_text(const UsageSnapshot& usage, UsagePeriod which) {
     const PeriodUsage& period = usage.period(which);
-    std::string text =
-        fmt::format("Usage ({}, UTC) from Sorvane{}\n", period_word(which), updated(period.fetched_at_ms));
+    std::string text = fmt::format("Usage ({}, UTC) from Sorvane{}\n", period_word(which),
+                                   updated(period.fetched_at_ms, usage.now_ms));
     text += failed_refresh(usage);
     if (usage.status == UsageStatus::unavailable) text.append(kNotices[usage.unavailable]) += '\n';
     if (const auto& budget = period.budget)
@@ -185,7 +187,7 @@ std::string chatgpt_text(const UsageSnapshot& usage, UsagePeriod period) {
     std::string text = "Codex usage from ChatGPT";
     if (plan && plan->activity && !plan->activity->user.empty())
         text += " for " + printable(plan->activity->user);
-    text += updated(usage.plan_fetched_at_ms) + "\n";
+    text += updated(usage.plan_fetched_at_ms, usage.now_ms) + "\n";
     if (usage.status == UsageStatus::fetching && !plan) return text + "Fetching usage from ChatGPT.\n";
     text += failed_refresh(usage);
     if (!plan) return text;
@@ -211,7 +213,7 @@ std::string grok_credits(const GrokUsage& plan) {
 
 std::string grok_text(const UsageSnapshot& usage) {
     const auto& plan = usage.grok;
-    std::string text = "Grok usage from xAI" + updated(usage.plan_fetched_at_ms) + "\n";
+    std::string text = "Grok usage from xAI" + updated(usage.plan_fetched_at_ms, usage.now_ms) + "\n";
     if (usage.status == UsageStatus::fetching && !plan) return text + "Fetching usage from Grok.\n";
     text += failed_refresh(usage);
     if (!plan) return text;

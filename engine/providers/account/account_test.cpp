@@ -90,6 +90,16 @@ TEST_F(AccountTest, FinishedDaysAreAskedForOnceAndTheLastFiguresStay) {
     usage = known_usage({}, settings);
     EXPECT_EQ(usage.status, Status::fetching);
     EXPECT_EQ(usage.period(UsagePeriod::today).totals.requests, 0u) << "that was yesterday";
+    EXPECT_EQ(usage.fetched_at_ms(UsagePeriod::today), std::nullopt);
+    usage = load();
+    EXPECT_EQ(usage.status, Status::failed);
+    for (UsagePeriod period : {UsagePeriod::week, UsagePeriod::month}) {
+        EXPECT_EQ(usage.period(period).totals.requests, 4u) << "the last figures, with their time";
+        EXPECT_EQ(usage.fetched_at_ms(period), 20'000 * kDay + kDay / 2);
+    }
+    set_clock(std::to_string(20'030 * kDay));
+    EXPECT_EQ(known_usage({}, settings).fetched_at_ms(UsagePeriod::month), std::nullopt) << "another month";
+    set_clock(std::to_string(20'001 * kDay));
     TempEnvironment other("SORVANE_API_KEY", "another");
     EXPECT_EQ(known_usage({}, settings).fetched_at_ms(UsagePeriod::month), std::nullopt)
         << "one account's figures are no business of another";

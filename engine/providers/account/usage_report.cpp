@@ -89,9 +89,17 @@ Asked begin(const UsageOf& whose, const config::Settings& settings, RefreshPolic
     return asked;
 }
 
-// The finished days of a period, and today's.
+// Whether figures of that day still say something of the period. Where no newer ones can be had, they are the
+// last ones, with their time.
+bool holds(UsagePeriod which, int64_t day, int64_t today) {
+    if (which == UsagePeriod::today) return day == today;
+    return which == UsagePeriod::week ? day > today - 7 : first_of_month(day) == first_of_month(today);
+}
+
+// The finished days of a period, and the last one.
 PeriodUsage sum_up(UsagePeriod which, const KeptUsage& kept, int64_t today) {
     PeriodUsage period;
+    if (!holds(which, kept.today, today)) return period;
     auto add = [&](const std::vector<ModelUsage>& models) {
         for (const ModelUsage& model : models) {
             auto row = std::ranges::find(period.models, model.model, &ModelUsage::model);
@@ -102,10 +110,10 @@ PeriodUsage sum_up(UsagePeriod which, const KeptUsage& kept, int64_t today) {
             period.totals += model.totals;
         }
     };
-    const bool finished = kept.finished && kept.finished->until == today;
+    const bool finished = kept.finished && kept.finished->until == kept.today;
     if (finished && which == UsagePeriod::week) add(kept.finished->week);
     if (finished && which == UsagePeriod::month) add(kept.finished->month);
-    if (kept.today == today) add(kept.so_far);
+    add(kept.so_far);
     std::ranges::sort(period.models, [](const ModelUsage& a, const ModelUsage& b) {
         return a.totals.spend != b.totals.spend ? a.totals.spend > b.totals.spend : a.model < b.model;
     });
