@@ -145,7 +145,7 @@ public:
             }
             if (tag > at) add_text(html_.substr(at, tag - at));
             const bool is_comment = html_.substr(tag, 4) == "<!--";
-            const size_t end = is_comment ? html_.find("-->", tag + 4) : html_.find('>', tag);
+            const size_t end = is_comment ? html_.find("-->", tag + 4) : end_of_tag(tag);
             if (end == html_.npos && !is_comment) add_text(html_.substr(tag));
             if (end == html_.npos) break;
             at = end + (is_comment ? 3 : 1);
@@ -160,6 +160,22 @@ private:
     bool begins_tag(size_t at) const {
         return at + 1 < html_.size() &&
                (is_letter(html_[at + 1]) || string_view("/!?").contains(html_[at + 1]));
+    }
+
+    // A quoted value may hold ">" itself.
+    size_t end_of_tag(size_t tag) {
+        const size_t first = html_.find('>', tag);
+        if (first == html_.npos || !quotes_close_) return first;
+        const string_view until = html_.substr(tag, first - tag);
+        if (std::ranges::count(until, '"') % 2 == 0 && std::ranges::count(until, '\'') % 2 == 0) return first;
+        for (size_t at = tag; (at = html_.find_first_of("\"'>", at)) != html_.npos; ++at) {
+            if (html_[at] == '>') return at;
+            if (html_[html_.find_last_not_of(kWhite, at - 1)] != '=') continue;
+            at = html_.find(html_[at], at + 1);
+            if (at == html_.npos) break;
+        }
+        quotes_close_ = false;  // nor will they further on, and nobody looks again
+        return first;
     }
 
     // A script may hold anything, "i<n" too: only its own end ends it.
@@ -340,7 +356,7 @@ private:
     string out_, title_, link_text_;
     std::optional<string> link_;  // where the open one leads
     size_t skip_depth_ = 0, pre_depth_ = 0;
-    bool in_title_ = false, cell_open_ = false;
+    bool in_title_ = false, cell_open_ = false, quotes_close_ = true;
     bool at_white_ = true;  // the last byte that was added, and the start
 };
 

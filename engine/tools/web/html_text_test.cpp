@@ -28,6 +28,8 @@ TEST(HtmlText, ReadsLikeMarkdown) {
              Case{"a<!-- never closed", "a\n"},
              Case{"1 < 2", "1 < 2\n"},
              Case{"<p>if 1 < 2 and x <= y, I <3 it</p><p>next", "if 1 < 2 and x <= y, I <3 it\n\nnext\n"},
+             Case{"<p><a class='[&>b]:x' title=\"a > b\" href=/x>t</a> <i don't>u</i>", "[t](/x) u\n"},
+             Case{"<b x=\"1>a</b> <b>c</b>", "a c\n"},  // never closed
              Case{"", ""},
          })
         EXPECT_EQ(html_to_text(c.html, 1000), c.text) << c.html;
