@@ -201,7 +201,8 @@ TEST_F(DamageTest, AnAnswerThatLostACallCanBeSentAgain) {
         if (start < before) continue;
         std::string damaged = log;
         damaged[(start + end) / 2] ^= 1;
-        for (const std::string& left : {damaged, log.substr(0, std::max(end, called))}) {
+        for (const std::string& left :
+             {damaged, log.substr(0, end - 5), log.substr(0, std::max(end, called))}) {
             write_log(left);
             ASSERT_TRUE(open().starts_with(kEnded));
             for (const ToolStep& one : std::get<Turn>(*history_.back()).execution.tool_steps) {

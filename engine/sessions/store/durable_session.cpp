@@ -411,7 +411,8 @@ Result<std::unique_ptr<DurableSession>> DurableSession::reopen(std::shared_ptr<S
     impl->host = request.host.value_or(summary.origin.host);
 
     const uint64_t now = static_cast<uint64_t>(wall_ms());
-    for (const auto& owed : {owed_turn_end(summary.state), owed_child_ends(*impl->store, summary.state),
+    const bool torn = reopened.lost_lines || impl->files->end() < reopened.found_bytes;
+    for (const auto& owed : {owed_turn_end(summary.state, torn), owed_child_ends(*impl->store, summary.state),
                              owed_workspace(summary, request.workspace)})
         if (!owed.empty()) TRY(impl->write(owed, now));
     // The index heard of more than there is: somebody or something cut the log.

@@ -134,8 +134,8 @@ TEST_F(DurableSessionTest, EndsWhatTheLastProcessLeftOpen) {
     auto again = reopen("parent", "/moved");
     ASSERT_TRUE(again) << again.error().name;
     EXPECT_EQ(records("parent"),
-              "session_created turn_started child_spawned child_spawned turn_interrupted:crash "
-              "child_finished:interrupted child_finished:lost set:workspace ");
+              "session_created turn_started child_spawned child_spawned item:lines_lost "
+              "turn_interrupted:crash child_finished:interrupted child_finished:lost set:workspace ");
     EXPECT_TRUE((*again)->close());
     EXPECT_EQ(load_index(*store)->find("parent")->workspace, "/moved");
 

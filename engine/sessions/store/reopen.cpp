@@ -118,10 +118,13 @@ Result<ReopenedFiles> reopen_files(SessionStore& store, const ReopenRequest& req
     return std::unexpected(store_error(read.error()));
 }
 
-std::vector<Record> owed_turn_end(const SessionState& state) {
+std::vector<Record> owed_turn_end(const SessionState& state, bool torn) {
     if (!state.open_turn) return {};
-    return {TurnInterrupted{state.cancelling ? InterruptReason::cancel : InterruptReason::crash,
-                            *state.open_turn}};
+    std::vector<Record> owed;
+    if (torn) owed.push_back(Item{"lines_lost", "{}", {}, *state.open_turn});
+    owed.push_back(TurnInterrupted{state.cancelling ? InterruptReason::cancel : InterruptReason::crash,
+                                   *state.open_turn});
+    return owed;
 }
 
 std::vector<Record> owed_child_ends(SessionStore& store, const SessionState& state) {

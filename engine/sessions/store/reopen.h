@@ -20,7 +20,8 @@ struct ReopenedFiles {
 Result<ReopenedFiles> reopen_files(SessionStore& store, const ReopenRequest& request);
 
 // What a reopened session owes to its log: the end of what the last process left open, and its new workspace.
-std::vector<Record> owed_turn_end(const SessionState& state);
+// `torn`: more had been written of it.
+std::vector<Record> owed_turn_end(const SessionState& state, bool torn);
 std::vector<Record> owed_child_ends(SessionStore& store, const SessionState& state);
 std::vector<Record> owed_workspace(const LogSummary& summary, std::string_view workspace);
 
