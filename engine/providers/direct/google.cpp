@@ -1,12 +1,12 @@
 #include "engine/providers/direct/google.h"
 
 #include <algorithm>
-#include <mutex>
 
 #include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/providers/direct/google_errors.h"
 #include "engine/providers/direct/google_models.h"
+#include "engine/providers/direct/plan_pause.h"
 #include "engine/providers/errors.h"
 #include "engine/providers/exchange.h"
 #include "engine/providers/model_catalogue.h"
@@ -29,41 +29,6 @@ const ProviderIdentity& google_identity() {
     return identity;
 }
 
-// All models share the plan's allowance. Once it is used up, no request of this process asks again before it
-// is back.
-class PlanPause {
-public:
-    void begin(std::optional<uint32_t> seconds) {
-        std::lock_guard lock(mutex_);
-        paused_ = true;
-        length_ms_ = seconds ? std::optional(int64_t{*seconds} * 1000) : std::nullopt;
-        since_wall_ = wall_ms();
-        since_ = monotonic_ms();
-    }
-    void end() {
-        std::lock_guard lock(mutex_);
-        paused_ = false;
-    }
-
-    struct Left {
-        bool paused{};
-        std::optional<uint32_t> seconds;  // none: nobody knows
-    };
-    Left left() const {
-        std::lock_guard lock(mutex_);
-        if (!paused_ || !length_ms_) return {paused_, {}};
-        // One clock stands still while the machine sleeps, the other one may be set back.
-        const int64_t gone = std::max(wall_ms() - since_wall_, monotonic_ms() - since_);
-        if (gone >= *length_ms_) return {};
-        return {true, static_cast<uint32_t>((*length_ms_ - std::max<int64_t>(gone, 0) + 999) / 1000)};
-    }
-
-private:
-    mutable std::mutex mutex_;
-    bool paused_ = false;
-    std::optional<int64_t> length_ms_;
-    int64_t since_wall_{}, since_{};
-};
 PlanPause& plan_pause() {
     static PlanPause pause;
     return pause;

@@ -5,6 +5,7 @@
 #include "base/sync/deadline.h"
 #include "base/test_switches.h"
 #include "engine/providers/direct/google_models.h"
+#include "engine/providers/direct/plan_pause.h"
 #include "engine/providers/errors.h"
 #include "tests/model_server/model_server.h"
 #include "tests/temp_folder.h"
@@ -127,6 +128,18 @@ TEST_F(GoogleTest, AUsedUpPlanIsNotAskedAgainBeforeItIsBack) {
     used_up = false;
     clock.advance(7'200'000);
     EXPECT_EQ(send(ask("h"), kPlan), "hi");
+}
+
+TEST(PlanPause, EndsWhateverTheClocksDoAndEvenWhenNobodyToldWhen) {
+    constexpr int64_t kMinute = 60'000;
+    PlanPause pause;
+    EXPECT_FALSE(pause.left().paused);
+    pause.begin(600, {0, 0});
+    EXPECT_EQ(pause.left({-50 * kMinute, 4 * kMinute}).seconds, 360u) << "somebody set the clock back";
+    EXPECT_FALSE(pause.left({10 * kMinute, 0}).paused) << "the machine slept";
+    pause.begin({}, {0, 0});
+    EXPECT_TRUE(pause.left({59 * kMinute, 59 * kMinute}).paused);
+    EXPECT_FALSE(pause.left({60 * kMinute, 60 * kMinute}).paused) << "not every front end orders a try";
 }
 
 TEST_F(GoogleTest, OffersTheChatModelsOfAKey) {
