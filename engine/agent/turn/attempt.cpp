@@ -244,6 +244,7 @@ private:
         Ending ending = failed(overflow_ ? std::move(*overflow_) : ModelFailure());
         ending.error = Error{"ContextCapacityExceeded",
                              std::string(what) + ", or choose a model with a larger context window."};
+        ending.model_failure->message = ending.error->text;  // more than the provider's own words
         return ending;
     }
 
