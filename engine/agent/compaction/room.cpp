@@ -12,7 +12,8 @@
 namespace zelk::agent {
 namespace {
 
-constexpr size_t kShortText = 512;  // not worth clipping
+constexpr size_t kShortText = 512;     // not worth clipping
+constexpr size_t kLongestRule = 1500;  // in the person's words, with the sentences that it leans on
 
 // Every text that a message, an answer or a model may have made long, with the record that has the whole.
 void each_text(CompactionState& state, const std::function<void(std::string&, std::string_view)>& visit) {
@@ -26,7 +27,8 @@ void each_text(CompactionState& state, const std::function<void(std::string&, st
         for (std::string& user : state.open->users) visit(user, {});
         visit(state.open->work, {});
     }
-    for (NotesEntry& entry : state.entries) visit(entry.text, {});
+    for (NotesEntry& entry : state.entries)
+        if (!entry.is("R") || entry.text.size() > kLongestRule) visit(entry.text, {});
     visit(state.earlier, {});
 }
 
@@ -70,10 +72,15 @@ bool fit_into(CompactionState& state, uint64_t tokens) {
 
     bool dropped = false;
     const std::function<bool()> kSteps[] = {
-        [&] { return drop_entries(state, "SO"); }, [&] { return drop_entries(state, "FD"); },
+        [&] { return drop_entries(state, "SO"); },
+        [&] { return drop_entries(state, "FD"); },
         [&] { return drop_older_half<CompactedTurn>(state.turns, [](auto&) { return true; }); },
         [&] {
             return state.open && drop_older_half<std::string>(state.open->users, [](auto&) { return true; });
+        },
+        [&] {
+            return drop_older_half<NotesEntry>(
+                state.entries, [](const NotesEntry& entry) { return entry.is("R") && entry.is_doubted(); });
         },
         [&] { return drop_entries(state, "R"); }};
     for (const auto& step : kSteps)
