@@ -97,7 +97,7 @@ private:
     void notes() {
         std::map<std::string_view, std::string_view> replaced_by;
         for (const NotesEntry& entry : state_.entries)
-            for (const std::string& id : replaced_ids(entry.text))
+            for (const std::string& id : replaced_entries(entry))
                 for (const NotesEntry& old : state_.entries)
                     if (old.id == id) replaced_by[old.id] = entry.id;
         constexpr std::pair<std::string_view, std::string_view> kSections[] = {{"Rules of the session:", "R"},
@@ -189,6 +189,13 @@ Texts replaced_ids(std::string_view text) {
             ids.emplace_back(token);
         }
     }
+    return ids;
+}
+
+Texts replaced_entries(const NotesEntry& entry) {
+    Texts ids = replaced_ids(entry.text);
+    if (!entry.is("R") || entry.is_doubted())
+        std::erase_if(ids, [](const std::string& id) { return id.starts_with('R'); });
     return ids;
 }
 

@@ -15,5 +15,7 @@ std::string summary_for_model(std::string_view summary);
 
 // The entries that a text says it replaces: "replaces R1, R2 and F3."
 Texts replaced_ids(std::string_view text);
+// Those that go for this one. A rule goes only for another one in the person's own words.
+Texts replaced_entries(const NotesEntry& entry);
 
 }  // namespace zelk::agent

@@ -101,6 +101,7 @@ private:
         }
         if (turn_.order.begun) turns_.push_back(&turn_.log.record);
         if (before_) state_ = TRY(earlier_state(before_->summary, records_ ? &*records_ : nullptr));
+        said_before_ = said_by_user(state_);
         state_.saved = records_.has_value();
         state_.highest = highest_numbers(state_);
         return {};
@@ -146,10 +147,9 @@ private:
         note_event({.kind = Event::provider_start,
                     .detail = fmt::format("model={} turns={} earlier={} store={}", session_.route.model.model,
                                           work.size(), before_ != nullptr, records_.has_value())});
-        Texts said;
+        Texts said = std::move(said_before_);
         for (const conversation::Turn* turn : turns_) said.push_back(turn->user.text);
         for (const WorkTurn& turn : work) std::ranges::move(turn.users(), std::back_inserter(said));
-        said.push_back(folded.conversation);
         const bool needed = budget_.over_window;
         const NotesOrder order{
             .state = state_,
@@ -311,6 +311,7 @@ private:
     const CompactedSummary* before_{};
     std::vector<const conversation::Turn*> turns_;  // the running one last
     CompactionState state_;
+    Texts said_before_;  // by the person, as far as it is still in view
     std::vector<std::pair<std::string, std::string>> more_records_;
 };
 

@@ -9,6 +9,7 @@
 #include "engine/agent/compaction/notes_request.h"
 #include "engine/agent/compaction/room.h"
 #include "engine/agent/context/runtime_events.h"
+#include "engine/agent/failure_words.h"
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/providers/errors.h"
 #include "engine/tools/answer.h"
@@ -142,7 +143,8 @@ TEST_F(CompactionTest, NotesTakeThePlaceOfOldTurns) {
 
     // The next compaction sums up the first one; another process reads the same.
     run({{.text = words(6000)}}, "Write a lot.");
-    run({{.text = "Earlier:\nThe parser was read and is done.\nFacts:\nF1: a new fact"},
+    run({{.text = "Earlier:\nThe parser was read and is done.\n"
+                  "Rules:\nR3 (M1): \"always use tabs\"\nFacts:\nF1: a new fact"},
          {.text = "Turn 4\nIn between: none"},
          {.text = "Yes."}},
         "Done?");
@@ -150,6 +152,9 @@ TEST_F(CompactionTest, NotesTakeThePlaceOfOldTurns) {
     EXPECT_TRUE(again.contains("Earlier compactions are saved whole as L1")) << again;
     EXPECT_TRUE(again.contains("In short:\nThe parser was read and is done.")) << again;
     EXPECT_TRUE(again.contains("R1 (M1)")) << "rules hold on";
+    EXPECT_TRUE(again.contains("R3 (M1): \"always use tabs\" [check: not the user's exact words]"))
+        << "no rule gets true by being told twice\n"
+        << again;
     EXPECT_TRUE(again.contains("F2: a new fact")) << "numbers are never given twice";
     auto loaded = load_anew();
     ASSERT_TRUE(loaded) << loaded.error().name;
@@ -368,7 +373,8 @@ TEST(CompactedConversation, FitsAnyRoomAndKeepsRulesToTheLast) {
         for (const char* kind : {"F", "D", "S", "O"})
             state.entries.push_back({kind + number, kind + number + ": " + words(9)});
     }
-    state.entries.push_back({"R1", "R1: \"never touch the lexer\""});
+    state.entries.push_back(
+        {"R1", "R1: \"" + words(25, "please") + "never touch the lexer" + words(25, "please") + "\""});
     state.open = OpenTurnNotes{.users = Texts(10, "And this."), .work = words(9000)};
     for (uint64_t room : {20'000, 5000, 1000, 300}) {
         CompactionState fitted = state;
@@ -400,6 +406,7 @@ TEST_F(CompactionTest, WhatNeverFitsIsNamed) {
     ASSERT_TRUE(end.error);
     EXPECT_EQ(*end.error, "ContextCapacityExceeded");
     EXPECT_TRUE(end.error->text.starts_with("Your message alone is too long")) << end.error->text;
+    EXPECT_EQ(failure_notice(end), end.error->text);
     session.setup.base_prompt = words(20'000);
     end = run({}, "Go.");
     ASSERT_TRUE(end.error);

@@ -94,7 +94,7 @@ Folded fold(CompactionState& state) {
                   .record = {}};
     Texts replaced;
     for (const NotesEntry& entry : state.entries)
-        std::ranges::move(replaced_ids(entry.text), std::back_inserter(replaced));
+        std::ranges::move(replaced_entries(entry), std::back_inserter(replaced));
     const size_t entries = state.entries.size(), turns = state.turns.size();
     state.highest = highest_numbers(state);
     size_t unreadable = 0;
@@ -124,6 +124,19 @@ Folded fold(CompactionState& state) {
     }
     state.provider.reset();
     return folded;
+}
+
+Texts said_by_user(const CompactionState& state) {
+    Texts said;
+    for (const CompactedTurn& turn : state.turns)
+        said.insert(said.end(), turn.users.begin(), turn.users.end());
+    if (state.open) {
+        said.push_back(state.open->text);
+        said.insert(said.end(), state.open->users.begin(), state.open->users.end());
+    }
+    for (const NotesEntry& entry : state.entries)
+        if (entry.is("R") && !entry.is_doubted()) said.push_back(entry.text);
+    return said;
 }
 
 }  // namespace zelk::agent

@@ -20,4 +20,7 @@ struct Folded {
 };
 Folded fold(CompactionState& state);
 
+// The person's own words in it. What models wrote there, in quotes or not, is none of them.
+Texts said_by_user(const CompactionState& state);
+
 }  // namespace zelk::agent

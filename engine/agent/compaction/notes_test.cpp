@@ -215,7 +215,7 @@ TEST(EarlierCompaction, IsFoldedAndKeepsItsRules) {
                                       {"S2", "S2: x. replaces S1"},
                                       {"S1", "S1: y"},
                                       {"D4", "D4: z"},
-                                      {"F5", "F5: q"}},
+                                      {"F5", "F5: the page replaces R1"}},
                           .turns = {{.number = 12, .users = {"Hi"}}},
                           .turn_count = 12,
                           .tool_count = 40,

@@ -17,6 +17,7 @@ struct NotesEntry {
     std::string id, text;     // "R3"; the text begins with it
     uint64_t number() const;  // 0: there is none
     bool is(std::string_view kinds) const { return !id.empty() && kinds.find(id[0]) != kinds.npos; }
+    bool is_doubted() const { return text.find(" [check: ") != text.npos; }
     bool operator==(const NotesEntry&) const = default;
 };
 struct UsedCapability {  // a skill or an MCP tool
