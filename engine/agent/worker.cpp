@@ -122,7 +122,14 @@ Result<void> Worker::wait(Deadline until, const Cancel& cancel) const {
         const bool has_mail = contains(session->inbox->waiting(), false, &sessions::Mail::this_turn);
         lock.lock();
         if (!at_rest_ || orders != orders_taken_) continue;
-        if (!has_mail || resting_ || closing_) return {};
+        if (closing_) return {};
+        if (!has_mail || resting_) {
+            // Who asked for its leave is answered now: it has ended its turn without doing so.
+            lock.unlock();
+            if (!session->team || !session->team->busy()) return {};
+            session->team->refuse_unanswered();
+            continue;
+        }
         const auto begun = wait_until(lock, changed_, until.or_earlier(Deadline::in_ms(kMostMs)), cancel,
                                       [&] { return !at_rest_ || orders != orders_taken_; });
         if (!begun) return cancel.requested() ? begun : Result<void>();

@@ -117,6 +117,11 @@ void ChildAgent::ask_parent() {
             questions_.answer(
                 waiting.number,
                 refusal("zelk could not tell your parent about this request, so it was refused."));
+        {
+            std::lock_guard lock(mutex_);
+            last_told_ = std::max(last_told_, waiting.number);
+        }
+        team_.asked();
     }
     if (view_) view_->report(LeaveChanged{});
 }
@@ -129,6 +134,12 @@ Cancel ChildAgent::until_answered(uint64_t question) {
     }
     if (!contains(questions_.waiting(), question, &Questions::Waiting::number)) over.request();
     return over;
+}
+
+bool ChildAgent::waits_for_parent() const {
+    const std::vector<Questions::Waiting> all = questions_.waiting();
+    std::lock_guard lock(mutex_);
+    return !all.empty() && all.back().number <= last_told_;
 }
 
 void ChildAgent::refuse_all(const std::string& why) {

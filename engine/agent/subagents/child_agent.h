@@ -37,6 +37,8 @@ public:
     std::string typed() const;  // by the person, for the turn that runs
     // Requested once that question has its answer, or needs none any more.
     Cancel until_answered(uint64_t question);
+    // It asked its parent, who was told of it and hasn't answered.
+    bool waits_for_parent() const;
     // Answers what waits for leave: nobody will.
     void refuse_all(const std::string& why);
 
@@ -62,6 +64,7 @@ private:
     Texts typed_;
     std::vector<std::pair<uint64_t, Cancel>> watched_;
     uint64_t last_asked_ = 0;  // the number of the last question that the parent was told of
+    uint64_t last_told_ = 0;   // and of the last one that is in its mail
     Questions questions_;
     Worker worker_;  // it reports to all of the above
 };

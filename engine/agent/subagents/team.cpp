@@ -74,7 +74,23 @@ bool Team::busy() const {
 }
 Result<void> Team::wait(Deadline until, const Cancel& cancel) const {
     std::unique_lock lock(mutex_);
-    return wait_until(lock, changed_, until, cancel, [&] { return !is_busy(); });
+    return wait_until(lock, changed_, until, cancel, [&] { return !is_busy() || is_stuck(); });
+}
+// Who works can't go on before the parent answers.
+bool Team::is_stuck() const {
+    return !posting_ && std::ranges::all_of(entries_, [](auto& entry) {
+        return !entry->working || (entry->agent && entry->agent->waits_for_parent());
+    });
+}
+void Team::asked() {
+    std::lock_guard lock(mutex_);
+    changed_.notify_all();
+}
+void Team::refuse_unanswered() {
+    each_awake([](ChildAgent& agent) {
+        if (agent.waits_for_parent())
+            agent.refuse_all("Your parent ended its turn without answering this request, so it was refused.");
+    });
 }
 
 uint64_t Team::most_words() const { return home_.settings->now()->settings.max_tool_result_bytes; }

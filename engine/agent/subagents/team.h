@@ -44,7 +44,9 @@ public:
     Result<tools::ToolOutput> carry_out(const tools::SubagentRequest& request, const RunningTurn& turn);
     void cancel();      // the turns that run
     bool busy() const;  // somebody works, or a report is on its way
-    Result<void> wait(Deadline until, const Cancel& cancel) const;  // until nobody does
+    // Until nobody does, or all who do wait for their parent's leave.
+    Result<void> wait(Deadline until, const Cancel& cancel) const;
+    void refuse_unanswered();  // the parent is done, and nobody else is there to answer
 
     // The person's, by the id of the subagent's session. Only close() may take a moment.
     struct Member : MemberInfo {
@@ -66,6 +68,7 @@ public:
     Result<tools::ToolOutput> call_of(ChildAgent& child, const tools::SubagentRequest& request,
                                       const RunningTurn& turn);
     Result<void> tell_parent(ChildAgent& child, std::string text);
+    void asked();  // its parent, for leave
     void turn_ended(ChildAgent& child);
     void at_rest(const ChildAgent& child);
 
@@ -84,6 +87,7 @@ private:
     Texts names() const;
     Member info(const Entry& entry) const;
     bool is_busy() const;
+    bool is_stuck() const;
 
     // These are the parent's calls; the next are for who holds the entry.
     Result<tools::ToolOutput> message(const tools::SubagentRequest& request, const RunningTurn& turn);

@@ -163,7 +163,8 @@ TEST_F(TeamTest, AParentsYesIsWorthWhatItsOwnCallWouldBe) {
                 return call_tool("shell", "s", R"({"command":"touch /nowhere/at/all"})");
             return {.text = "It said: " + last_text(request)};
         }
-        if (last_text(request).contains("I wait for your approval to run: touch /nowhere/at/all"))
+        if (verdict != "ignore" &&
+            last_text(request).contains("I wait for your approval to run: touch /nowhere/at/all"))
             return team_call(R"("action":")" + verdict + R"(","agent":"ants","message":")" +
                              (verdict == "deny" ? "Not today." : "") + "\"");
         return request.messages.size() == 1 ? send("ants", "touch it") : ModelStep{.text = "Fine."};
@@ -193,6 +194,10 @@ TEST_F(TeamTest, AParentsYesIsWorthWhatItsOwnCallWouldBe) {
     EXPECT_EQ(host.asked, Texts());
     EXPECT_EQ(reads("ants", "Not today."), 1);
     EXPECT_EQ(reads("ants", "denied by user"), 0) << "it was its parent";
+
+    ran("ignore");
+    EXPECT_EQ(reads("ants", "ended its turn without answering"), 1) << "or it would wait for ever";
+    EXPECT_EQ(reads("main", "Subagent report"), 1);
 
     // What the parent may not do nobody does for it, and a rule that comes now counts now.
     session.access = std::make_shared<policy::Access>(session.settings, PermissionMode::full_access);
