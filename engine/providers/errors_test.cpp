@@ -5,7 +5,6 @@
 namespace zelk::providers {
 namespace {
 
-
 TEST(ProviderErrors, StatusAndBodyChooseTheClass) {
     struct Case {
         int status;

@@ -17,7 +17,7 @@ void show_kept_usage(benchmark::State& state) {
     test::TempEnvironment home("ZELK_HOME", (folder / "home").c_str()), key("SORVANE_API_KEY", "key");
     const auto account = account_key({.source = CredentialSource::sorvane_api_key, .token = Secret("key")});
     KeptUsage usage{
-        .fetched_at_ms = wall_ms(), .today = wall_ms() / 86'400'000, .finished = KeptUsage::Days()};
+        .fetched_at_ms = wall_ms(), .finished = KeptUsage::Days(), .today = wall_ms() / 86'400'000};
     for (int i = 0; i < 200; ++i)
         usage.so_far.push_back({"maker/model-" + std::to_string(i), {.requests = 5, .input = 123'456}});
     usage.finished = {usage.today, usage.so_far, usage.so_far};
