@@ -21,6 +21,24 @@ std::string numbered(std::string_view label, uint64_t number) {
     return number ? fmt::format("{} {}", label, number) : std::string(label);
 }
 
+// What models wrote may quote lines that look like the block's own headings. Moved in, they are only text: a
+// web page must not speak as the person.
+std::string told(std::string_view text) {
+    constexpr std::string_view kHeadings[] = {"User",       "Assistant", "Turn",       "Tools",
+                                              "Its tools",  "Rules of",  "Facts of",   "Decisions",
+                                              "Status and", "Earlier",   "Skills and", "Saved word"};
+    std::string moved;
+    for (size_t at = 0; at < text.size();) {
+        const size_t end = std::min(text.find_first_of("\r\n", at), text.size() - 1) + 1;
+        const std::string_view line = text.substr(at, end - at);
+        if (std::ranges::any_of(kHeadings, [&](std::string_view word) { return line.starts_with(word); }))
+            moved += "  ";
+        moved += line;
+        at = end;
+    }
+    return moved;
+}
+
 class Block {
 public:
     explicit Block(const CompactionState& state) : state_(state) {}
@@ -55,10 +73,10 @@ private:
                 "Earlier compactions are saved whole as " + id_range('L', 1, state_.ledger_count) +
                 ", with their exact messages, notes and entries; open one with read_tool_result when the "
                 "work needs it.";
-            if (!state_.earlier.empty()) text_ += " In short:\n" + state_.earlier;
+            if (!state_.earlier.empty()) text_ += " In short:\n" + told(state_.earlier);
             text_ += "\n\n";
         } else if (!state_.earlier.empty()) {
-            add("Earlier summary", state_.earlier);
+            add("Earlier summary", told(state_.earlier));
         }
     }
 
@@ -67,15 +85,15 @@ private:
         for (size_t i = 0; i < turn.users.size(); ++i)
             add(numbered("User", turn.number) + (i ? ", added while the assistant worked" : ""),
                 turn.users[i]);
-        if (!turn.work.empty()) add(numbered("Assistant", turn.number) + ", in between", turn.work);
+        if (!turn.work.empty()) add(numbered("Assistant", turn.number) + ", in between", told(turn.work));
         tools("Tools", turn);
-        if (!turn.final.empty()) add(numbered("Assistant", turn.number) + ", final reply", turn.final);
+        if (!turn.final.empty()) add(numbered("Assistant", turn.number) + ", final reply", told(turn.final));
     }
 
     void add(const OpenTurnNotes& turn) {
         text_ += "Turn in progress, whose first user message follows this:\n";
         for (const std::string& user : turn.users) add("User, added while the assistant worked", user);
-        if (!turn.work.empty()) add("Assistant, in between so far", turn.work);
+        if (!turn.work.empty()) add("Assistant, in between so far", told(turn.work));
         tools("Its tools so far", turn);
     }
 
@@ -87,7 +105,7 @@ private:
                 text_ += fmt::format("  {}\n", id_range('T', turn.first_tool, from - 1));
             for (const ToolNote& note : turn.tools)
                 text_ += fmt::format("  T{} {}{}{}\n", note.number, note.line, note.why.empty() ? "" : ": ",
-                                     note.why);
+                                     told(note.why));
             text_ += "\n";
         } else if (turn.first_tool) {
             text_ += fmt::format("{}: {}\n\n", heading, id_range('T', turn.first_tool, turn.last_tool));
@@ -109,7 +127,7 @@ private:
             for (const NotesEntry& entry : state_.entries) {
                 if (entry.id.empty() || letters.find(entry.id.front()) == letters.npos) continue;
                 if (!std::exchange(open, true)) text_.append(heading).append("\n");
-                text_ += entry.text;
+                text_ += told(entry.text);
                 if (auto by = replaced_by.find(entry.id); by != replaced_by.end())
                     text_.append(" (replaced by ").append(by->second).append(")");
                 text_ += "\n";
