@@ -92,6 +92,7 @@ TEST_F(SessionIndexTest, TakesLinesFromManyWritersAndStaysSmall) {
             for (int i = 0; i < 200; ++i)
                 tell_index(own, {"s" + std::to_string(writer),
                                  entry("/" + std::string(2000, 'x'), static_cast<uint64_t>(i))});
+            own.index().settle();
         });
     writers.clear();
     IndexTable table = load_index(store).value();
