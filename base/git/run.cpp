@@ -393,6 +393,26 @@ Result<std::shared_ptr<const Answer>> know(const string& given, const Cancel& ca
     return known;
 }
 
+// Ours without `others` and without the variables of the git that may have started us, as for a hook: they
+// would lead to its repository.
+Words persons_environment(std::initializer_list<string_view> others = {}) {
+    static constexpr string_view kOfOne[]{"GIT_DIR",
+                                          "GIT_WORK_TREE",
+                                          "GIT_INDEX_FILE",
+                                          "GIT_OBJECT_DIRECTORY",
+                                          "GIT_ALTERNATE_OBJECT_DIRECTORIES",
+                                          "GIT_PREFIX",
+                                          "GIT_COMMON_DIR",
+                                          "GIT_NAMESPACE",
+                                          "GIT_TERMINAL_PROMPT"};
+    Words environment{"GIT_TERMINAL_PROMPT=0"};
+    for (char** entry = environ; *entry; ++entry) {
+        const string_view name = string_view(*entry).substr(0, string_view(*entry).find('='));
+        if (!contains(kOfOne, name) && !contains(others, name)) environment.emplace_back(*entry);
+    }
+    return environment;
+}
+
 }  // namespace
 
 Result<Command> closed_git(const string& folder, Words words, const Cancel& cancel, string_view program) {
@@ -404,23 +424,28 @@ Result<Command> closed_git(const string& folder, Words words, const Cancel& canc
 }
 
 Command persons_git(const string& folder, Words words) {
-    // Ours may be those of a git that started us, as for a hook: they would lead to its repository.
-    static constexpr string_view kOfOne[]{"GIT_DIR=",
-                                          "GIT_WORK_TREE=",
-                                          "GIT_INDEX_FILE=",
-                                          "GIT_OBJECT_DIRECTORY=",
-                                          "GIT_ALTERNATE_OBJECT_DIRECTORIES=",
-                                          "GIT_PREFIX=",
-                                          "GIT_COMMON_DIR=",
-                                          "GIT_NAMESPACE=",
-                                          "GIT_TERMINAL_PROMPT="};
-    Words environment{"GIT_TERMINAL_PROMPT=0"};
-    for (char** entry = environ; *entry; ++entry)
-        if (std::ranges::none_of(kOfOne,
-                                 [&](string_view name) { return string_view(*entry).starts_with(name); }))
-            environment.emplace_back(*entry);
     words.insert(words.begin(), {"git", "--no-pager"});
-    return {.argv = std::move(words), .cwd = folder, .environment = std::move(environment)};
+    return {.argv = std::move(words), .cwd = folder, .environment = persons_environment()};
+}
+
+Command fetching_git(const string& folder, Words words) {
+    constexpr string_view kOff[]{"core.hooksPath=/dev/null",
+                                 "core.fsmonitor=false",
+                                 "submodule.recurse=false",
+                                 "fetch.recurseSubmodules=false",
+                                 "clone.rejectShallow=false",
+                                 "maintenance.auto=false",
+                                 "gc.auto=0"};
+    Words argv{"git"};
+    for (string_view setting : kOff) argv.insert(argv.end(), {"-c", string(setting)});
+    argv.insert(argv.end(), std::make_move_iterator(words.begin()), std::make_move_iterator(words.end()));
+    // An empty GIT_ASKPASS keeps windows with questions away, a session of its own ssh from the terminal.
+    Words environment = persons_environment({"GIT_ALLOW_PROTOCOL", "GIT_ASKPASS", "SSH_ASKPASS_REQUIRE",
+                                             "GIT_TEMPLATE_DIR", "GIT_EXTERNAL_DIFF"});
+    environment.insert(environment.end(),
+                       {"GIT_ALLOW_PROTOCOL=https:ssh:file", "GIT_ASKPASS=", "SSH_ASKPASS_REQUIRE=never"});
+    return {
+        .argv = std::move(argv), .cwd = folder, .environment = std::move(environment), .new_session = true};
 }
 
 Result<KnownRepository> know_repository(const string& folder, const Cancel& cancel, string_view program) {

@@ -22,6 +22,11 @@ Result<Command> closed_git(const std::string& folder, std::vector<std::string> w
 // finish that.
 Command persons_git(const std::string& folder, std::vector<std::string> words);
 
+// Clones and fetches from a stranger: by the person's ssh, proxies and credential helpers, over https, ssh or
+// file. It asks nobody, and starts no hooks and no submodules. What checks files out starts the person's
+// filters unless the repository turns them off: fetch_tree (base/git/fetch_tree.h) does all of it.
+Command fetching_git(const std::string& folder, std::vector<std::string> words);
+
 struct KnownRepository {
     Repository repository;  // with the work tree that git sees: core.worktree may lead elsewhere. None: empty
     bool is_own{};          // its git folder lies in the work tree, or knows it

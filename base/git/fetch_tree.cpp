@@ -1,0 +1,74 @@
+#include "base/git/fetch_tree.h"
+
+#include <algorithm>
+
+#include "base/files/file.h"
+#include "base/files/folder.h"
+#include "base/files/path.h"
+#include "base/git/run.h"
+#include "base/text/cut.h"
+
+namespace zelk::git {
+namespace {
+
+bool is_commit(std::string_view text) {
+    return text.size() == 40 &&
+           std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
+}
+
+Result<std::string> ask_stranger(const std::string& folder, std::vector<std::string> words, Deadline deadline,
+                                 const Cancel& cancel) {
+    if (cancel.requested()) return fail("Cancelled");
+    if (deadline.passed()) return fail("Timeout");
+    const RunLimits limits{
+        .deadline = deadline, .out_bytes = 64 << 10, .err_bytes = 8 << 10, .stop_at_limit = true};
+    auto result = run(fetching_git(folder, std::move(words)), limits, cancel);
+    if (!result) return fail(result.error() == "Cancelled" ? "Cancelled" : "GitMissing");
+    switch (result->stop) {
+        case RunResult::Stop::cancelled: return fail("Cancelled");
+        case RunResult::Stop::timeout: return fail("Timeout");
+        case RunResult::Stop::output_limit: return fail("GitOutputTooLarge");
+        case RunResult::Stop::none: break;
+    }
+    if (result->end.kind != ChildEnd::Kind::exited) return fail("GitSignalled");
+    if (!result->end.ok())
+        return fail("GitFailed", std::string(trim(result->err.substr(0, result->err.find('\n')))));
+    return std::move(result->out);
+}
+
+Result<std::string> fetch(const std::string& address, const std::optional<std::string>& ref,
+                          const std::string& target, Deadline deadline, const Cancel& cancel) {
+    auto ask = [&](const std::string& folder, std::vector<std::string> words) {
+        return ask_stranger(folder, std::move(words), deadline, cancel);
+    };
+    std::vector<std::string> clone{
+        "clone", "--quiet", "--depth", "1", "--no-checkout", "--template=", "--no-recurse-submodules"};
+    const bool is_pinned = ref && is_commit(*ref);
+    if (ref && !is_pinned) clone.insert(clone.end(), {"--branch", *ref});
+    clone.insert(clone.end(), {"--", address, target});
+    TRY(ask(std::string(parent_path(target)), std::move(clone)));
+    if (is_pinned) TRY(ask(target, {"fetch", "--quiet", "--depth", "1", "origin", *ref}));
+
+    // This file counts before the repository's own: no filter of the person's runs for a stranger's files.
+    const Folder tree = TRY(Folder::open(target));
+    const Folder info = TRY(Folder::open(target + "/.git/info", Folder::Mode::any, true));
+    TRY(replace_file(info, "attributes", "* -filter\n", {.sync = false}));
+    TRY(ask(target, {"checkout", "--quiet", "--detach", is_pinned ? *ref : "HEAD"}));
+    const std::string said = TRY(ask(target, {"rev-parse", "HEAD"}));
+    std::string commit(trim(said));
+    if (!is_commit(commit)) return fail("GitBadCommit");
+    TRY(tree.remove_tree(".git"));
+    return commit;
+}
+
+}  // namespace
+
+Result<std::string> fetch_tree(const std::string& address, const std::optional<std::string>& ref,
+                               const std::string& target, const Cancel& cancel,
+                               std::chrono::milliseconds time) {
+    auto fetched = fetch(address, ref, target, Deadline::in(time), cancel);
+    if (!fetched) remove_path_tree(target);
+    return fetched;
+}
+
+}  // namespace zelk::git
