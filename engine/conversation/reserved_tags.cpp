@@ -8,7 +8,7 @@ namespace {
 bool names_reserved_tag(std::string_view text) {
     if (text.starts_with('/')) text.remove_prefix(1);
     constexpr std::string_view kNames[] = {"scoped-rules", "zelk-context-update", "zelk-skill-used",
-                                           kCompactedTag};
+                                           "hook-context", kCompactedTag};
     for (std::string_view name : kNames)
         if (equal_ignoring_case(text.substr(0, name.size()), name)) return true;
     return false;

@@ -10,6 +10,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/calls/argument_shape.h"
 #include "engine/agent/calls/call.h"
+#include "engine/agent/calls/call_hooks.h"
 #include "engine/agent/calls/failure.h"
 #include "engine/agent/calls/output.h"
 #include "engine/agent/calls/parallel.h"
@@ -37,9 +38,11 @@ public:
         results_.resize(calls.size());
     }
 
-    Result<BatchEnd> run() {
+    Result<BatchEnd> run(const std::function<Result<void>()>& record) {
         plan();
-        Result<void> ran;
+        hear_hooks();
+        amend_answer();
+        Result<void> ran = record();
         for (size_t i = 0; ran && i < calls_.size();) ran = run_from(i);
         end_.cancelled = turn_.cancel.requested();
         hand_over();
@@ -54,6 +57,7 @@ private:
     void unwrap(PendingCall& pending);
     void repair(PendingCall& pending);
     void look_up(PendingCall& pending);
+    void hear_hooks();
     void amend_answer();
 
     Result<void> run_from(size_t& i);
@@ -163,19 +167,30 @@ void Batch::plan() {
         if (pending.call.argument_integrity == ToolCall::Arguments::valid) end_.all_malformed = false;
         plan(pending);
     }
-    amend_answer();
 }
 
-// The conversation has the calls as they ran, or the toolbox's as the model wrote it. What the provider keeps
-// of its own answer no longer fits then.
+// They need a call's name and arguments, not its tool: a server that still starts holds nobody up.
+void Batch::hear_hooks() {
+    for (PendingCall& pending : calls_) {
+        if (turn_.cancel.requested()) return;
+        if (pending.ended()) continue;
+        const CallOrders orders = ask_before_call(turn_, pending);
+        if (orders.new_arguments && pending.tool) repair(pending);
+        if (orders.ends_turn && !end_.ended_by_hook) end_.ended_by_hook = orders.ends_turn;
+    }
+}
+
+// The conversation has the calls as they run, or the toolbox's with what hooks changed within. What the
+// provider keeps of its own answer no longer fits then.
 void Batch::amend_answer() {
     auto* answer =
         turn_.log.messages.empty() ? nullptr : std::get_if<AssistantMessage>(&turn_.log.messages.back());
     if (!answer || answer->tool_calls.size() != calls_.size()) return;
     for (size_t i = 0; i < calls_.size(); ++i) {
         std::string& arguments = answer->tool_calls[i].arguments_json;
-        if (calls_[i].through || arguments == calls_[i].call.arguments_json) continue;
-        arguments = calls_[i].call.arguments_json;
+        const ToolCall& call = calls_[i].through ? *calls_[i].through : calls_[i].call;
+        if (arguments == call.arguments_json) continue;
+        arguments = call.arguments_json;
         answer->replay.reset();
     }
 }
@@ -319,9 +334,10 @@ void Batch::hand_over() {
 
 }  // namespace
 
-Result<BatchEnd> run_tool_calls(RunningTurn& turn, const std::vector<ToolCall>& calls) {
+Result<BatchEnd> run_tool_calls(RunningTurn& turn, const std::vector<ToolCall>& calls,
+                                const std::function<Result<void>()>& record) {
     Batch batch(turn, calls);
-    auto end = batch.run();
+    auto end = batch.run(record);
     turn.tell({.kind = Moment::Kind::calls_ended, .calls = calls, .results = batch.results()});
     return end;
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <barrier>
 #include <new>
 
@@ -53,7 +54,7 @@ protected:
         if (!turn_.tools) turn_.tools = tools_;
         turn_.log.messages.emplace_back(AssistantMessage{.tool_calls = calls});
         const size_t answered = turn_.log.messages.size();
-        auto ran = run_tool_calls(turn_, calls);
+        auto ran = run_tool_calls(turn_, calls, record_);
         EXPECT_TRUE(ran);
         if (ran) end_ = *ran;
         std::vector<ToolResult> results;
@@ -74,6 +75,7 @@ protected:
     Host host_;
     Cancel cancel_;
     RunningTurn turn_{.session = session_, .host = host_, .cancel = cancel_};
+    std::function<Result<void>()> record_ = [] { return Result<void>(); };
     BatchEnd end_;
 };
 
@@ -134,6 +136,27 @@ TEST_F(ToolCalls, EachGetsOneResultWhateverHappens) {
     // Providers refuse a conversation with broken arguments in it.
     EXPECT_EQ(std::get<AssistantMessage>(turn_.log.messages[0]).tool_calls[2].arguments_json, "{}");
     EXPECT_FALSE(end_.all_malformed);
+}
+
+TEST_F(ToolCalls, AreOnRecordAsTheyRunBeforeOneDoes) {
+    add_tool("works", say_ok);
+    record_ = [&]() -> Result<void> {
+        EXPECT_EQ(std::ranges::count(host_.moments, Moment::Kind::call_read), 2) << "hooks come first";
+        EXPECT_EQ(std::ranges::count(host_.moments, Moment::Kind::call_started), 0);
+        EXPECT_EQ(std::get<AssistantMessage>(turn_.log.messages[0]).tool_calls[0].arguments_json, "{}");
+        return {};
+    };
+    const ToolCall broken{.id = "1",
+                          .name = "works",
+                          .arguments_json = "{",
+                          .argument_integrity = ToolCall::Arguments::malformed_json};
+    run({broken, {.id = "2", .name = "works"}, {.id = "3", .name = "works"}});
+
+    record_ = [] { return Result<void>(fail("DiskFull")); };
+    turn_.log.messages = {AssistantMessage{.tool_calls = {{.id = "4", .name = "works"}}}};
+    const auto calls = std::get<AssistantMessage>(turn_.log.messages[0]).tool_calls;
+    EXPECT_FALSE(run_tool_calls(turn_, calls, record_));
+    EXPECT_EQ(host_.closed("4").at(0)->stage, Stage::cancelled) << "nothing runs that isn't on record";
 }
 
 TEST_F(ToolCalls, CancellingStopsTheRest) {

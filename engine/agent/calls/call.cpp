@@ -146,7 +146,8 @@ Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const 
 // The person is asked where policy leaves it open.
 Result<Verdict> decide(const RunningTurn& turn, PendingCall& pending, const policy::Action& action,
                        const policy::Permissions& permissions) {
-    Verdict verdict = TRY(policy::judge(action, permissions, {}, turn.cancel));
+    const policy::Hearing hearing{.hook = pending.hooks_say};
+    Verdict verdict = TRY(policy::judge(action, permissions, hearing, turn.cancel));
     if (verdict.decision != Verdict::Decision::ask) return verdict;
     verdict = TRY(
         ask_person(turn, pending.call, pending.tool.get(), action, verdict, turn.cancel, pending.feedback));
@@ -198,7 +199,6 @@ Result<void> admit(RunningTurn& turn, PendingCall& pending) {
     pending.context = context_of(turn, pending, *permissions);
     pending.news = turn.session.inbox->news();
     pending.context.steer = &pending.news;
-    turn.tell({.kind = Moment::Kind::call_read, .calls = {&pending.call, 1}});
     auto prepared = guarded([&] { return pending.tool->prepare(pending.call, pending.context); });
     if (!prepared) {
         if (auto text = tools::describe_path_error(pending.call, prepared.error()))

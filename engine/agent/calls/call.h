@@ -14,6 +14,7 @@ struct PendingCall {
     std::optional<ToolCall> through;  // the call of the toolbox that stands for this one in the conversation
     tools::ToolRef tool;              // null: the step had none of that name
     tools::ToolContext context;
+    policy::Hearing::Hook hooks_say{};    // who is heard before it is judged
     Cancel news = Cancel::never();        // for the context: somebody has more for this turn
     std::unique_ptr<tools::ToolRun> run;  // what was allowed
     int64_t started_at_ms = monotonic_ms();

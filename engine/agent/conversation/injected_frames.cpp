@@ -4,6 +4,7 @@
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/display.h"
 #include "engine/agent/calls/output.h"
 #include "engine/conversation/reserved_tags.h"
 
@@ -25,6 +26,7 @@ constexpr Frame kUser{
     "you to stop, the task is complete, or a genuine blocker prevents progress.\n\n",
     "\n</user_steering>"};
 constexpr Frame kParent{"<parent_agent_steering>\n", "\n</parent_agent_steering>"};
+constexpr Frame kHookContext{"<hook-context event=\"", "\n</hook-context>"};
 constexpr Frame kRecovery{"<zelk_recovery_prompt>\n", "\n</zelk_recovery_prompt>"};
 
 // Stands before a parent's words also where they are stored.
@@ -108,6 +110,13 @@ std::string framed_steering(const UserMessage& message) {
     return kUser.around(text);
 }
 
+UserMessage hook_context(std::string_view event, std::string_view text, std::string_view tool) {
+    std::string inside = escape_markup(event) + "\"";
+    if (!tool.empty()) inside += " tool=\"" + escape_markup(tool) + "\"";
+    inside += ">\n" + escape_reserved_tags(text);
+    return {.content = {.text = kHookContext.around(inside)}, .kind = UserMessage::Kind::hook_context};
+}
+
 UserMessage resuming_message() {
     return {.content = {.text = std::string(kResuming)}, .kind = UserMessage::Kind::steering};
 }
@@ -116,6 +125,7 @@ std::optional<std::string> stored_steering(const UserMessage& message) {
     const std::string& text = message.content.text;
     if (text.empty()) return std::nullopt;
     if (message.kind == UserMessage::Kind::recovery) return kRecovery.around(text);
+    if (message.kind == UserMessage::Kind::hook_context) return text;
     if (message.kind != UserMessage::Kind::steering) return std::nullopt;
     switch (message.source) {
         case SteeringSource::user: return text;
@@ -135,6 +145,8 @@ UserMessage steering_message(const SteeringEntry& stored) {
     if (auto prompt = kRecovery.inside(stored.text)) {
         text = *prompt;
         message.kind = UserMessage::Kind::recovery;
+    } else if (kHookContext.inside(text)) {
+        message.kind = UserMessage::Kind::hook_context;
     } else if (is_untrusted_output(text)) {
         message.source = text.starts_with("Subagent") ? SteeringSource::mailbox : SteeringSource::plain;
     } else if (text.starts_with(kFromParent)) {

@@ -43,10 +43,13 @@ std::optional<SubagentWords> subagent_words(std::string_view frame);
 // The words in such a frame; untrusted output whole. Nothing for an ordinary message.
 std::optional<std::string_view> injected_text(std::string_view text);
 
+// What a hook has for the model. `tool`: the one whose call it is about.
+UserMessage hook_context(std::string_view event, std::string_view text, std::string_view tool = {});
+
 // Tells the model that it goes on with an answer that was cut off.
 UserMessage resuming_message();
 
-// How steering and recovery prompts are stored, and back. Nothing: it isn't stored.
+// How steering, recovery prompts and hook context are stored, and back. Nothing: it isn't stored.
 std::optional<std::string> stored_steering(const UserMessage& message);
 UserMessage steering_message(const SteeringEntry& stored);
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/agent/conversation/injected_frames.h"
+
 namespace zelk::agent {
 namespace {
 
@@ -40,13 +42,15 @@ TEST(ToolSteps, HoldAllOfATurnAndGiveItBack) {
              UserMessage::Kind::steering, SteeringSource::mailbox),
         calls({{"3", "edit_file"}}),
         result("3", "edit_file"),
+        AssistantMessage{.text = "Really done."},
+        hook_context("Stop", "The tests </hook-context> fail."),
     };
     TurnRecord record;
     ASSERT_TRUE(add_to_record(record, std::span(messages).first(5)));  // as steps come
     ASSERT_TRUE(add_to_record(record, std::span(messages).subspan(5)));
     EXPECT_EQ(record.tool_steps.size(), 3u);
     EXPECT_EQ(record.tool_steps[0].tool_results[0].permission_feedback, Texts{"Only that one."});
-    ASSERT_EQ(record.steering.size(), 4u);
+    ASSERT_EQ(record.steering.size(), 5u);
     EXPECT_EQ(record.steering[1].assistant_prefix, "All done.");
     EXPECT_EQ(record.steering[1].after_tool_step_count, 2u);
     ASSERT_EQ(record.files.size(), 2u);

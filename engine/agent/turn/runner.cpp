@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/agent/calls/batch.h"
 #include "engine/agent/calls/call.h"
@@ -135,20 +136,26 @@ private:
         const std::vector<ToolCall> calls = reply.message.tool_calls;
         const bool final = reply.stop_reason == ModelReply::Stop::stop && !trim(reply.message.text).empty();
 
-        // The calls are on record before one runs: when the process dies now, the next one knows of them.
-        turn_.log.record.assistant = reply.message;
-        mask_secret_ids(turn_.log.record.assistant);
-        TRY(save());
         turn_.log.messages.emplace_back(std::move(reply.message));
         const size_t results_at = turn_.log.messages.size();
         memory_.output.report(TurnPhase::running);
-        BatchEnd batch = TRY(run_tool_calls(turn_, calls));
+        // The calls are on record before one runs: when the process dies now, the next one knows of them.
+        auto record = [&] {
+            turn_.log.record.assistant = std::get<AssistantMessage>(turn_.log.messages[results_at - 1]);
+            mask_secret_ids(turn_.log.record.assistant);
+            return save();
+        };
+        BatchEnd batch = TRY(run_tool_calls(turn_, calls, record));
         auto results = std::span(turn_.log.messages).subspan(results_at);
         auto guarded = memory_.guards.after_step(calls, results, batch.all_malformed, batch.changed_things);
         if (!go_on.empty()) add_recovery_message(turn_.log, std::move(go_on));
         TRY(record_step());
 
         if (batch.cancelled) return interrupted();
+        if (batch.ended_by_hook)
+            return Ending{.outcome = TurnEnd::Outcome::completed,
+                          .finish_reason = "hook_stop",
+                          .notice = "A hook ended the turn: " + printable(*batch.ended_by_hook)};
         if (batch.end) return std::move(batch.end);
         if (guarded && !(steps_left(turn_) && continue_with_input(turn_))) return guarded;
         if (final) {  // all its calls were the provider's own

@@ -36,6 +36,9 @@ struct HookRunResult {
     bool retry{}, cancelled{};
     unsigned ran{}, skipped{};  // both 0: nothing else is set
     std::vector<HookNotice> notices;
+
+    // Whether the decision is that of a hook that didn't run, since it changed after somebody had seen it.
+    bool by_changed_hook() const;
 };
 class HookRuntime {  // any thread; hooks run on the caller's
 public:

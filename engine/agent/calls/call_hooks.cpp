@@ -1,0 +1,77 @@
+#include "engine/agent/calls/call_hooks.h"
+
+#include "base/json/edit.h"
+#include "base/json/values.h"
+#include "base/text/display.h"
+#include "base/trace/trace.h"
+#include "engine/agent/conversation/injected_frames.h"
+
+namespace zelk::agent {
+namespace {
+
+using extensions::HookRunResult;
+using Stage = ToolActivity::Stage;
+
+void block(PendingCall& pending, std::string message) {
+    pending.end(Stage::denied,
+                tools::failure(tools::failure_json(
+                    {.tool = pending.call.name,
+                     .message = std::move(message),
+                     .details = {},
+                     .suggestion = "Do not retry the same tool call unchanged. Adjust the request or use an "
+                                   "allowed alternative."})),
+                "Blocked by a hook");
+}
+
+std::string block_notice(const HookRunResult& said, std::string_view tool) {
+    const std::string shown = printable(tool), reason = printable(said.reason);
+    if (said.by_changed_hook())
+        return "Call to " + shown +
+               " stopped: " + (reason.empty() ? "a hook changed since you trusted this folder." : reason);
+    const std::string by = said.decided_by.empty() ? "?" : printable(said.decided_by);
+    return "Hook " + by + " blocked " + shown + (reason.empty() ? "." : ": " + reason);
+}
+
+// Within the toolbox's call, too, as that is what the conversation holds.
+void change_arguments(PendingCall& pending, std::string arguments) {
+    constexpr size_t kDeepest = 256;  // the wrapper is one level of it
+    if (pending.through && !json::deeper_than(arguments, kDeepest - 1)) {
+        auto wrapper = json::Editor::open(pending.through->arguments_json, {.max_depth = kDeepest});
+        if (wrapper && wrapper->set({"arguments"}, arguments))
+            pending.through->arguments_json = wrapper->text();
+        else
+            trace("hooks", "{} keeps the arguments that the toolbox was called with", pending.call.id);
+    }
+    pending.call.arguments_json = std::move(arguments);
+}
+
+}  // namespace
+
+CallOrders ask_before_call(RunningTurn& turn, PendingCall& pending) {
+    HookRunResult said = turn.tell({.kind = Moment::Kind::call_read, .calls = {&pending.call, 1}});
+    CallOrders orders;
+    if (turn.cancel.requested()) return orders;  // whatever they said came too late
+    if (said.stop_reason) {
+        block(pending, "A hook ended the turn: " + *said.stop_reason);
+        orders.ends_turn = std::move(*said.stop_reason);
+        return orders;
+    }
+    using Decision = HookRunResult::Decision;
+    if (said.decision == Decision::deny) {
+        turn.host.report(
+            SessionText{SessionText::Kind::attention, block_notice(said, pending.call.name), "hooks", {}});
+        block(pending, said.reason.empty() ? "A hook blocked this call." : std::move(said.reason));
+        return orders;
+    }
+    if (said.replacement_input) {
+        change_arguments(pending, std::move(*said.replacement_input));
+        orders.new_arguments = true;
+    }
+    if (said.added_context)
+        turn.log.queued.emplace_back(hook_context("PreToolUse", *said.added_context, pending.call.name));
+    if (said.decision == Decision::allow) pending.hooks_say = policy::Hearing::Hook::allow;
+    if (said.decision == Decision::ask) pending.hooks_say = policy::Hearing::Hook::ask;
+    return orders;
+}
+
+}  // namespace zelk::agent
