@@ -27,6 +27,7 @@ struct Moment {
         calls_ended,    // calls and results of an answer
         leave_wanted,   // calls, leave: a person is to be asked
         leave_settled,  // calls, verdict
+        leave_refused,  // calls, verdict: by the safety review
         question,       // asked: by a tool
         question_over,  // asked, answer or error
         server_news,

@@ -8,6 +8,7 @@
 #include "base/text/display.h"
 #include "base/text/number.h"
 #include "base/trace/trace.h"
+#include "engine/agent/calls/call_hooks.h"
 #include "engine/agent/calls/failure.h"
 #include "engine/agent/context/vision.h"
 #include "engine/agent/subagents/team.h"
@@ -132,7 +133,14 @@ Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const 
     const std::string& workspace = turn.session.setup.workspace_root;
     if (auto* run = std::get_if<policy::CommandAction>(&action.detail); run && run->cwd != workspace)
         request.notes.push_back("runs in " + printable(relative_to(workspace, run->cwd)));
-    turn.tell({.kind = Moment::Kind::leave_wanted, .calls = {&call, 1}, .leave = &request});
+    // Hooks may answer before anybody looks whether a person could.
+    const auto hooks_say =
+        turn.tell({.kind = Moment::Kind::leave_wanted, .calls = {&call, 1}, .leave = &request});
+    if (cancel.requested()) return fail("Cancelled");
+    if (auto answered = leave_by_hooks(turn, action, hooks_say)) {
+        turn.tell({.kind = Moment::Kind::leave_settled, .calls = {&call, 1}, .verdict = &*answered});
+        return *answered;
+    }
     policy::ApprovalAnswer answer = TRY(turn.host.approve(request, cancel));
     Verdict verdict = policy::settle(answer, open);
     if (answer.choice == policy::ApprovalAnswer::Choice::always)
@@ -227,7 +235,8 @@ Result<void> admit(RunningTurn& turn, PendingCall& pending) {
         pending.cancel();
     } else if (verdict->decision != Verdict::Decision::run) {
         // A reviewer that wasn't there may be back: that one may be tried again.
-        if (verdict->outcome != policy::PermissionOutcome::review_unavailable)
+        if (verdict->outcome != policy::PermissionOutcome::review_unavailable &&
+            !hooks_allow_retry(turn, pending.call, *verdict))
             turn.memory.remember_refusal(action, *verdict);
         refuse(pending, *verdict);
     }

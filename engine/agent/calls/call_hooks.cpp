@@ -5,6 +5,7 @@
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/agent/conversation/injected_frames.h"
+#include "engine/policy/each_time.h"
 
 namespace zelk::agent {
 namespace {
@@ -72,6 +73,41 @@ CallOrders ask_before_call(RunningTurn& turn, PendingCall& pending) {
     if (said.decision == Decision::allow) pending.hooks_say = policy::Hearing::Hook::allow;
     if (said.decision == Decision::ask) pending.hooks_say = policy::Hearing::Hook::ask;
     return orders;
+}
+
+std::optional<policy::Verdict> leave_by_hooks(const RunningTurn& turn, const policy::Action& action,
+                                              const HookRunResult& said) {
+    using policy::Verdict;
+    if (said.decision == HookRunResult::Decision::deny) {
+        const std::string reason = said.reason.empty() ? "no reason given" : said.reason;
+        return Verdict{
+            .decision = Verdict::Decision::refuse,
+            .outcome = policy::PermissionOutcome::policy_denied,
+            .message =
+                (said.by_changed_hook() ? "Request stopped: " : "A hook denied this request: ") + reason};
+    }
+    // What a person must see each time is no hook's to allow.
+    if (said.decision != HookRunResult::Decision::allow ||
+        policy::reaches_own_files(action, *turn.session.access->now()))
+        return std::nullopt;
+    return Verdict{.decision = Verdict::Decision::run, .source = policy::PermissionSource::hook};
+}
+
+bool hooks_allow_retry(RunningTurn& turn, const ToolCall& call, const policy::Verdict& refusal) {
+    using enum policy::PermissionOutcome;
+    constexpr unsigned kMostRetries = 3;  // of a turn
+    const auto why = refusal.outcome;
+    const bool held = why == auto_denied || why == review_caution || why == review_evidence_incomplete;
+    if (!held || turn.counts.retries_by_hooks >= kMostRetries) return false;
+    const HookRunResult said =
+        turn.tell({.kind = Moment::Kind::leave_refused, .calls = {&call, 1}, .verdict = &refusal});
+    if (!said.retry) return false;
+    ++turn.counts.retries_by_hooks;
+    turn.log.queued.emplace_back(hook_context(
+        "PermissionDenied",
+        "A user hook allows one retry of this denied call. Try it again only if a change makes it safe.",
+        call.name));
+    return true;
 }
 
 }  // namespace zelk::agent

@@ -14,4 +14,11 @@ struct CallOrders {
 };
 CallOrders ask_before_call(RunningTurn& turn, PendingCall& pending);
 
+// What they answer in the person's place; nothing: the person is asked.
+std::optional<policy::Verdict> leave_by_hooks(const RunningTurn& turn, const policy::Action& action,
+                                              const extensions::HookRunResult& said);
+
+// After the safety review held a call: whether the model may try the same once more, which it is told then.
+bool hooks_allow_retry(RunningTurn& turn, const ToolCall& call, const policy::Verdict& refusal);
+
 }  // namespace zelk::agent

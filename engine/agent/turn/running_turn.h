@@ -64,6 +64,7 @@ struct TurnCounts {
     TurnSummary summary;
     UsageRecord usage;
     uint64_t steps{}, requests{};  // with the one that runs
+    unsigned retries_by_hooks{};   // of calls that the safety review had held
 };
 
 // One prompt's turn while it runs: what its steps share. It lives on the turn's own thread; a tool that runs
