@@ -1,10 +1,12 @@
 #include <algorithm>
 
 #include "base/contains.h"
+#include "base/files/resolve_path.h"
 #include "base/net/url.h"
 #include "base/process/environment.h"
 #include "base/text/ascii.h"
 #include "engine/config/connections.h"
+#include "engine/config/mods/installed.h"
 #include "engine/config/provider_keys.h"
 
 namespace zelk::config {
@@ -103,8 +105,12 @@ Digest connection_fingerprint(const Connection& connection) {
         std::vector<std::string> command = connection.command;
         if (command.size() > 1 && contains(kOwnWords, command[1]))
             command[0] = "zelk";  // an update may move it
+        if (connection.mod &&
+            is_inside(command[0], connection.mod->folder))  // the same for the mod's next version
+            command[0] = connection.mod->link + command[0].substr(connection.mod->folder.size());
         add_command(bytes, command);
     }
+    if (connection.mod) add_field(bytes, connection.mod->link);
     return sha256(bytes);
 }
 

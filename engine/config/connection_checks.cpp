@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
+#include "base/files/resolve_path.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
@@ -54,7 +56,11 @@ bool is_plain(char c) { return is_letter(c) || is_digit(c) || c == '_' || c == '
 
 }  // namespace
 
-std::string_view connection_error_text(std::string_view error) {
+std::string_view connection_error_text(std::string_view error, bool of_mod) {
+    if (of_mod && error == "InvalidAuth")
+        return "auth is {\"type\": \"none\"}, {\"type\": \"bearer\", \"env\": \"VARIABLE\"}, or "
+               "{\"type\": \"command\", \"command\": [\"program\", \"argument\"]}; a mod's program must stay "
+               "inside the mod";
     auto found = std::ranges::find(kExplanations, error, &Explanation::error);
     return found == std::end(kExplanations) ? std::string_view() : found->text;
 }
@@ -76,7 +82,23 @@ std::string ConfigPath::text() const {
 }
 
 std::unexpected<Error> fail_at(const ConfigPath& path, std::string_view error) {
-    return fail(error, path.text() + ": " + std::string(connection_error_text(error)));
+    const ConfigPath* first = &path;
+    while (first->parent) first = first->parent;
+    return fail(error, path.text() + ": " + std::string(connection_error_text(error, first->of_mod)));
+}
+
+Result<std::string> resolve_program(std::string_view program, std::string_view mod_folder) {
+    if (program.empty() || program.contains('\0')) return fail("InvalidProgram");
+    if (program[0] == '/') return std::string(program);
+    if (!program.contains('/')) {  // found on the search path
+        if (!mod_folder.empty() && (program == "." || program == "..")) return fail("InvalidProgram");
+        return std::string(program);
+    }
+    if (mod_folder.empty() || program.ends_with('/') || contains(split(program, '/'), ".."))
+        return fail("InvalidProgram");
+    std::string path = normal_path(mod_folder, program);
+    constexpr size_t kLongest = 4096;
+    return path.size() > kLongest ? fail("PathTooLong") : Result<std::string>(std::move(path));
 }
 
 Result<void> check_connection_name(std::string_view name) {

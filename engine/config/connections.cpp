@@ -9,6 +9,7 @@
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
 #include "engine/config/connection_checks.h"
+#include "engine/config/mods/installed.h"
 
 namespace zelk::config {
 
@@ -104,7 +105,8 @@ private:
     const ConfigPath& path_;
 };
 
-Result<std::vector<std::string>> parse_command(const json::Value& value, const ConfigPath& path) {
+Result<std::vector<std::string>> parse_command(const json::Value& value, const ConfigPath& path,
+                                               std::string_view mod_folder) {
     if (!value) return fail_at(path, "MissingField");
     if (!value.is(json::Kind::array) || value.size() == 0) return fail_at(path, "InvalidAuth");
     if (value.size() > 16) return fail_at(path, "LimitExceeded");
@@ -113,11 +115,14 @@ Result<std::vector<std::string>> parse_command(const json::Value& value, const C
         auto word = item.string();
         if (!word || word->empty()) return fail_at(path, "InvalidAuth");
         if (word->size() > 1024) return fail_at(path, "LimitExceeded");
-        // A program is found on the search path or stands under its absolute path,
-        // never beside the workspace.
-        bool relative = words.empty() && word->front() != '/' && word->find('/') != word->npos;
-        if (relative || word->find('\0') != word->npos) return fail_at(path, "InvalidAuth");
-        words.emplace_back(*word);
+        if (word->contains('\0')) return fail_at(path, "InvalidAuth");
+        if (words.empty()) {
+            auto program = resolve_program(*word, mod_folder);
+            if (!program) return fail_at(path, "InvalidAuth");
+            words.push_back(*std::move(program));
+        } else {
+            words.emplace_back(*word);
+        }
     }
     return words;
 }
@@ -135,7 +140,8 @@ Result<void> parse_auth(const json::Value& value, const ConfigPath& path, Connec
         out.token_variable = TRY(entry.variable());
     } else if (type == "command" && !has_env) {
         out.auth = Connection::Auth::command;
-        out.command = TRY(parse_command(value["command"], {&path, "command"}));
+        out.command =
+            TRY(parse_command(value["command"], {&path, "command"}, out.mod ? out.mod->folder : ""));
     } else {
         return fail_at(path, "InvalidAuth");
     }
@@ -197,15 +203,18 @@ Result<void> parse_models(const json::Value& entry, const ConfigPath& path, Conn
 
 std::string_view protocol_word(Protocol protocol) { return kProtocols[protocol]; }
 
-Result<Connection> parse_connection(std::string_view id, const json::Value& value) {
-    ConfigPath path{nullptr, id};
+Result<Connection> parse_connection(std::string_view id, const json::Value& value,
+                                    std::shared_ptr<const mods::Mod> mod) {
+    ConfigPath path{.parent = nullptr, .name = id, .of_mod = bool(mod)};
     if (auto good = check_connection_name(id); !good) return fail_at(path, good.error().name);
+    if (mod && equal_ignoring_case(id, "google")) return fail_at(path, "ReservedProviderId");
     Entry entry(value, path);
     TRY(entry.has_only({"protocol", "base_url", "auth", "tool_choice_mode", "fetch_models", "reviewer_model",
                         "title_model", "vision_model", "headers", "timeouts", "model_defaults",
                         "model_metadata"}));
     Connection out;
     out.id = id;
+    out.mod = std::move(mod);
 
     ConfigPath protocol_at{&path, "protocol"}, url_at{&path, "base_url"}, auth_at{&path, "auth"};
     if (!value["protocol"]) return fail_at(protocol_at, "MissingField");

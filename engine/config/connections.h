@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -7,6 +8,10 @@
 
 #include "base/error.h"
 #include "engine/conversation/choices.h"
+
+namespace zelk::config::mods {
+struct Mod;
+}
 
 namespace zelk::config {
 
@@ -35,6 +40,7 @@ std::string_view protocol_word(Protocol protocol);  // "openai-responses"
 // it names the environment variable, or the helper program, that gives them.
 struct Connection {
     std::string id;
+    std::shared_ptr<const mods::Mod> mod;  // that brings it; none: the settings do
     Protocol protocol{};
     std::string base_url;  // without a slash at its end
     enum class Auth { none, bearer, command } auth{};

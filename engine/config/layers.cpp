@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "engine/config/connection_checks.h"
 #include "engine/config/key_table.h"
+#include "engine/config/mods/connections.h"
 #include "engine/config/shortcuts.h"
 #include "engine/config/words.h"
 
@@ -113,6 +114,13 @@ private:
     }
 
     Result<void> connections() {
+        TRY(own_connections());
+        if (object_["experimental"]["mods"].boolean().value_or(false))
+            mods::add_connections(*mods::mods_now(), out_.connections, loaded_.problems);
+        return {};
+    }
+
+    Result<void> own_connections() {
         json::Value providers = object_["providers"];
         if (!providers) return {};
         auto parsed = parse_connections(providers);

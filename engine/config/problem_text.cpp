@@ -100,7 +100,8 @@ std::string user_settings_label() { return std::string(state_folder_label()) + "
 
 std::string problem_text(const SettingsProblem& problem) {
     if (std::string_view text = variable_text(problem.code); !text.empty()) return std::string(text);
-    if (problem.code == Code::proxy_ignored || problem.code == Code::gateway_base_url_ignored)
+    if (problem.code == Code::proxy_ignored || problem.code == Code::gateway_base_url_ignored ||
+        problem.code == Code::mod_connection_problem)
         return problem.text;
     std::string file = problem.in_project_file ? ".zelk.json" : user_settings_label();
     if (problem.code == Code::older_tool_placement_words)

@@ -114,6 +114,7 @@ struct SettingsProblem {
         env_max_agent_steps,
         env_auto_compact_percent,
         connection_warning,
+        mod_connection_problem,
         proxy_ignored = 25,
         gateway_base_url_ignored
     } code{};

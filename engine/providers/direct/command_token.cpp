@@ -73,8 +73,8 @@ Outcome failed(std::string_view kind, std::string message) {
     return {.failure_kind = kind, .failure = std::string(utf8_prefix(message, 300))};
 }
 
-Outcome run_helper(const std::vector<std::string>& command, const Cancel& cancel) {
-    Command helper{.argv = command, .cwd = home_folder()};
+Outcome run_helper(const std::vector<std::string>& command, const std::string& folder, const Cancel& cancel) {
+    Command helper{.argv = command, .cwd = folder.empty() ? home_folder() : folder};
     RunLimits limits{
         .deadline = Deadline::in_ms(kRunMs), .out_bytes = 16384, .err_bytes = 4096, .stop_at_limit = true};
     auto ran = run(std::move(helper), limits, cancel);
@@ -126,14 +126,14 @@ struct Entry {
 class Tokens {
 public:
     Result<CommandToken> get(const Digest& connection, const std::vector<std::string>& command,
-                             const Cancel& cancel, Deadline deadline) {
+                             const Cancel& cancel, Deadline deadline, const std::string& folder) {
         std::unique_lock lock(mutex_);
         if (!entries_.contains(connection) && entries_.size() == kMaxConnections)
             return fail("TooManyConnections");
         Entry& entry = entries_[connection];  // stays where it is, for good
         if (entry.is_usable()) return *entry.token;
         if (std::exchange(entry.token, {})) note(connection, "token_expired");
-        if (!entry.run) TRY(start(connection, entry, command));
+        if (!entry.run) TRY(start(connection, entry, command, folder));
         std::shared_ptr<Run> run = entry.run;
         ++run->waiting;
         auto waited = wait_until(lock, changed_, deadline, cancel, [&] { return run->done; });
@@ -170,10 +170,11 @@ private:
         trace("command_auth", "event={} conn={}{}", event, hex(connection).substr(0, 8), more);
     }
 
-    Result<void> start(const Digest& connection, Entry& entry, const std::vector<std::string>& command) {
+    Result<void> start(const Digest& connection, Entry& entry, const std::vector<std::string>& command,
+                       const std::string& folder) {
         auto run = std::make_shared<Run>();
-        auto thread = Thread::start("zelk-helper", [this, connection, &entry, command, run] {
-            finish(connection, entry, *run, run_helper(command, run->cancel));
+        auto thread = Thread::start("zelk-helper", [this, connection, &entry, command, folder, run] {
+            finish(connection, entry, *run, run_helper(command, folder, run->cancel));
         });
         if (!thread) {
             entry.failure = "zelk could not start the sign-in helper";
@@ -215,8 +216,8 @@ Tokens& tokens() {
 }  // namespace
 
 Result<CommandToken> get_command_token(const Digest& connection, const std::vector<std::string>& command,
-                                       const Cancel& cancel, Deadline deadline) {
-    return tokens().get(connection, command, cancel, deadline);
+                                       const Cancel& cancel, Deadline deadline, const std::string& folder) {
+    return tokens().get(connection, command, cancel, deadline, folder);
 }
 
 void refuse_command_token(const Digest& connection, uint64_t generation) {

@@ -18,10 +18,11 @@ struct CommandToken {
     uint64_t generation{};  // names it when it is refused
 };
 
-// `connection` is its fingerprint. HelperFailed (command_token_failure says why), TooManyConnections beyond
-// 32 of them, Cancelled, Timeout.
+// `connection` is its fingerprint. The program starts in `folder`, or in the home folder. HelperFailed
+// (command_token_failure says why), TooManyConnections beyond 32 of them, Cancelled, Timeout.
 Result<CommandToken> get_command_token(const Digest& connection, const std::vector<std::string>& command,
-                                       const Cancel& cancel, Deadline deadline);
+                                       const Cancel& cancel, Deadline deadline,
+                                       const std::string& folder = {});
 
 // The server did not take it: the next request runs the program again.
 void refuse_command_token(const Digest& connection, uint64_t generation);

@@ -15,6 +15,7 @@
 #include "base/trace/trace.h"
 #include "engine/config/connection_checks.h"
 #include "engine/config/key_files.h"
+#include "engine/config/mods/installed.h"
 #include "engine/config/provider_keys.h"
 #include "engine/config/settings.h"
 #include "engine/providers/direct/command_token.h"
@@ -42,6 +43,11 @@ std::optional<HeaderTrouble> header_trouble(const char* value) {
     return {};
 }
 
+// Where people change it.
+std::string place_of(const config::Connection& connection) {
+    return connection.mod ? "mod " + connection.mod->name : config::user_settings_label();
+}
+
 // All headers that can't be sent, in one sentence.
 Result<void> check_headers(const config::Connection& connection) {
     constexpr size_t kMostNamed = 3;
@@ -57,16 +63,16 @@ Result<void> check_headers(const config::Connection& connection) {
                                         header.variable, trouble->reason));
     }
     if (count == 0) return {};
-    const std::string settings = config::user_settings_label();
     if (count == 1)
         return fail(first->error, fmt::format("the header {}{}{}", named[0], first->remedy,
-                                              first->remedy.ends_with("from ") ? settings : ""));
+                                              first->remedy.ends_with("from ") ? place_of(connection) : ""));
     return fail(
         first->error,
         fmt::format("{} headers can't be sent: {}{}. Set or fix each variable, or remove its header from "
                     "{} or its mod",
                     count, join(named, "; "),
-                    count > kMostNamed ? fmt::format(" ({} more)", count - kMostNamed) : "", settings));
+                    count > kMostNamed ? fmt::format(" ({} more)", count - kMostNamed) : "",
+                    config::user_settings_label()));
 }
 
 // What the command would print: its program may have moved, and a key that was just saved counts at once.
@@ -83,13 +89,16 @@ Result<Secret> key_kept_by_us(const config::Connection& connection) {
 Result<CommandToken> helper_token(const config::Connection& connection, const Cancel& cancel,
                                   Deadline deadline) {
     const Digest id = config::connection_fingerprint(connection);
-    auto token = get_command_token(id, connection.command, cancel, deadline);
+    auto token = get_command_token(id, connection.command, cancel, deadline,
+                                   connection.mod ? connection.mod->folder : std::string());
     if (!token && token.error() == "HelperFailed")
         return fail("ConfiguredCommandAuthFailed",
                     fmt::format("the sign-in command of connection {} ({}) failed: {}; run it yourself to "
-                                "sign in, or fix providers.{}.auth.command in {}",
+                                "sign in, or fix {}{}",
                                 connection.id, printable(utf8_prefix(connection.command[0], 128)),
-                                command_token_failure(id), connection.id, config::user_settings_label()));
+                                command_token_failure(id),
+                                connection.mod ? "" : "providers." + connection.id + ".auth.command in ",
+                                place_of(connection)));
     if (!token && token.error() == "TooManyConnections")
         return fail("ConfiguredCommandAuthLimit",
                     "zelk hit its custom-connection limit; restart zelk to clear older connections");

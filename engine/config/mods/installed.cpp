@@ -1,0 +1,262 @@
+#include "engine/config/mods/installed.h"
+
+#include <fmt/format.h>
+#include <limits.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <map>
+#include <mutex>
+
+#include "base/crypto/hash.h"
+#include "base/error_words.h"
+#include "base/files/home.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "base/text/ascii.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/trace/trace.h"
+#include "engine/config/early_settings.h"
+
+namespace zelk::config::mods {
+namespace {
+
+constexpr std::chrono::seconds kPatience{2};  // with who changes a mod
+
+struct FaultWords {
+    std::string_view fault, listed, met;
+};
+constexpr FaultWords kFaultWords[]{
+    {"BothLinks", "mod has both enabled and disabled links.", "has both enabled and disabled links"},
+    {"BadModName", "invalid mod name.", "invalid mod name"},
+    {"NotALink", "mod entry is not a symbolic link.", "mod entry is not a symbolic link"},
+    {"BrokenLink", "mod link is broken.", "mod link is broken"},
+    {"InvalidLink", "mod link is invalid.", "mod link is invalid"},
+    {"Removed", "mod is gone.", "was removed or disabled while loading"},
+    {"Busy", "mod is busy.", "mod is busy and could not be pinned"},
+    {"ManifestMissing", "mod.json is missing.", "mod.json is missing"},
+    {"OtherMod", "mod.json names a different mod.", "mod.json names a different mod"},
+    {"ManifestIrregular", "could not read mod.json.", "could not read mod"},
+    {"ManifestUnreadable", "could not read mod.json.", "could not read mod"}};
+
+const FaultWords& fault_words(std::string_view fault) {
+    static constexpr FaultWords kInvalid{{}, "mod.json is invalid.", "mod.json could not be read"};
+    static constexpr FaultWords kOther{{}, "could not read mod.", "could not read mod"};
+    const auto found = std::ranges::find(kFaultWords, fault, &FaultWords::fault);
+    return found != std::end(kFaultWords) ? *found : manifest_error_text(fault).empty() ? kOther : kInvalid;
+}
+
+Result<std::string> read_link(const Folder& folder, const std::string& name) {
+    char text[PATH_MAX];
+    const ssize_t size = ::readlinkat(folder.fd(), name.c_str(), text, sizeof text);
+    return size < 0 ? fail_errno(errno) : Result<std::string>(std::string(text, static_cast<size_t>(size)));
+}
+
+// Which links there are of each mod: on, off.
+Result<std::map<std::string, std::pair<bool, bool>>> names_in(const Folder& folder) {
+    const std::vector<std::string> names = TRY(folder.names());
+    std::map<std::string, std::pair<bool, bool>> found;
+    for (const std::string& name : names) {
+        if (name.starts_with('.')) continue;
+        const bool off = name.size() >= kOff.size() && name.ends_with(kOff);
+        auto& links = found[name.substr(0, name.size() - (off ? kOff.size() : 0))];
+        (off ? links.second : links.first) = true;
+    }
+    return found;
+}
+
+std::optional<Error> fault_of_entry(const Folder& folder, const InstalledMod& mod, bool both) {
+    if (!is_mod_name(mod.name)) return Error{"BadModName", {}};
+    if (both) return Error{"BothLinks", {}};
+    auto status = folder.status(file_name(mod.link));
+    if (status && !S_ISLNK(status->st_mode)) return Error{"NotALink", {}};
+    return {};
+}
+
+struct Listing {
+    Folder folder;
+    std::string path;  // without links
+    InstalledMods found;
+};
+Result<Listing> look_into(const std::string& path) {
+    auto real = real_path(path);
+    if (!real && real.error() == "FileNotFound") return Listing();
+    Listing listing;
+    listing.path = TRY(std::move(real));
+    listing.folder = TRY(Folder::open(listing.path));
+    const auto names = TRY(names_in(listing.folder));
+    for (const auto& [name, links] : names) {
+        if (listing.found.mods.size() == kMostMods) {
+            listing.found.over_limit = true;
+            break;
+        }
+        InstalledMod mod{.name = name,
+                         .enabled = links.first && !links.second,
+                         .link = join_path(listing.path, links.first ? name : name + std::string(kOff))};
+        mod.fault = fault_of_entry(listing.folder, mod, links.first && links.second);
+        listing.found.mods.push_back(std::move(mod));
+    }
+    return listing;
+}
+
+Result<Folder> open_pins(const Folder& mods) {
+    const Folder locks = TRY(mods.folder(kLocks, Folder::Mode::repair_private, true));
+    return locks.folder(kPins, Folder::Mode::repair_private, true);
+}
+
+}  // namespace
+
+std::string mods_folder() { return state_path("mods"); }
+
+std::optional<std::string> version_of_link(std::string_view text, std::string_view name) {
+    constexpr size_t kDigits = 16;
+    const std::string start = std::string(kStore) + "/" + std::string(name) + "-";
+    if (!text.starts_with(start) || text.size() != start.size() + kDigits) return {};
+    if (!std::ranges::all_of(text.substr(start.size()),
+                             [](char c) { return is_digit(c) || (c >= 'a' && c <= 'f'); }))
+        return {};
+    return std::string(text.substr(kStore.size() + 1));
+}
+
+Result<InstalledMods> list_installed(const std::string& folder) {
+    Listing listing = TRY(look_into(folder));
+    InstalledMods& found = listing.found;
+    for (InstalledMod& mod : found.mods) {
+        if (mod.fault) continue;
+        auto files = real_path(mod.link);
+        auto opened = files ? Folder::open(*files) : std::unexpected(files.error());
+        if (!opened) {
+            mod.fault = Error{"BrokenLink", {}};
+            continue;
+        }
+        auto manifest = read_manifest(*opened, mod.name);
+        if (manifest)
+            mod.manifest = *std::move(manifest);
+        else
+            mod.fault = manifest.error();
+    }
+    return std::move(found);
+}
+
+std::string_view fault_text(std::string_view fault) { return fault_words(fault).listed; }
+
+std::string fault_notice(const InstalledMod& mod) {
+    return fmt::format("mod {}: {}.", printable(mod.name), fault_words(mod.fault->name).met);
+}
+
+std::string over_limit_notice() {
+    return fmt::format("more than {} mods are installed; extra mods were skipped.", kMostMods);
+}
+
+Result<ModRef> hold_mod(const std::string& path, const std::string& name, const Cancel& cancel) {
+    if (!is_mod_name(name)) return fail("BadModName");
+    auto real = real_path(path);
+    if (!real) return fail("Removed");
+    const Folder mods = TRY(Folder::open(*real));
+    std::string last_text;
+    constexpr int kTries = 8;  // an update may move the link meanwhile
+    for (int i = 0; i < kTries; ++i) {
+        if (mods.exists(name + std::string(kOff)).value_or(false))
+            return fail(mods.exists(name).value_or(false) ? "BothLinks" : "Removed");
+        auto text = read_link(mods, name);
+        if (!text) {
+            if (text.error() == "FileNotFound") return fail("Removed");
+            return fail("NotALink");
+        }
+        const auto version = version_of_link(*text, name);
+        if (!version) return fail(real_path(join_path(*real, name)) ? "InvalidLink" : "BrokenLink");
+        // First the lock, then the look: who removes a version has the lock for himself.
+        const Folder pins = TRY(open_pins(mods));
+        auto lock = FileLock::take(pins, *version, Deadline::in(kPatience), cancel, Share::readers);
+        if (!lock) return fail(lock.error() == "LockBusy" ? "Busy" : lock.error().name);
+        auto store = mods.folder(kStore);
+        auto files = store ? store->folder(*version) : std::unexpected(store.error());
+        if (files) {
+            Manifest manifest = TRY(read_manifest(*files, name));
+            return std::make_shared<const Mod>(Mod{name, join_path(*real, name),
+                                                   join_path(join_path(*real, kStore), *version),
+                                                   std::move(manifest), *std::move(lock)});
+        }
+        if (*text == last_text) return fail("BrokenLink");
+        last_text = *std::move(text);
+    }
+    return fail("Busy");
+}
+
+std::vector<std::string> ModSet::notices() const {
+    std::vector<std::string> notices;
+    if (!unreadable.empty())
+        notices.push_back(fmt::format("mods folder could not be read: {}.", error_reason(unreadable)));
+    if (over_limit) notices.push_back(over_limit_notice());
+    for (const InstalledMod& mod : faults) notices.push_back(fault_notice(mod));
+    return notices;
+}
+
+Result<std::shared_ptr<const ModSet>> hold_mods(const std::string& path, const Cancel& cancel) {
+    ModSet set{.fingerprint = fingerprint(path)};  // first: what changes meanwhile is looked at again
+    Listing listing = TRY(look_into(path));
+    set.over_limit = listing.found.over_limit;
+    for (InstalledMod& mod : listing.found.mods) {
+        if (!mod.fault && mod.enabled) {
+            auto held = hold_mod(listing.path, mod.name, cancel);
+            if (held) {
+                set.mods.push_back(*std::move(held));
+                continue;
+            }
+            if (held.error() == "Cancelled") return std::unexpected(held.error());
+            mod.fault = held.error();
+        }
+        if (mod.fault && (mod.enabled || *mod.fault == "BothLinks")) set.faults.push_back(std::move(mod));
+    }
+    return std::make_shared<const ModSet>(std::move(set));
+}
+
+std::shared_ptr<const ModSet> enabled_mods() {
+    return mods_enabled() ? mods_now() : std::make_shared<const ModSet>();
+}
+
+std::shared_ptr<const ModSet> mods_now() {
+    static std::mutex mutex;
+    static std::string known_folder;
+    static std::shared_ptr<const ModSet> known;
+    const std::string folder = mods_folder();
+    const uint64_t now = fingerprint(folder);
+    {
+        std::lock_guard lock(mutex);
+        if (known && known_folder == folder && known->fingerprint == now) return known;
+    }
+    auto set = hold_mods(folder);
+    if (!set) {
+        trace("mods", "{} can't be read: {}", folder, set.error().name);
+        return std::make_shared<const ModSet>(ModSet{.unreadable = set.error().name});
+    }
+    const bool may_differ_soon =
+        std::ranges::any_of((*set)->faults, [](const InstalledMod& mod) { return *mod.fault == "Busy"; });
+    std::lock_guard lock(mutex);
+    if (!may_differ_soon) {
+        known = *set;
+        known_folder = folder;
+    }
+    return *set;
+}
+
+uint64_t fingerprint(const std::string& path) {
+    auto real = real_path(path);
+    auto folder = real ? Folder::open(*real) : std::unexpected(real.error());
+    auto names = folder ? folder->names() : std::unexpected(folder.error());
+    if (!names) return names.error() == "FileNotFound" ? 0 : stable_hash(names.error().name);
+    std::erase_if(*names, [](const std::string& name) { return name.starts_with('.'); });
+    if (names->empty()) return 0;
+    std::ranges::sort(*names);
+    std::string all;
+    for (const std::string& name : *names) {
+        const auto text = read_link(*folder, name);
+        all +=
+            fmt::format("{}:{}{}:{}", name.size(), name, text.has_value(), text ? *text : text.error().name);
+    }
+    return stable_hash(all);
+}
+
+}  // namespace zelk::config::mods
