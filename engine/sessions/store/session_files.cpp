@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "base/crypto/random.h"
 #include "base/sync/deadline.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/store/blobs.h"
@@ -57,9 +58,9 @@ Result<std::unique_ptr<SessionFiles>> SessionFiles::stage(SessionStore& store, s
     auto building = root->folder(".tmp", Folder::Mode::any, true);
     if (!building) return std::unexpected(store_error(building.error()));
     remove_leftovers(*building);
+    const std::string staged_as = random_id();
     auto made = [&]() -> Result<std::unique_ptr<SessionFiles>> {
-        TRY(building->remove_tree(id));
-        auto folder = TRY(make_unsynced(*building, id));
+        auto folder = TRY(make_unsynced(*building, staged_as));
         TRY(folder.file("lock", O_RDWR | O_CREAT | O_EXCL));
         auto lock = TRY(FileLock::take(folder, "lock", Deadline::in_ms(0)));
         auto blobs = TRY(make_unsynced(folder, "blobs"));
@@ -68,17 +69,18 @@ Result<std::unique_ptr<SessionFiles>> SessionFiles::stage(SessionStore& store, s
         return std::make_unique<SessionFiles>(std::move(folder), std::move(lock), std::move(file), 0);
     }();
     if (!made) {
-        (void)building->remove_tree(id);
+        (void)building->remove_tree(staged_as);
         return std::unexpected(store_error(made.error()));
     }
     (*made)->new_in_ = root;
     (*made)->staged_in_ = *std::move(building);
     (*made)->id_ = id;
+    (*made)->staged_as_ = staged_as;
     return made;
 }
 
 Result<void> SessionFiles::publish() {
-    auto moved = staged_in_.rename(id_, *new_in_, id_);
+    auto moved = staged_in_.rename(staged_as_, *new_in_, id_);
     if (!moved)
         return moved.error() == "DirNotEmpty" ? fail("Exists") : std::unexpected(store_error(moved.error()));
     staged_in_ = Folder();
@@ -86,7 +88,7 @@ Result<void> SessionFiles::publish() {
 }
 
 SessionFiles::~SessionFiles() {
-    if (staged_in_) (void)staged_in_.remove_tree(id_);
+    if (staged_in_) (void)staged_in_.remove_tree(staged_as_);
 }
 
 SessionFiles::SessionFiles(Folder folder, FileLock lock, Fd log, uint64_t end)

@@ -55,7 +55,7 @@ private:
     std::atomic<uint64_t> end_;
     const Folder* new_in_ = nullptr;  // the store's root, until the new folder is synced
     Folder staged_in_;                // `.tmp`, until it is published
-    std::string id_;                  // its name there
+    std::string id_, staged_as_;      // two may be making the same session
 
     std::mutex blob_mutex_;
     std::vector<Fd> new_blobs_;

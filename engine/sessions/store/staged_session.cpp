@@ -39,7 +39,7 @@ Result<void> StagedSession::publish() {
     auto synced = files_->sync();
     files_.reset();
     if (!synced) {
-        (void)delete_session(*store_, id());
+        (void)withdraw_session(*store_, id());
         return synced;
     }
     IndexEntry entry;

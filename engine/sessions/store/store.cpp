@@ -147,19 +147,13 @@ std::vector<std::string> sessions_below(SessionStore& store, std::string_view id
     return below;
 }
 
-}  // namespace
-
-Result<void> delete_session(SessionStore& store, std::string_view id) {
-    auto folder = TRY(store.session(id));
-    const Folder* root = TRY(store.root());
-    auto lock = take_lock(folder, "lock", Deadline::in_ms(0));
-    if (!lock) return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(store_error(lock.error()));
-    const std::vector<std::string> below = sessions_below(store, id);
+// Gone for everybody at once.
+Result<void> move_to_trash(const Folder& root, std::string_view id) {
     auto moved = [&]() -> Result<void> {
-        auto trash = TRY(root->folder(".trash", Folder::Mode::any, true));
+        auto trash = TRY(root.folder(".trash", Folder::Mode::any, true));
         TRY(trash.remove_tree(id));
-        TRY(root->rename(id, trash, id));
-        TRY(root->sync());
+        TRY(root.rename(id, trash, id));
+        TRY(root.sync());
         // What an earlier process couldn't finish goes as well.
         auto leftovers = TRY(trash.names());
         for (const std::string& name : leftovers)
@@ -167,7 +161,23 @@ Result<void> delete_session(SessionStore& store, std::string_view id) {
                 trace("session", "{} stays in the trash: {}", name, removed.error().name);
         return {};
     }();
-    if (!moved) return std::unexpected(store_error(moved.error()));
+    return moved ? moved : std::unexpected(store_error(moved.error()));
+}
+
+}  // namespace
+
+Result<void> withdraw_session(SessionStore& store, std::string_view id) {
+    const Folder* root = TRY(store.root());
+    return move_to_trash(*root, id);
+}
+
+Result<void> delete_session(SessionStore& store, std::string_view id) {
+    auto folder = TRY(store.session(id));
+    const Folder* root = TRY(store.root());
+    auto lock = take_lock(folder, "lock", Deadline::in_ms(0));
+    if (!lock) return lock.error() == "LockBusy" ? fail("Busy") : std::unexpected(store_error(lock.error()));
+    const std::vector<std::string> below = sessions_below(store, id);
+    TRY(move_to_trash(*root, id));
     note_deleted(store, id);
     for (const std::string& child : below)
         if (auto gone = delete_session(store, child); !gone)

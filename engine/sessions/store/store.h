@@ -14,7 +14,7 @@ class IndexQueue;
 // The folder of all sessions, sessions/v2 in Zelk's own:
 //     index.jsonl  index.lock          what the lists show, a cache of the logs (store/index.h)
 //     <id>/log.jsonl  lock  blobs/     one session; who writes it holds `lock`
-//     .tmp/<id>  .trash/<id>           one that is being made, or taken away
+//     .tmp/<any>  .trash/<id>          one that is being made, or taken away
 class SessionStore {
 public:
     explicit SessionStore(std::string home);
@@ -68,5 +68,7 @@ Result<FileLock> take_lock(const Folder& folder, std::string_view name, Deadline
 
 // Takes a session away, from the index too. One that is in use stays: Busy.
 Result<void> delete_session(SessionStore& store, std::string_view id);
+// As if it had never been there: of who has just made it.
+Result<void> withdraw_session(SessionStore& store, std::string_view id);
 
 }  // namespace zelk::sessions
