@@ -90,9 +90,12 @@ void write_event_log(const TempFolder& home, const std::string& folder, const st
     };
     const std::string model = R"({"provider":"grok","model":"m","effort":"high","fast_mode":true})";
     add("session_started",
-        fmt::format(R"({{"id":"{}","origin_workspace_root":"/old","workspace_root":"/work",)"
-                    R"("preferences":{},"created_at_ms":{},"conversation_language":"en"}})",
-                    id, model, kBegan));
+        fmt::format(R"({{"id":"{}","origin_workspace_root":"/old","workspace_root":"/old",)"
+                    R"("preferences":{{"provider":"grok","model":"n","effort":"low","fast_mode":true}},)"
+                    R"("created_at_ms":{},"conversation_language":"en"}})",
+                    id, kBegan));
+    add("workspace_rebound", R"({"previous_workspace_root":"/old","workspace_root":"/work"})");
+    add("preferences_changed", R"({"model":"m","effort":"high"})");
     auto commit = [&](const std::string& entry) {
         add("history_turn_committed", fmt::format(R"({{"turn":{},"conversation_language":"en",)"
                                                   R"("total_input_tokens":1,"total_output_tokens":1}})",
@@ -126,8 +129,10 @@ void write_event_log(const TempFolder& home, const std::string& folder, const st
     home.write(folder + "session.json",
                fmt::format(R"({{"schema_version":3,"storage_format":"event_log_v1","id":"{}",)"
                            R"("created_at_ms":{},"updated_at_ms":{},"origin_workspace_root":"/old",)"
-                           R"("workspace_root":"/work","conversation_language":"en","preferences":{}}})",
-                           id, kBegan, kBegan + 500, model));
+                           R"("workspace_root":"/work","conversation_language":"en","preferences":{},)"
+                           R"("event_log_bytes":{},"history_len":{}}})",
+                           id, kBegan, kBegan + 500, model, log.size(), turns.size()));
+    home.write(folder + "display.json", R"({"schema_version":1,"title":"Old days","preview":"look"})");
 }
 
 std::string single_file_entry(const Turn& turn) {

@@ -160,15 +160,20 @@ Result<std::shared_ptr<sessions::OpenSession>> open_saved(sessions::SessionSelec
     selector.id = TRY(sessions::OpenSession::find(selector));
     selector.kind = sessions::SessionSelector::Kind::by_id;
     auto opened = sessions::OpenSession::create_or_open(selector);
-    if (opened || opened.error() != "SessionNotFound") return opened;
+    // InvalidArgument: an id that only earlier versions gave.
+    if (opened || (opened.error() != "SessionNotFound" && opened.error() != "InvalidArgument")) return opened;
     auto converted =
         sessions::convert_previous_layout_session(*sessions::SessionStore::of_home(), selector.id,
                                                   policy::are_stored_rules, Deadline::in_ms(kLockWait), tell);
-    if (converted) return sessions::OpenSession::create_or_open(selector);
+    if (converted) {
+        for (const sessions::LeftOutFile& file : converted->left_out)
+            if (tell) tell(sessions::left_out_notice(selector.id, file));
+        return sessions::OpenSession::create_or_open(selector);
+    }
     Error& error = converted.error();
     if (error == "InvalidSessionFormat")
         error.text = sessions::unopenable_text(selector.id, {"Corrupt", std::move(error.text)});
-    return std::unexpected(std::move(error));
+    return error == "SessionNotFound" ? std::move(opened) : std::unexpected(std::move(error));
 }
 
 Result<StoredSession> open_stored_session(const sessions::SessionSelector& selector, const Tell& tell) {

@@ -1,6 +1,7 @@
 #include "engine/sessions/legacy/convert.h"
 
 #include <fmt/format.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <functional>
@@ -10,11 +11,15 @@
 #include "base/crypto/random.h"
 #include "base/files/copy_tree.h"
 #include "base/files/file.h"
+#include "base/files/home.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/legacy/leftovers.h"
+#include "engine/sessions/legacy/old_family.h"
 #include "engine/sessions/legacy/old_files.h"
 #include "engine/sessions/legacy/old_session.h"
 #include "engine/sessions/load/history.h"
@@ -33,49 +38,6 @@ namespace {
 using Cause = LeftOutFile::Cause;
 
 constexpr size_t kMaxRules = 1 << 20, kMaxListed = 32, kMaxReferences = 4096;
-
-struct OldChild {
-    std::string id, work_id;
-    ChildOutcome outcome{};
-};
-
-// The subagents whose sessions are kept beside this one.
-Result<std::vector<OldChild>> read_children(const Folder& folder, const std::string& parent) {
-    constexpr size_t kMaxFile = 512 << 10, kMaxChildren = 256;
-    constexpr std::pair<std::string_view, ChildOutcome> kOutcomes[] = {
-        {"completed", ChildOutcome::ok},
-        {"failed", ChildOutcome::failed},
-        {"cancelled", ChildOutcome::cancelled},
-        {"interrupted", ChildOutcome::interrupted},
-        {"lost", ChildOutcome::lost}};
-    std::vector<OldChild> children;
-    auto below = folder.folder("subagent");
-    auto text = below ? read_file(*below, "children.json", kMaxFile) : std::unexpected(below.error());
-    if (!text && text.error() == "FileNotFound") return children;
-    auto unfit = [](std::string_view why) {
-        return fail("InvalidSessionFormat", "subagent/children.json " + std::string(why));
-    };
-    if (!text) return unfit(fmt::format("can't be read ({})", text.error().name));
-    const auto document = json::Document::parse(*std::move(text));
-    if (!document) return unfit("is not valid JSON");
-    const uint64_t schema = (*document)["schema_version"].unsigned_().value_or(0);
-    const json::Value list = (*document)["children"];
-    if (schema < 1 || schema > 2) return unfit("UnsupportedSchema");
-    if ((*document)["parent_id"].text() != parent) return unfit("InvalidParentId");
-    if (!list.is(json::Kind::array) || list.size() > kMaxChildren) return unfit("InvalidState");
-    for (json::Value stored : list.items()) {
-        OldChild child{.id = std::string(stored["id"].text()),
-                       .work_id = std::string(stored["last_work_id"].text()),
-                       .outcome = ChildOutcome::interrupted};
-        if (!is_old_id(child.id) || child.id == parent) return unfit("InvalidState");
-        if (child.work_id.empty()) child.work_id = stored["active"]["id"].text();
-        if (child.work_id.empty()) child.work_id = child.id;
-        for (const auto& [word, outcome] : kOutcomes)
-            if (stored["last_outcome"].text() == word) child.outcome = outcome;
-        children.push_back(std::move(child));
-    }
-    return children;
-}
 
 // Calls whose arguments were no JSON object never ran: the conversation shows them with none, and the model
 // learns why.
@@ -148,8 +110,10 @@ public:
           files_(folder) {}
 
     Result<void> run(const CheckRules& check_rules, bool with_terminal) {
-        std::set<std::string> done = {"session.json",  "events.jsonl",      "permissions.json",
-                                      "recovery.json", "history-cache.bin", "session.lock"};
+        // Their content goes into the log, or only saved work.
+        std::set<std::string> done = {"session.json", "permissions.json", "history-cache.bin",
+                                      "session.lock"};
+        if (old_.layout != OldSession::Layout::single_file) done.insert("events.jsonl");
         if (old_.layout == OldSession::Layout::event_log_v1) done.insert("authority.json");
         if (with_terminal) done.insert("terminal");
         at_ = old_.created_ms;
@@ -158,12 +122,20 @@ public:
         auto read = read_old_turns(folder_, old_, [this](OldEntry entry) -> Result<void> {
             patience_.look();
             at_ = std::max(at_, entry.at_ms);
-            if (auto* turn = std::get_if<Turn>(&entry.what)) return write(std::move(*turn), entry.open);
             if (auto* found = std::get_if<OldRules>(&entry.what)) {
                 rules_ = std::move(found->json);
                 return {};
             }
-            return write(std::get<OldCompaction>(entry.what));
+            ++entries_;
+            auto* turn = std::get_if<Turn>(&entry.what);
+            auto written =
+                turn ? write(std::move(*turn), entry.open) : write(std::get<OldCompaction>(entry.what));
+            if (written || is_of_store(written.error())) return written;
+            return fail(
+                "InvalidSessionFormat",
+                fmt::format("{} turn {} has a field the current format can't keep ({})",
+                            old_.layout == OldSession::Layout::single_file ? "session.json" : "events.jsonl",
+                            entries_, written.error().name));
         });
         if (!read && (!rescued_ || read.error() != "InvalidSessionFormat")) return read;
         if (!read) rescued_->damage = std::move(read).error().text;
@@ -326,11 +298,9 @@ private:
             return fail("InvalidSessionFormat",
                         fmt::format("permissions.json can't be read ({})", rules.error().name));
         if (unusable) rescued_->rules_dropped = true;
-        if (rules) set(permissions, *std::move(rules));
+        if (rules) set(permissions, std::string(trim(*rules)));
         set(language, quoted(old_.language));
-        // Lists show the first prompt where nobody gave a title.
-        if (const std::string& shown = old_.title.empty() ? first_prompt_ : old_.title; !shown.empty())
-            set(title, quoted(shown));
+        set_title(records);
         if (old_.workspace != old_.origin_workspace) set(workspace, quoted(old_.workspace));
         if (auto client = folder_.folder("client")) {
             auto prompt = read_file(*client, "system-prompt.txt", 64 << 10);
@@ -342,6 +312,19 @@ private:
                 set(tool_identities, std::string(object->root().raw()));
         }
         return add(std::move(records));
+    }
+
+    // Lists show the first prompt where nobody gave a title.
+    void set_title(std::vector<Record>& records) {
+        constexpr size_t kMaxTitle = 240;
+        std::string title = old_.title;
+        if (const auto display = title.empty() ? read_old_display(folder_) : std::nullopt;
+            display && display->title.size() <= kMaxTitle && display->title != "Untitled session")
+            title = display->title;
+        if (title.empty()) title = first_prompt_;
+        if (!title.empty())
+            records.push_back(SettingChanged{.key = SessionSettingKey::title,
+                                             .json = json::quoted(title, json::Writer::Style::store)});
     }
 
     std::string left_out_json() {
@@ -373,6 +356,7 @@ private:
     std::string first_prompt_, rules_;
     int64_t at_ = 0;                 // of the record that is written
     std::vector<uint64_t> numbers_;  // of the turns, in the new log
+    uint64_t entries_ = 0;           // that were read
     std::vector<std::string> loose_;
     const PutBlob put_blob_ = [this](std::string_view bytes) -> Result<std::string> {
         std::string digest = TRY(staged_.put_blob(bytes));
@@ -381,7 +365,8 @@ private:
     };
 };
 
-Result<bool> copy_terminal(SessionStore& store, const Folder& old, const std::string& id, OldFiles& files) {
+// Whether all of it came along: what didn't is treated as any other file.
+Result<bool> copy_terminal(SessionStore& store, const Folder& old, const std::string& id) {
     constexpr int kDepth = 8;
     auto source = old.folder("terminal");
     if (!source) return false;
@@ -389,12 +374,19 @@ Result<bool> copy_terminal(SessionStore& store, const Folder& old, const std::st
     TRY(live.remove_tree("terminal"));
     Folder target = TRY(live.folder("terminal", Folder::Mode::any, true));
     return copy_tree(*source, target, kDepth, [&](std::string_view name, const Error& why) {
-        files.leave_out("terminal/" + std::string(name),
-                        why == "TooDeep" ? Cause::too_deep : Cause::unreadable);
+        trace("convert", "{}: {} of its terminal isn't copied: {}", id, name, why.name);
     });
 }
 
 }  // namespace
+
+std::string left_out_notice(const std::string& id, const LeftOutFile& file) {
+    return fmt::format(
+        "This session was converted without {}{} because {}. Its earlier folder {}/sessions/{} "
+        "keeps it.",
+        printable(file.file), file.member == id ? "" : " of its subagent " + printable(file.member),
+        left_out_reason(file), state_folder_label(), printable(file.member));
+}
 
 std::string left_out_reason(const LeftOutFile& file) {
     switch (file.cause) {
@@ -429,8 +421,8 @@ Result<Member> open_member(const SessionStore& store, const std::string& id, Dea
     }
     Member member{id, *std::move(folder), {}};
     TRY(check_only_owner_writes(member.folder, id, subagent));
-    if (!member.folder.exists("session.lock").value_or(false)) return member;
     auto taken = take_lock(member.folder, "session.lock", lock_wait);
+    if (!taken && taken.error() == "FileNotFound") return fail("SessionNotFound");  // just converted
     if (!taken && taken.error() != "LockBusy")
         return fail("InvalidSessionFormat",
                     fmt::format("session.lock can't be opened ({})", taken.error().name));
@@ -442,7 +434,8 @@ Result<Member> open_member(const SessionStore& store, const std::string& id, Dea
 struct Target {  // the new session
     std::string id;
     const std::string* parent = nullptr;  // of a subagent's
-    std::vector<OldChild> children;       // whose sessions came over
+    // Brings over the subagents, once all of the session's own could be read.
+    std::function<Result<std::vector<OldChild>>()> bring_children;
 };
 
 Result<ConvertedSession> convert_member(SessionStore& store, const Member& member, const Target& target,
@@ -457,12 +450,12 @@ Result<ConvertedSession> convert_member(SessionStore& store, const Member& membe
     auto staged =
         TRY(StagedSession::begin(store, identity, static_cast<uint64_t>(old->created_ms), Folder()));
     Conversion conversion(member.folder, *old, staged, patience, rescued);
-    bool with_terminal = false;
     auto done = [&]() -> Result<void> {
-        with_terminal = TRY(copy_terminal(store, member.folder, target.id, conversion.files()));
+        const bool with_terminal = TRY(copy_terminal(store, member.folder, target.id));
         TRY(conversion.run(check_rules, with_terminal));
         if (rescued && conversion.turns() == 0) return fail("InvalidForkPoint");
-        for (const OldChild& child : target.children) TRY(conversion.add_child(child));
+        if (target.bring_children)
+            for (const OldChild& child : TRY(target.bring_children())) TRY(conversion.add_child(child));
         TRY(conversion.finish());
         return staged.publish();
     }();
@@ -475,6 +468,92 @@ Result<ConvertedSession> convert_member(SessionStore& store, const Member& membe
                             .left_out = std::move(conversion.files().left_out())};
 }
 
+// Families may have hundreds of members, each with files that are open at once.
+class ManyFiles {
+public:
+    ManyFiles() {
+        constexpr rlim_t kEnough = 16384;
+        if (::getrlimit(RLIMIT_NOFILE, &before_) != 0 || before_.rlim_cur >= kEnough) return;
+        const rlimit more{.rlim_cur = std::min(kEnough, before_.rlim_max), .rlim_max = before_.rlim_max};
+        raised_ = ::setrlimit(RLIMIT_NOFILE, &more) == 0;
+    }
+    ~ManyFiles() {
+        if (raised_) ::setrlimit(RLIMIT_NOFILE, &before_);
+    }
+    ManyFiles(const ManyFiles&) = delete;
+    ManyFiles& operator=(const ManyFiles&) = delete;
+
+private:
+    rlimit before_{};
+    bool raised_ = false;
+};
+
+// A session with its subagents, each of which is published before it: one that can be seen has all of them.
+class Family {
+public:
+    Family(SessionStore& store, const CheckRules& check_rules, Patience& patience)
+        : store_(store), check_rules_(check_rules), patience_(patience) {}
+
+    Result<ConvertedSession> convert(const Member& root, Deadline lock_wait) {
+        std::vector<OldChild> children = TRY(read_old_children(root.folder, root.id));
+        std::optional<ManyFiles> many;
+        if (children.size() > 64) many.emplace();
+        std::vector<Member> members;
+        for (const OldChild& child : children) {
+            auto member = open_member(store_, child.id, lock_wait, true);
+            if (member) members.push_back(*std::move(member));
+            if (!member && member.error() != "SessionNotFound") return std::unexpected(member.error());
+        }
+        auto bring_children = [&]() -> Result<std::vector<OldChild>> {
+            for (const Member& member : members) TRY(bring(member, root.id));
+            std::erase_if(children, [&](const OldChild& child) { return !store_.session(child.id); });
+            return children;
+        };
+        auto converted = convert_member(store_, root, {root.id, nullptr, bring_children}, check_rules_,
+                                        patience_, nullptr);
+        if (!converted) {
+            for (const std::string& id : brought_) (void)withdraw_session(store_, id);
+            return converted;
+        }
+        take(root.id, *std::move(converted));
+        for (const std::string& id : whole_) retire_old_folder(store_, id);
+        return std::move(all_);
+    }
+
+private:
+    Result<void> bring(const Member& member, const std::string& parent) {
+        if (is_known(store_, member.id)) {  // since a run that was killed
+            if (all_has_arrived(store_, member.id, member.folder)) whole_.push_back(member.id);
+            return {};
+        }
+        auto part =
+            convert_member(store_, member, {member.id, &parent, {}}, check_rules_, patience_, nullptr);
+        if (!part && part.error() == "SessionNotFound") return {};
+        if (!part) return std::unexpected(std::move(part).error());
+        brought_.push_back(member.id);
+        take(member.id, *std::move(part));
+        return {};
+    }
+
+    void take(const std::string& id, ConvertedSession part) {
+        trace("convert", "session={} turns={} files={} left_out={}", id, part.turns, part.files,
+              part.left_out.size());
+        if (part.left_out.empty()) whole_.push_back(id);
+        all_.turns += part.turns;
+        all_.files += part.files;
+        for (LeftOutFile& file : part.left_out) {
+            file.member = id;
+            all_.left_out.push_back(std::move(file));
+        }
+    }
+
+    SessionStore& store_;
+    const CheckRules& check_rules_;
+    Patience& patience_;
+    ConvertedSession all_;
+    std::vector<std::string> brought_, whole_;  // published by now; whose old folders may go
+};
+
 }  // namespace
 
 Result<ConvertedSession> convert_previous_layout_session(SessionStore& store, const std::string& id,
@@ -482,45 +561,20 @@ Result<ConvertedSession> convert_previous_layout_session(SessionStore& store, co
                                                          const std::function<void(std::string_view)>& tell) {
     if (!is_old_id(id)) return fail("SessionNotFound");
     Patience patience(tell);
-    const Member root = TRY(open_member(store, id, lock_wait, false));
-    if (!is_session_id(id))
-        return fail("InvalidSessionFormat",
-                    fmt::format("the session id {} is not one the new store can keep", id));
-    if (store.session(id)) return ConvertedSession{.already_there = true};
-    if (is_known(store, id)) return fail("SessionNotFound");  // it was deleted
-
-    // Its subagents first: a session that can be seen has all of them.
-    std::vector<OldChild> children = TRY(read_children(root.folder, id));
-    std::vector<Member> members;
-    for (const OldChild& child : children) {
-        auto member = open_member(store, child.id, lock_wait, true);
-        if (member) members.push_back(*std::move(member));
-        if (!member && member.error() != "SessionNotFound") return std::unexpected(member.error());
-    }
-    ConvertedSession converted;
-    std::vector<std::string> whole;
-    auto take = [&](const Member& member, ConvertedSession part) {
-        trace("convert", "session={} turns={} files={} left_out={}", member.id, part.turns, part.files,
-              part.left_out.size());
-        if (part.left_out.empty()) whole.push_back(member.id);
-        converted.turns += part.turns;
-        converted.files += part.files;
-        for (LeftOutFile& file : part.left_out) {
-            file.member = member.id;
-            converted.left_out.push_back(std::move(file));
-        }
-    };
-    for (const Member& member : members) {
-        if (is_known(store, member.id)) continue;
-        auto part = convert_member(store, member, {member.id, &id, {}}, check_rules, patience, nullptr);
-        if (!part && part.error() == "SessionNotFound") continue;
-        if (!part) return part;
-        take(member, *std::move(part));
-    }
-    std::erase_if(children, [&](const OldChild& child) { return !store.session(child.id); });
-    take(root, TRY(convert_member(store, root, {id, nullptr, std::move(children)}, check_rules, patience,
-                                  nullptr)));
-    for (const std::string& member : whole) retire_old_folder(store, member);
+    auto converted = [&]() -> Result<ConvertedSession> {
+        const Member root = TRY(open_member(store, id, lock_wait, false));
+        if (!is_session_id(id))
+            return fail("InvalidSessionFormat",
+                        fmt::format("the session id {} is not one the new store can keep", id));
+        if (store.session(id)) return ConvertedSession{.already_there = true};
+        if (is_known(store, id))
+            return fail("InvalidSessionFormat",
+                        fmt::format("the session {} was deleted from the new store", id));
+        return Family(store, check_rules, patience).convert(root, lock_wait);
+    }();
+    // Another process may have been quicker.
+    if (!converted && converted.error() != "SessionBusy" && store.session(id))
+        return ConvertedSession{.already_there = true};
     return converted;
 }
 
@@ -531,29 +585,36 @@ Result<RecoveredSession> recover_previous_layout_session(SessionStore& store, co
     if (!root) return root.error() == "SessionNotFound" ? fail("NotFound") : std::unexpected(root.error());
     Patience patience({});
     Rescued rescued;
-    Target target{.id = random_id(), .children = {}};
-    for (OldChild& child : read_children(root->folder, id).value_or(std::vector<OldChild>())) {
-        auto member = open_member(store, child.id, Deadline::in_ms(0), true);
-        Rescued of_child;
-        const Target copy{.id = random_id(), .parent = &target.id, .children = {}};
-        auto made = member ? convert_member(store, *member, copy, check_rules, patience, &of_child)
-                           : std::unexpected(member.error());
-        if (!made) {
-            trace("convert", "subagent {} of {} stays behind: {}", child.id, id, made.error().name);
-            continue;
+    std::vector<std::string> brought;
+    const std::string copy_id = random_id();
+    auto bring_children = [&]() -> Result<std::vector<OldChild>> {
+        std::vector<OldChild> children;
+        for (OldChild& child : read_old_children(root->folder, id).value_or(std::vector<OldChild>())) {
+            auto member = open_member(store, child.id, Deadline::in_ms(0), true);
+            Rescued of_child;
+            const Target copy{.id = random_id(), .parent = &copy_id, .bring_children = {}};
+            auto made = member ? convert_member(store, *member, copy, check_rules, patience, &of_child)
+                               : std::unexpected(member.error());
+            if (!made) {
+                trace("convert", "subagent {} of {} stays behind: {}", child.id, id, made.error().name);
+                continue;
+            }
+            child.id = copy.id;
+            brought.push_back(copy.id);
+            children.push_back(std::move(child));
         }
-        child.id = copy.id;
-        target.children.push_back(std::move(child));
-    }
-    auto made = convert_member(store, *root, target, check_rules, patience, &rescued);
+        return children;
+    };
+    auto made =
+        convert_member(store, *root, {copy_id, nullptr, bring_children}, check_rules, patience, &rescued);
     if (!made) {
-        for (const OldChild& child : target.children) {
-            (void)delete_session(store, child.id);
-            store.remove_live_folders(child.id);
+        for (const std::string& child : brought) {
+            (void)withdraw_session(store, child);
+            store.remove_live_folders(child);
         }
         return made.error() == "SessionNotFound" ? fail("NotFound") : std::unexpected(made.error());
     }
-    RecoveredSession recovered{.id = target.id,
+    RecoveredSession recovered{.id = copy_id,
                                .turns = made->turns,
                                .permissions_dropped = rescued.rules_dropped,
                                .live_files_copied = true,

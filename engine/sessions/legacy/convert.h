@@ -18,6 +18,8 @@ struct LeftOutFile {
     std::string member;  // whose folder: the session, or a subagent of its
 };
 std::string left_out_reason(const LeftOutFile& file);  // "it can't be read"
+// For who has just opened the session.
+std::string left_out_notice(const std::string& id, const LeftOutFile& file);
 
 struct ConvertedSession {
     bool already_there{};

@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "base/crypto/hash.h"
@@ -71,6 +72,17 @@ std::string text_of(const std::vector<Turn>& turns) {
     return text_of(history);
 }
 
+// What its parent's folder says of a subagent's session.
+std::string child_json(const std::string& id) {
+    return R"({"id":")" + id +
+           R"(","kind":"one_off","persistent":null,"phase":"finished","active":null,"work_generation":1,)"
+           R"("last_work_id":"w","last_request_fingerprint":null,"last_outcome":"completed"})";
+}
+std::string family_json(const std::string& parent, const std::string& children) {
+    return R"({"schema_version":1,"parent_id":")" + parent + R"(","generation":1,"children":[)" + children +
+           "]}";
+}
+
 class OldSessions : public testing::Test {
 protected:
     Result<ConvertedSession> convert(const std::string& id) {
@@ -106,7 +118,7 @@ TEST_F(OldSessions, GoOnAsSessionsOfToday) {
         EXPECT_EQ(text_of(loaded->history), text_of(turns)) << id;
         EXPECT_EQ(loaded->workspace, "/work");
         EXPECT_EQ(loaded->language, "en");
-        EXPECT_EQ(loaded->title, events ? "Old days" : "look");
+        EXPECT_EQ(loaded->title, single ? "look" : "Old days");
         EXPECT_EQ(loaded->model_choice.value_or(ModelChoice()).effort, single ? "auto" : "high");
         const auto page = list_sessions_page(store, {}, {}, 10);
         ASSERT_TRUE(page);
@@ -201,17 +213,14 @@ TEST_F(OldSessions, StayWhereSomethingOfThemWould) {
 
     // What was deleted since doesn't come back from its old folder.
     ASSERT_TRUE(delete_session(store, "s"));
-    EXPECT_EQ(convert("s").error(), "SessionNotFound");
+    EXPECT_EQ(convert("s").error().text, "the session s was deleted from the new store");
 }
 
 TEST_F(OldSessions, BringTheirSubagents) {
     write_old_session(home, "root", OldLayout::events, conversation(false));
     write_old_session(home, "child", OldLayout::events, conversation(false));
-    home.write(
-        "sessions/root/subagent/children.json",
-        R"({"schema_version":1,"parent_id":"root","generation":1,"children":[{"id":"child","kind":"one_off",)"
-        R"("persistent":null,"phase":"finished","active":null,"work_generation":1,"last_work_id":"w",)"
-        R"("last_request_fingerprint":null,"last_outcome":"completed"},{"id":"gone","last_outcome":"lost"}]})");
+    home.write("sessions/root/subagent/children.json",
+               family_json("root", child_json("child") + "," + child_json("gone")));
     const auto converted = convert("root");
     ASSERT_TRUE(converted) << converted.error().name << converted.error().text;
     EXPECT_EQ(converted->turns, 6u);
@@ -222,6 +231,98 @@ TEST_F(OldSessions, BringTheirSubagents) {
     EXPECT_EQ(loaded->children[0].id, "child");
     EXPECT_EQ(loaded->children[0].outcome, "ok");
     EXPECT_EQ(list_sessions_page(store, {}, {}, 10)->entries.size(), 1u) << "subagents are never listed";
+}
+
+// Very large families were kept in pages of 64 slots, of which some are free.
+TEST_F(OldSessions, BringThoseOfLargeFamilies) {
+    auto number = [](uint64_t value, size_t bytes) {
+        return std::string(reinterpret_cast<const char*>(&value), bytes);
+    };
+    constexpr uint64_t kNone = UINT64_MAX;
+    auto slot = [&](const std::string& name) {
+        return number(!name.empty(), 1) + number(name.empty() ? 7 : kNone, 8) + number(name.size(), 2) + name;
+    };
+    write_old_session(home, "root", OldLayout::events, conversation(false));
+    write_old_session(home, "last", OldLayout::single_file, conversation(false));
+    const std::string folder = "sessions/root/subagent/";
+    std::string index = "ZKRELH01" + number(2, 4) + number(5, 8) + number(0, 8) + number(66, 8);
+    index += std::string(4 * 8 + 16 + 8 + 1, '\0') + number(kNone, 8) + number(kNone, 8) + number(0, 2);
+    home.write(folder + "relationship-index.bin", index);
+    for (uint64_t page = 0; page < 2; ++page) {
+        std::string bytes = "ZKRELP01" + number(2, 4) + number(page, 8) + number(5, 8);
+        for (uint64_t i = 0; i < 64; ++i) bytes += slot(page == 1 && i == 1 ? "last" : "");
+        home.write(folder + "relationship-page-000000000000000" + std::to_string(page) + ".bin", bytes);
+    }
+    const std::string second = folder + "relationship-page-0000000000000001.bin", bytes = home.read(second);
+    home.write(second, bytes + "x");
+    EXPECT_EQ(convert("root").error().text,
+              "subagent/relationship-page-0000000000000001.bin can't be read (InvalidIndex)");
+    home.write(second, bytes);
+    ASSERT_TRUE(convert("root"));
+    ASSERT_EQ(load("root")->children.size(), 1u);
+    EXPECT_EQ(load("root")->children[0].id, "last");
+}
+
+TEST_F(OldSessions, LeaveNoSubagentBehindWhenOneCannotBeRead) {
+    for (const char* id : {"root", "good", "bad"})
+        write_old_session(home, id, OldLayout::events, conversation(false));
+    home.write("sessions/root/subagent/children.json",
+               family_json("root", child_json("good") + "," + child_json("bad")));
+    const std::string log = home.read("sessions/bad/events.jsonl");
+    home.write("sessions/bad/events.jsonl", "{\n");
+    EXPECT_EQ(convert("root").error().text, "events.jsonl line 1 is not valid JSON");
+    EXPECT_FALSE(store.session("good"));
+    EXPECT_TRUE(fs::exists(home / "sessions/good"));
+    home.write("sessions/bad/events.jsonl", log);
+    ASSERT_TRUE(convert("root"));
+    EXPECT_EQ(load("root")->children.size(), 2u);
+    EXPECT_FALSE(fs::exists(home / "sessions/good"));
+}
+
+// The first events of a turn were written late.
+TEST_F(OldSessions, BringATurnThatTheirLogDoesNotHave) {
+    write_old_session(home, "s", OldLayout::events, conversation(false));
+    const std::string log = home.read("sessions/s/events.jsonl");
+    home.write(
+        "sessions/s/recovery.json",
+        R"({"conversation_seq":)" + std::to_string(std::ranges::count(log, '\n')) +
+            R"(,"checkpoint":{"version":1,"turn_id":4,"user":{"text":"the last","images":[]},)"
+            R"("assistant_source":"cut off","execution":{"schema_version":1,"tool_steps":[],"files":[]}}})");
+    ASSERT_TRUE(convert("s"));
+    const auto loaded = load("s");
+    ASSERT_EQ(loaded->history.size(), 4u);
+    EXPECT_EQ(std::get<Turn>(*loaded->history[3]).user.text, "the last");
+    EXPECT_TRUE(loaded->broken_off);
+}
+
+// No version before may have left a lock to wait for.
+TEST_F(OldSessions, AreConvertedOnceByManyProcesses) {
+    const auto turns = conversation(true);
+    for (int round = 0; round < 5; ++round) {
+        SCOPED_TRACE(round);
+        const std::string id = "s" + std::to_string(round);
+        write_old_session(home, id, OldLayout::events, turns);
+        for (int i = 0; i < 100; ++i)
+            home.write("sessions/" + id + "/logs/commands/" + std::to_string(i), std::string(9000, 'x') + id);
+        std::vector<pid_t> processes;
+        for (int i = 0; i < 4; ++i) {
+            processes.push_back(::fork());
+            if (processes.back() != 0) continue;
+            SessionStore own(home.path());
+            const auto converted = convert_previous_layout_session(
+                own, id, [](std::string_view) { return true; }, Deadline::in_ms(10'000));
+            ::_exit(converted ? 0 : 1);
+        }
+        for (const pid_t process : processes) {
+            int status = 0;
+            ::waitpid(process, &status, 0);
+            EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0);
+        }
+        const auto loaded = load(id);
+        ASSERT_TRUE(loaded) << loaded.error().name;
+        EXPECT_EQ(text_of(loaded->history), text_of(turns));
+        EXPECT_FALSE(fs::exists(home / ("sessions/" + id)));
+    }
 }
 
 TEST_F(OldSessions, AreLeftAloneWhenTheyCannotBeRead) {
@@ -293,7 +394,7 @@ TEST_F(OldSessions, StandInEveryListAsTheyAre) {
                     entry.problem + (entry.older ? "" : " new") + "\n";
         EXPECT_EQ(seen,
                   "broken::1:session broken can't be read: session.json is not valid JSON; run `zelk doctor "
-                  "sessions`\nsingle:look:3:\nlog:look:3:\nevents:Old days:3:\n");
+                  "sessions`\nsingle:look:3:\nlog:Old days:3:\nevents:Old days:3:\n");
         EXPECT_EQ(list_sessions_page(store, "/work", {}, 10)->entries.size(), 3u);
         EXPECT_TRUE(fs::exists(home / "sessions/.resume-catalog"));
     }
@@ -321,8 +422,10 @@ TEST_F(OldSessions, AreKnownByTheirLogToo) {
     fs::remove(home / "sessions/log/session.json");
     ASSERT_EQ(list_all_sessions(store, {})->size(), 1u);
     ASSERT_TRUE(convert("log"));
-    EXPECT_EQ(load("log")->workspace, "/work");
-    EXPECT_EQ(load("log")->history.size(), 3u);
+    const auto loaded = load("log");
+    EXPECT_EQ(loaded->workspace, "/work");
+    EXPECT_EQ(loaded->model_choice.value_or(ModelChoice()).model, "m") << "it was changed later";
+    EXPECT_EQ(loaded->history.size(), 3u);
 }
 
 TEST_F(OldSessions, AreRescuedAsFarAsTheyCanBeRead) {
@@ -381,9 +484,7 @@ TEST_F(OldSessions, SurviveAKillAtEachChange) {
         write_old_session(there, "root", OldLayout::events, turns);
         write_old_session(there, "child", OldLayout::events, conversation(false));
         there.write("sessions/root/terminal/t1/log", "output");
-        there.write("sessions/root/subagent/children.json",
-                    R"({"schema_version":1,"parent_id":"root","children":[{"id":"child","last_work_id":"w",)"
-                    R"("last_outcome":"completed"}]})");
+        there.write("sessions/root/subagent/children.json", family_json("root", child_json("child")));
         const pid_t child = ::fork();
         if (child == 0) {
             test::die_before_change(change);
@@ -440,7 +541,7 @@ TEST_F(OldSessions, SurviveAPowerFailure) {
 TEST_F(OldSessions, AreNeverHalfConverted) {
     auto write = [](const test::TempFolder& there) {
         write_old_session(there, "s", OldLayout::events, conversation(true));
-        there.write("sessions/s/permissions.json", "{}");
+        there.write("sessions/s/permissions.json", "{\n}\n");
     };
     write(home);
     std::vector<std::string> files;
@@ -461,7 +562,7 @@ TEST_F(OldSessions, AreNeverHalfConverted) {
             if (how == "a folder") fs::create_directory(there / name);
             SessionStore fresh(there.path());
             const auto converted = convert_previous_layout_session(
-                fresh, "s", [](std::string_view rules) { return rules == "{}"; }, Deadline::in_ms(0));
+                fresh, "s", [](std::string_view rules) { return rules == "{\n}\n"; }, Deadline::in_ms(0));
             if (converted) {
                 const auto loaded = load("s");
                 ASSERT_TRUE(loaded) << loaded.error().name;

@@ -9,7 +9,9 @@
 #include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/config/words.h"
 #include "engine/sessions/legacy/lines.h"
+#include "engine/sessions/legacy/object_stream.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/sessions/records/turn_json.h"
 
@@ -29,91 +31,181 @@ struct Marker {
     uint64_t seq{}, bytes{};
 };
 
+// What changed since the session began.
+struct LoggedFacts {
+    std::string workspace, language;
+    std::optional<ModelChoice> model;
+    int64_t updated_ms{};
+};
+
 class EventLog {
 public:
     EventLog(const Marker& marker, const std::function<Result<void>(OldEntry)>& receive)
         : marker_(marker), receive_(receive) {}
 
-    // The last replacement of the state that was finished: all before it counts no more.
+    // The last replacement of the state: all before it counts no more.
     Result<void> look(Fd file) {
-        return read(std::move(file), [this](std::string_view kind, json::Value payload) -> Result<void> {
-            if (kind == "state_replacement_started") started_ = seq_;
-            if (kind == "state_replacement_committed") {
-                if (!started_) return fail("InvalidReplacement");
-                from_ = std::exchange(started_, 0);
-                size_ = payload["encoded_bytes"].unsigned_().value_or(0);
-                digest_ = payload["sha256"].text();
+        begin(std::move(file));
+        bool open = false;
+        while (TRY(next())) {
+            if (kind_ == "state_replacement_started") from_ = seq_;
+            if (kind_ == "state_replacement_started" || kind_ == "state_replacement_committed") {
+                if (open == (kind_ == "state_replacement_started")) return fail("InvalidReplacement");
+                open = !open;
             }
-            return {};
-        });
+        }
+        return open ? fail("InvalidSessionFormat") : Result<void>();
     }
 
     Result<void> hand_out(Fd file) {
-        TRY(read(std::move(file), [this](std::string_view kind, json::Value payload) -> Result<void> {
-            if (seq_ < from_) return {};
-            if (kind == "state_replacement_chunk") return chunk(payload);
-            if (kind == "state_replacement_committed") return replace();
-            if (kind == "history_turn_committed") return entry(payload["turn"]);
-            if (kind == "recovery_checkpoint_set") return checkpoint(payload["checkpoint"]);
-            if (kind == "recovery_checkpoint_cleared") open_.reset();
-            return {};
-        }));
+        begin(std::move(file));
+        while (TRY(next())) {
+            TRY(take_facts());
+            if (seq_ < from_) continue;
+            if (kind_ == "state_replacement_started") TRY(replace());
+            if (kind_ == "history_turn_committed") TRY(entry(payload()["turn"]));
+            if (kind_ == "recovery_checkpoint_set") TRY(checkpoint(payload()["checkpoint"]));
+            if (kind_ == "recovery_checkpoint_cleared") open_.reset();
+        }
         if (!open_) return {};
-        return receive_({.what = *std::move(open_), .at_ms = at_, .open = true});
+        return receive_({.what = *std::move(open_), .at_ms = facts_.updated_ms, .open = true});
     }
+
+    const LoggedFacts& facts() const { return facts_; }
 
 private:
-    using Take = std::function<Result<void>(std::string_view kind, json::Value payload)>;
+    static constexpr json::ParseOptions kStrict = {.max_depth = 512, .refuse_duplicates = true};
 
-    Result<void> read(Fd file, const Take& take) {
-        OldLines lines(std::move(file), marker_.bytes);
-        json::Document document;
-        std::string last_event;
+    void begin(Fd file) {
+        lines_.emplace(std::move(file), marker_.bytes);
+        last_event_.clear();
         seq_ = 0;
-        while (auto line = TRY(lines.next())) {
-            TRY(document.read(*line, {.max_depth = 512, .refuse_duplicates = true}));
-            const json::Value root = document.root();
-            if (root["schema_version"].unsigned_() != 1 || root.size() != 7 ||
-                !is_id(root["event_id"].text()))
-                return fail("InvalidEventFrame");
-            if (root["seq"].unsigned_() != ++seq_) return fail("NonContiguousSequence");
-            if (root["log_generation"].text() != marker_.generation) return fail("GenerationChanged");
-            at_ = std::max(at_, root["timestamp_ms"].integer().value_or(0));
-            last_event = root["event_id"].text();
-            TRY(take(root["kind"].text(), root["payload"]));
+    }
+
+    // The next event, good until the one after it. At the end the log must be where its marker says.
+    Result<bool> next() {
+        const auto line = TRY(lines_->next());
+        if (!line) {
+            if (seq_ != marker_.seq || last_event_ != marker_.last_event || lines_->end() != marker_.bytes)
+                return fail("InvalidSessionFormat");
+            return false;
         }
-        if (seq_ != marker_.seq || last_event != marker_.last_event || lines.end() != marker_.bytes)
-            return fail("InvalidSessionFormat");
+        TRY(document_.read(*line, kStrict));
+        const json::Value root = document_.root();
+        const int64_t at = root["timestamp_ms"].integer().value_or(-1);
+        if (root["schema_version"].unsigned_() != 1 || root.size() != 7 || !is_id(root["event_id"].text()) ||
+            at < 0 || !payload().is(json::Kind::object))
+            return fail("InvalidEventFrame");
+        if (root["seq"].unsigned_() != ++seq_) return fail("NonContiguousSequence");
+        if (root["log_generation"].text() != marker_.generation) return fail("GenerationChanged");
+        facts_.updated_ms = std::max(facts_.updated_ms, at);
+        last_event_ = root["event_id"].text();
+        kind_ = root["kind"].text();
+        return true;
+    }
+    json::Value payload() const { return document_["payload"]; }
+
+    Result<void> take_facts() {
+        const json::Value told = payload();
+        const bool starts = kind_ == "session_started";
+        if (starts != (seq_ == 1)) return fail(starts ? "ImmutableSessionIdentity" : "MissingSessionStarted");
+        if (kind_ == "workspace_rebound") {
+            if (told["previous_workspace_root"].text() != facts_.workspace ||
+                told["workspace_root"].text() == facts_.workspace)
+                return fail("ImmutableSessionIdentity");
+            facts_.workspace = told["workspace_root"].text();
+        }
+        if (starts) {
+            facts_.workspace = told["workspace_root"].text();
+            facts_.model = TRY(read_model_choice(std::string(told["preferences"].raw())));
+        }
+        if (kind_ == "preferences_changed" && facts_.model) TRY(change_model(told));
+        if (auto language = told["conversation_language"].string()) facts_.language = *language;
         return {};
     }
 
-    Result<void> chunk(json::Value payload) {
-        auto bytes = from_base64(payload["base64"].text());
-        if (!bytes || bytes->size() > kChunk || payload["raw_bytes"].unsigned_() != bytes->size() ||
-            payload["chunk_sha256"].text() != sha256_hex(*bytes))
-            return fail("InvalidReplacement");
-        state_ += *bytes;
+    Result<void> change_model(json::Value told) {
+        ModelChoice& model = *facts_.model;
+        if (told["provider"]) {
+            const auto provider = read_provider(told["provider"]);
+            if (!provider) return fail("InvalidEventFrame");
+            model.provider = *provider;
+        }
+        if (auto name = told["model"].string()) model.model = *name;
+        if (auto effort = told["effort"].string()) {
+            const auto known = config::parse_effort(*effort);
+            if (!known) return fail("InvalidEventFrame");
+            model.effort = *known;
+        }
+        model.fast_mode = told["fast_mode"].boolean().value_or(model.fast_mode);
+        model.ultrafast_mode = told["ultrafast_mode"].boolean().value_or(model.ultrafast_mode);
         return {};
     }
 
+    // The new state comes in chunks, and may be larger than memory.
     Result<void> replace() {
-        if (state_.size() != size_ || sha256_hex(state_) != digest_) return fail("InvalidReplacement");
-        const auto state = TRY(json::Document::parse(std::exchange(state_, {}), {.max_depth = 512}));
-        if (json::Value rules = state["permission_state"])
-            TRY(receive_({.what = OldRules{std::string(rules.raw())}, .at_ms = at_}));
-        for (json::Value stored : state["history"].items()) TRY(entry(stored));
-        if (json::Value stored = state["recovery_checkpoint"]) TRY(checkpoint(stored));
+        constexpr size_t kMaxEntry = 256 << 20, kMaxValue = 64 << 20;
+        const std::string id(payload()["replacement_id"].text()), digest(payload()["sha256"].text());
+        const uint64_t size = payload()["encoded_bytes"].unsigned_().value_or(0);
+        const uint64_t count = payload()["chunk_count"].unsigned_().value_or(0);
+        if (size == 0 || count != (size - 1) / kChunk + 1) return fail("InvalidReplacement");
+        Sha256 all;
+        uint64_t index = 0;
+        ObjectStream state([&](std::string& piece) -> Result<void> {
+            piece.clear();
+            if (index == count) return {};
+            const bool more = TRY(next());
+            const uint64_t expected = std::min<uint64_t>(kChunk, size - index * kChunk);
+            auto bytes = from_base64(payload()["base64"].text());
+            if (!more || kind_ != "state_replacement_chunk" || payload()["replacement_id"].text() != id ||
+                payload()["chunk_index"].unsigned_() != index || !bytes || bytes->size() != expected ||
+                payload()["raw_bytes"].unsigned_() != expected ||
+                payload()["chunk_sha256"].text() != sha256_hex(*bytes))
+                return fail("InvalidReplacement");
+            ++index;
+            all.add(*bytes);
+            piece = *std::move(bytes);
+            return {};
+        });
+        open_.reset();
+        json::Document value;
+        while (const auto key = TRY(state.next())) {
+            if (*key == "history") {
+                while (const auto stored = TRY(state.element(kMaxEntry))) {
+                    TRY(value.read(*stored, kStrict));
+                    TRY(entry(value.root()));
+                }
+                continue;
+            }
+            constexpr std::string_view kTaken[] = {"workspace_root", "conversation_language", "preferences",
+                                                   "permission_state", "recovery_checkpoint"};
+            if (std::ranges::find(kTaken, *key) == std::end(kTaken)) continue;
+            const std::string text = TRY(state.value(kMaxValue));
+            TRY(value.read(text, kStrict));
+            if (*key == "workspace_root") facts_.workspace = value.root().text();
+            if (*key == "conversation_language") facts_.language = value.root().text();
+            if (*key == "preferences") facts_.model = TRY(read_model_choice(text));
+            if (*key == "permission_state")
+                TRY(receive_({.what = OldRules{text}, .at_ms = facts_.updated_ms}));
+            if (*key == "recovery_checkpoint") TRY(checkpoint(value.root()));
+        }
+        if (index != count || hex(all.finish()) != digest) return fail("InvalidReplacement");
+        const bool more = TRY(next());
+        if (!more || kind_ != "state_replacement_committed" || payload()["replacement_id"].text() != id)
+            return fail("InvalidReplacement");
         return {};
     }
 
     Result<void> entry(json::Value stored) {
         PictureSource pictures;
         auto read = TRY(read_history_entry(stored, pictures));
-        OldEntry entry{.at_ms = at_};
-        if (auto* turn = std::get_if<Turn>(&read))
+        OldEntry entry{.at_ms = facts_.updated_ms};
+        if (auto* turn = std::get_if<Turn>(&read)) {
+            if (const auto& summary = turn->execution.turn_summary) entry.at_ms = summary->completed_at_ms;
             entry.what = std::move(*turn);
-        else
+        } else {
             entry.what = OldCompaction{std::move(std::get<CompactedSummary>(read)), {}, 0, 0};
+        }
         return receive_(std::move(entry));
     }
 
@@ -124,9 +216,11 @@ private:
 
     const Marker& marker_;
     const std::function<Result<void>(OldEntry)>& receive_;
-    uint64_t seq_ = 0, started_ = 0, from_ = 0, size_ = 0;
-    int64_t at_ = 0;
-    std::string digest_, state_;
+    std::optional<OldLines> lines_;
+    json::Document document_;
+    std::string kind_, last_event_;
+    uint64_t seq_ = 0, from_ = 0;
+    LoggedFacts facts_;
     std::optional<Turn> open_;  // that was cut off last
 };
 
@@ -150,6 +244,49 @@ Result<Marker> read_marker(const Folder& folder, const std::string& id) {
         !marker.bytes)
         return fail("InvalidSessionFormat");
     return marker;
+}
+
+Result<void> read_log(const Folder& folder, const std::string& id,
+                      const std::function<Result<void>(OldEntry)>& receive, LoggedFacts& facts) {
+    Error of_receiver;
+    const std::function<Result<void>(OldEntry)> hand_on = [&](OldEntry entry) -> Result<void> {
+        auto received = receive(std::move(entry));
+        if (!received) of_receiver = received.error();
+        return received;
+    };
+    auto read = [&]() -> Result<void> {
+        const Marker marker = TRY(read_marker(folder, id));
+        EventLog log(marker, hand_on);
+        Fd file = TRY(folder.file("events.jsonl", O_RDONLY));
+        TRY(log.look(std::move(file)));
+        file = TRY(folder.file("events.jsonl", O_RDONLY));
+        TRY(log.hand_out(std::move(file)));
+        facts = log.facts();
+        return {};
+    }();
+    if (read || read.error() == "OutOfMemory") return read;
+    if (!of_receiver.name.empty()) return std::unexpected(of_receiver);
+    trace("convert", "{}: its log can't be read: {} {}", id, read.error().name, read.error().text);
+    return no_format(read.error().name);
+}
+
+// Of a session that went on after its manifest was written.
+void catch_up(const Folder& folder, OldSession& session) {
+    LoggedFacts facts;
+    uint64_t turns = 0;
+    const auto read = read_log(
+        folder, session.id,
+        [&](const OldEntry& entry) -> Result<void> {
+            turns += !std::holds_alternative<OldRules>(entry.what);
+            return {};
+        },
+        facts);
+    if (!read) return;  // who wants the conversation learns why
+    session.workspace = facts.workspace;
+    session.language = trim(facts.language);
+    session.model = facts.model;
+    session.updated_ms = facts.updated_ms;
+    session.turns = turns;
 }
 
 }  // namespace
@@ -181,13 +318,18 @@ Result<OldSession> read_event_log_facts(const Folder& folder, json::Value manife
         !is_path(session.origin_workspace) || !is_path(session.workspace))
         return no_format("InvalidManifest");
     session.model = *std::move(model);
-    if (auto file = folder.file("events.jsonl", O_RDONLY)) {
-        OldLines lines(*std::move(file));
-        auto first = lines.next();
-        auto start = first && *first ? json::Document::parse(std::string(**first), {.max_depth = 512})
-                                     : fail("InvalidSessionFormat");
-        session.child = start && (*start)["payload"]["subagent_child"].boolean().value_or(false);
-    }
+    auto file = folder.file("events.jsonl", O_RDONLY);
+    if (!file) return session;
+    struct stat status{};
+    const auto told = manifest["event_log_bytes"].unsigned_();
+    const bool behind =
+        !told || (::fstat(file->get(), &status) == 0 && *told != static_cast<uint64_t>(status.st_size));
+    OldLines lines(*std::move(file));
+    auto first = lines.next();
+    auto start = first && *first ? json::Document::parse(std::string(**first), {.max_depth = 512})
+                                 : fail("InvalidSessionFormat");
+    session.child = start && (*start)["payload"]["subagent_child"].boolean().value_or(false);
+    if (behind) catch_up(folder, session);
     return session;
 }
 
@@ -208,24 +350,8 @@ Result<json::Document> read_logged_facts(const Folder& folder) {
 
 Result<void> read_committed_log(const Folder& folder, const OldSession& session,
                                 const std::function<Result<void>(OldEntry)>& receive) {
-    Error of_receiver;
-    const std::function<Result<void>(OldEntry)> hand_on = [&](OldEntry entry) -> Result<void> {
-        auto received = receive(std::move(entry));
-        if (!received) of_receiver = received.error();
-        return received;
-    };
-    auto read = [&]() -> Result<void> {
-        const Marker marker = TRY(read_marker(folder, session.id));
-        EventLog log(marker, hand_on);
-        Fd file = TRY(folder.file("events.jsonl", O_RDONLY));
-        TRY(log.look(std::move(file)));
-        file = TRY(folder.file("events.jsonl", O_RDONLY));
-        return log.hand_out(std::move(file));
-    }();
-    if (read || read.error() == "OutOfMemory") return read;
-    if (!of_receiver.name.empty()) return std::unexpected(of_receiver);
-    trace("convert", "{}: its log can't be read: {} {}", session.id, read.error().name, read.error().text);
-    return no_format(read.error().name);
+    LoggedFacts facts;
+    return read_log(folder, session.id, receive, facts);
 }
 
 }  // namespace zelk::sessions

@@ -44,9 +44,14 @@ public:
 
     uint64_t last() const { return number_; }
 
-    // A turn without an end: `recovered` knows it better, where there is one.
+    // A turn without an end: `recovered` knows it better, where there is one. It may have been cut off before
+    // any of it stood in the log.
     Result<void> finish(std::optional<Turn> recovered) {
-        if (!builder_.is_open()) return {};
+        if (!builder_.is_open()) {
+            if (!recovered || (recovered->user.text.empty() && recovered->user.images.empty())) return {};
+            recovered->interruption.emplace().failed = true;
+            return ended(*std::move(recovered), true);
+        }
         Turn turn = builder_.break_off(true);
         if (recovered) {
             if (recovered->user.text.empty()) recovered->user = std::move(turn.user);

@@ -73,7 +73,9 @@ std::string why_never_converted(SessionStore& store, const Folder& sessions, con
         return "its parent session " + parent + " can't be read, so it stays with it";
     auto log = open_log(store, parent);
     auto summary = log ? summarize_log(log->file.get(), log->end) : std::unexpected(log.error());
-    if (!summary) return "its parent session " + parent + " is gone, so no zelk opens it";
+    if (!summary)
+        return old ? "its parent session " + parent + " can't be converted, so it stays with it"
+                   : "its parent session " + parent + " is gone, so no zelk opens it";
     if (summary->origin.role == SessionRole::child) return nested;
     return "its parent " + parent + " does not list it, so no zelk opens it";
 }
@@ -97,6 +99,15 @@ bool is_known(SessionStore& store, const std::string& id) {
     return entry && entry->deleted;
 }
 
+bool all_has_arrived(SessionStore& store, const std::string& id, const Folder& folder) {
+    const auto conversion = conversion_of(store, id);
+    if (!conversion || !*conversion || (*conversion)->fingerprint.empty()) return false;
+    const auto digest = OldFiles(folder).digest();
+    const bool same = digest && *digest == (*conversion)->fingerprint;
+    if (!same) trace("convert", "old folder {} holds something else than was converted", id);
+    return same;
+}
+
 void retire_old_folder(const SessionStore& store, const std::string& id) {
     auto removed = [&]() -> Result<void> {
         const Folder sessions = TRY(old_sessions(store));
@@ -117,19 +128,14 @@ void sweep_old_folders(SessionStore& store) {
     for (const std::string& id : sessions->names().value_or(std::vector<std::string>())) {
         if (!is_old_id(id) || !store.session(id)) continue;
         auto folder = sessions->folder(id);
-        const auto conversion = conversion_of(store, id);
-        if (!folder || !conversion || !*conversion || (*conversion)->fingerprint.empty()) continue;
+        if (!folder) continue;
         std::optional<FileLock> lock;
         if (folder->exists("session.lock").value_or(true)) {
             auto taken = take_lock(*folder, "session.lock", Deadline::in_ms(0));
             if (!taken) continue;
             lock = *std::move(taken);
         }
-        const auto digest = OldFiles(*folder).digest();
-        if (digest && *digest == (*conversion)->fingerprint)
-            retire_old_folder(store, id);
-        else
-            trace("convert", "old folder {} holds something else than was converted", id);
+        if (all_has_arrived(store, id, *folder)) retire_old_folder(store, id);
     }
 }
 

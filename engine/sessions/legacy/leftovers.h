@@ -14,6 +14,9 @@ bool is_old_id(std::string_view name);                   // of a folder there
 // The store has it, or had it: what was deleted there doesn't come back from its old folder.
 bool is_known(SessionStore& store, const std::string& id);
 
+// Whether that folder, which the caller has locked, holds exactly what was converted, and all of it was.
+bool all_has_arrived(SessionStore& store, const std::string& id, const Folder& folder);
+
 // An old folder of which all has arrived is gone for everybody at once; what can't be removed goes the next
 // time.
 void retire_old_folder(const SessionStore& store, const std::string& id);

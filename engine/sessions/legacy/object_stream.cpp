@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <memory>
 #include <utility>
 
 #include "base/json/json.h"
@@ -16,15 +17,20 @@ bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; 
 
 }  // namespace
 
+ObjectStream::ObjectStream(Fd file)
+    : source_([file = std::make_shared<const Fd>(std::move(file))](std::string& piece) -> Result<void> {
+          piece.resize(kStreamPiece);
+          ssize_t got;
+          do got = ::read(file->get(), piece.data(), piece.size());
+          while (got < 0 && errno == EINTR);
+          piece.resize(static_cast<size_t>(got < 0 ? 0 : got));
+          return got < 0 ? fail_errno(errno) : Result<void>();
+      }) {}
+
 Result<bool> ObjectStream::fill() {
-    buffer_.resize(kStreamPiece);
-    ssize_t got;
-    do got = ::read(file_.get(), buffer_.data(), buffer_.size());
-    while (got < 0 && errno == EINTR);
-    buffer_.resize(static_cast<size_t>(got < 0 ? 0 : got));
     at_ = 0;
-    if (got < 0) return fail_errno(errno);
-    return got > 0;
+    TRY(source_(buffer_));
+    return !buffer_.empty();
 }
 
 Result<char> ObjectStream::look() {

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <set>
 #include <string>
@@ -10,16 +11,19 @@
 
 namespace zelk::sessions {
 
-// A JSON object in a file that may be larger than memory: its members one after the other, and the elements
+// A JSON object that may be larger than memory: its members one after the other, and the elements
 // of those that are arrays. Values come as text, for who parses them; what is passed over is only counted.
 //
 // SyntaxError, DuplicateMember, StreamTooLong (of a key or value), and what reading fails with.
 class ObjectStream {
 public:
-    explicit ObjectStream(Fd file) : file_(std::move(file)) {}
+    // Puts its next bytes there, in place of what it put there before; none at its end.
+    using Source = std::function<Result<void>(std::string& piece)>;
+    explicit ObjectStream(Source source) : source_(std::move(source)) {}
+    explicit ObjectStream(Fd file);
 
     // The next member's key, whatever was taken of the one before; nothing once the object has ended, and the
-    // file with it.
+    // source with it.
     Result<std::optional<std::string>> next();
     Result<std::string> value(size_t most);  // of that member
     // Of a member that is an array: the next element, good until the next call, or nothing at its end.
@@ -31,7 +35,7 @@ private:
     Result<void> take(std::string* value, size_t most);
     Result<bool> fill();
 
-    Fd file_;
+    Source source_;
     std::string buffer_, element_;
     size_t at_ = 0;
     std::set<std::string, std::less<>> keys_;

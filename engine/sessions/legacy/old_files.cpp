@@ -49,7 +49,7 @@ void find_files(std::shared_ptr<const Folder> folder, const std::string& prefix,
             else
                 leave_out(std::move(path), Cause::unreadable, 0);
         } else if (!status || !S_ISREG(status->st_mode)) {
-            leave_out(std::move(path), Cause::not_regular, 0);
+            leave_out(std::move(path), status ? Cause::not_regular : Cause::unreadable, 0);
         } else if (bytes > kMaxBlobBytes) {
             leave_out(std::move(path), Cause::too_large, bytes);
         } else {
@@ -72,16 +72,11 @@ Result<void> read_pieces(const OldFile& file, const std::function<Result<void>(s
     }
 }
 
-bool is_of_store(const Error& error) {
-    return lacks_room(error) || error == "ReadOnlyFileSystem" || error == "OutOfMemory" ||
-           error == "StoreFailed";
-}
-
 // What the store fails with is told apart from what the old file does.
 template <typename T>
 Result<T> by_store(Result<T> result) {
     if (result || is_of_store(result.error())) return result;
-    return fail("StoreFailed", std::string(result.error().name));
+    return fail("Io", std::string(result.error().name));
 }
 
 Result<std::string> store(const OldFile& file, StagedSession& session) {
@@ -99,6 +94,10 @@ Result<std::string> store(const OldFile& file, StagedSession& session) {
 }
 
 }  // namespace
+
+bool is_of_store(const Error& error) {
+    return lacks_room(error) || error == "ReadOnlyFileSystem" || error == "OutOfMemory" || error == "Io";
+}
 
 void OldFiles::leave_out(std::string path, Cause cause, uint64_t bytes) {
     if (std::ranges::find(left_out_, path, &LeftOutFile::file) == left_out_.end())

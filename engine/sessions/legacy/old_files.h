@@ -10,6 +10,9 @@
 
 namespace zelk::sessions {
 
+// Whether it is the new session that can't be written, whatever the old one holds.
+bool is_of_store(const Error& error);
+
 // The files in the folder of an earlier session, and what has become of them.
 class OldFiles {
 public:

@@ -30,18 +30,6 @@ std::string title_of(const UserContent& prompt) {
     return shown.from_text ? shown.title : "";
 }
 
-struct Display {
-    std::string title, preview;
-};
-std::optional<Display> read_display(const Folder& folder) {
-    constexpr size_t kMaxDisplay = (16 << 10) - 1;
-    auto text = read_file(folder, "display.json", kMaxDisplay);
-    auto document = text ? json::Document::parse(*std::move(text)) : std::unexpected(text.error());
-    if (!document || (*document)["schema_version"].unsigned_() != 1 || !(*document)["title"].string())
-        return {};
-    return Display{std::string((*document)["title"].text()), std::string((*document)["preview"].text())};
-}
-
 // Counts the turns that ended, and looks for the first prompt: no line is read more closely than that needs.
 Result<void> look_through_events(const Folder& folder, OldSummary& summary) {
     auto file = folder.file("events.jsonl", O_RDONLY);
@@ -86,7 +74,7 @@ Result<std::optional<OldSummary>> summarize_old(const Folder& folder, const std:
     for (auto* path : {&summary.workspace, &summary.origin})
         if ((*path)->empty()) path->reset();
     if (!old.title.empty()) summary.title = old.title;
-    if (auto display = read_display(folder)) {
+    if (auto display = read_old_display(folder)) {
         summary.marks |= 1;
         if (!summary.title && !display->title.empty()) summary.title = std::move(display->title);
         if (!display->preview.empty()) summary.preview = std::move(display->preview);

@@ -143,7 +143,7 @@ Result<void> read_document_turns(const Folder& folder, const OldSession& session
         if (!entry && entry.error() == "OutOfMemory") return std::unexpected(entry.error());
         if (!entry)
             return unfit(place + " has a field the current format can't keep (" + entry.error().text + ")");
-        OldEntry old{.at_ms = session.updated_ms};
+        OldEntry old{.at_ms = session.created_ms};
         if (auto* turn = std::get_if<Turn>(&*entry)) {
             if (!is_utf8(turn->user.text))
                 return unfit(place +
@@ -222,6 +222,15 @@ Result<OldSession> read_old_session(const Folder& folder, const std::string& id)
     if (session.id != id) return unfit("session.json names another session");
     session.child = session.child || is_marked_child(folder);
     return session;
+}
+
+std::optional<OldDisplay> read_old_display(const Folder& folder) {
+    constexpr size_t kMaxDisplay = (16 << 10) - 1;
+    auto text = read_file(folder, "display.json", kMaxDisplay);
+    auto document = text ? json::Document::parse(*std::move(text)) : std::unexpected(text.error());
+    if (!document || (*document)["schema_version"].unsigned_() != 1 || !(*document)["title"].string())
+        return {};
+    return OldDisplay{std::string((*document)["title"].text()), std::string((*document)["preview"].text())};
 }
 
 Result<void> check_only_owner_writes(const Folder& folder, std::string_view id, bool member) {

@@ -42,6 +42,12 @@ std::unexpected<Error> no_format(std::string_view why);
 // InvalidSessionFormat comes with a sentence for people: "session.json names another session".
 Result<OldSession> read_old_session(const Folder& folder, const std::string& id);
 
+// What lists showed of it, where its facts hold no title.
+struct OldDisplay {
+    std::string title, preview;
+};
+std::optional<OldDisplay> read_old_display(const Folder& folder);
+
 // Nobody but its owner may have written what a session is made from: else InvalidSessionFormat, with the
 // command that mends it. `member`: it is a subagent's of the session that people know.
 Result<void> check_only_owner_writes(const Folder& folder, std::string_view id, bool member = false);

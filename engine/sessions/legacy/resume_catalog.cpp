@@ -13,6 +13,7 @@
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/legacy/leftovers.h"
+#include "engine/sessions/legacy/packed.h"
 
 namespace zelk::sessions {
 namespace {
@@ -20,9 +21,6 @@ namespace {
 constexpr std::string_view kName = ".resume-catalog", kMagic = "zelk-resume-catalog-v6\n";
 constexpr size_t kMaxCatalog = 64 << 20, kMaxRows = 100'000, kDigest = 32;
 constexpr uint32_t kAbsent = UINT32_MAX;
-
-// Numbers stand there with their lowest byte first, as this machine has them.
-static_assert(__BYTE_ORDER__ == __ORDER_LITTLE_ENDIAN__);
 
 template <typename Number>
 void put(std::string& out, Number number) {
@@ -33,30 +31,11 @@ void put_text(std::string& out, const std::optional<std::string>& text) {
     if (text) out += *text;
 }
 
-struct CatalogReader {
-    std::string_view rest;
-    bool bad = false;
-
-    std::string_view bytes(size_t size) {
-        if (size > rest.size()) bad = true;
-        if (bad) return {};
-        const std::string_view taken = rest.substr(0, size);
-        rest.remove_prefix(size);
-        return taken;
-    }
-    template <typename Number>
-    Number number() {
-        Number number{};
-        const std::string_view raw = bytes(sizeof number);
-        if (!bad) std::memcpy(&number, raw.data(), sizeof number);
-        return number;
-    }
-    std::optional<std::string> text() {
-        const auto size = number<uint32_t>();
-        if (bad || size == kAbsent) return {};
-        return std::string(bytes(size));
-    }
-};
+std::optional<std::string> read_text(PackedReader& in) {
+    const auto size = in.number<uint32_t>();
+    if (in.bad || size == kAbsent) return {};
+    return std::string(in.bytes(size));
+}
 
 bool fits(const OldSummary& summary) {
     auto is_path = [](const std::optional<std::string>& path) {
@@ -76,12 +55,12 @@ Result<ResumeCatalog> parse_catalog(std::string_view file) {
     if (file.size() < kHead + 4 || !file.starts_with(kMagic)) return invalid();
     const Digest digest = sha256(file.substr(kHead));
     if (std::memcmp(digest.data(), file.data() + kMagic.size(), kDigest) != 0) return invalid();
-    CatalogReader in{file.substr(kHead)};
+    PackedReader in{file.substr(kHead)};
     const auto count = in.number<uint32_t>();
     if (count > kMaxRows) return invalid();
     ResumeCatalog catalog;
     for (uint32_t i = 0; i < count && !in.bad; ++i) {
-        const std::string id = in.text().value_or("");
+        const std::string id = read_text(in).value_or("");
         CatalogRow row{.fingerprint = std::string(in.bytes(kDigest)), .summary = {}};
         const auto tag = in.number<uint8_t>();
         if (tag == 1) {
@@ -91,8 +70,8 @@ Result<ResumeCatalog> parse_catalog(std::string_view file) {
             summary.updated_ms = in.number<int64_t>();
             summary.turns = in.number<uint64_t>();
             for (auto* text : {&summary.workspace, &summary.origin, &summary.title, &summary.preview})
-                *text = in.text();
-            summary.language = in.text().value_or("");
+                *text = read_text(in);
+            summary.language = read_text(in).value_or("");
             in.bad |= summary.marks > 7 || !fits(summary);
         }
         if (in.bad || tag > 1 || !is_old_id(id) || !catalog.emplace(id, std::move(row)).second)
