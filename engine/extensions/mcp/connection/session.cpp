@@ -218,7 +218,7 @@ void Session::answered(uint64_t id, Requests::Kind kind, const Message& answer, 
     requests_.close(id);
     if (json::Value text = answer.body["instructions"];
         answer.kind == Message::Kind::result && text.string() && kind != Requests::Kind::call)
-        pages_.set_instructions(std::string(text.text()));
+        pages_.set_instructions(text.text());
     switch (kind) {
         case Requests::Kind::discover:
             probe_over_at_ = kNever;
@@ -280,7 +280,12 @@ void Session::unanswered(uint64_t id, Unanswered why, int status, int64_t now) {
     CallOutcome outcome;
     switch (why) {
         case Unanswered::lost: outcome = failure(Why::server_gone, true); break;
-        case Unanswered::refused: outcome = failure(Why::connection_failed); break;
+        case Unanswered::refused:
+            if (status / 100 == 2)  // it took the call, and what came back is no answer
+                return end_call(number, failure(Why::malformed_answer, true), now);
+            // One that fails at its work, or waits in vain for who does it, may have begun.
+            outcome = failure(Why::connection_failed, status == 500 || status == 502 || status == 504);
+            break;
         case Unanswered::not_sent: outcome = failure(Why::connection_failed); break;
         case Unanswered::needs_sign_in: outcome = failure(Why::needs_sign_in); break;
         case Unanswered::sign_in_unreachable: outcome = failure(Why::sign_in_unreachable); break;

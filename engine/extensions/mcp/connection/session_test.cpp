@@ -140,6 +140,20 @@ TEST(McpSession, ListsToolsOnceHoweverOftenTheyChange) {
     EXPECT_EQ(talk.after(1000), "");
 }
 
+TEST(McpSession, KeepsAListThatFitsIntoOneMessage) {
+    Talk talk;
+    talk.older();
+    talk.session.want_tools(talk.now);
+    talk.steps();
+    auto page = [](std::string_view name, std::string_view more) {
+        return fmt::format(R"({{"tools":[{{"name":"{}","description":"{}","inputSchema":{{}}}}]{}}})", name,
+                           std::string(8 << 20, 'x'), more);
+    };
+    EXPECT_EQ(talk.result(3, page("a", R"(,"nextCursor":"x")")), "tools/list#4");
+    EXPECT_EQ(talk.result(4, page("b", "")), "listed:1");
+    EXPECT_EQ(talk.session.tools()->left_out[ToolList::too_large], 1u);
+}
+
 TEST(McpSession, ACallEndsOnceAndSaysWhetherItMayHaveRun) {
     Talk talk;
     talk.older();
@@ -172,6 +186,17 @@ TEST(McpSession, ACallEndsOnceAndSaysWhetherItMayHaveRun) {
     EXPECT_EQ(talk.after(29'000), "");
     EXPECT_EQ(talk.after(1'000), "notifications/cancelled forget#6 ended10:2")
         << "that may have been its answer";
+
+    Talk http(true);
+    http.older();
+    for (uint32_t call = 1;
+         auto [status, ran] : {std::pair{200, true}, {403, false}, {500, true}, {503, false}}) {
+        http.session.call(call, "t", "", http.now);
+        http.steps();
+        http.session.unanswered(2 + call, Unanswered::refused, status, http.now);
+        EXPECT_EQ(http.steps(), fmt::format("ended{}:2", call++));
+        EXPECT_EQ(http.outcome.may_have_run, ran) << status;
+    }
 }
 
 TEST(McpSession, OnlyACallThatCantHaveRunGoesAgain) {

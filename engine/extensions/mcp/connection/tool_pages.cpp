@@ -5,6 +5,7 @@
 #include "base/json/values.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/text/utf8.h"
 
 namespace zelk::extensions::mcp {
 namespace {
@@ -13,6 +14,8 @@ constexpr unsigned kMostPages = 100, kMostOutdated = 3;
 constexpr int64_t kLongestLifeMs = 86'400'000, kSettleMs = 50;
 constexpr size_t kMostHeaders = 32, kMostSteps = 8, kMostSchemaLevels = 64, kMostValueBytes = 4 << 20;
 constexpr int64_t kInvalidParams = -32602;
+// Of a whole list: with every character escaped it still fits into one message between two of our processes.
+constexpr size_t kMostListBytes = 12 << 20, kMostInstructionBytes = 1 << 20;
 
 struct HeaderSearch {
     std::vector<ParamHeader> found;
@@ -96,8 +99,13 @@ std::vector<NameValue> param_headers(std::string_view tool_json, std::string_vie
     return headers;
 }
 
+void ToolPages::set_instructions(std::string_view text) {
+    instructions_ = utf8_prefix(text, kMostInstructionBytes);
+}
+
 ToolPages::Next ToolPages::start() {
     building_ = {};
+    bytes_ = 0;
     names_.clear();
     cursor_.clear();
     pages_ = 0;
@@ -137,7 +145,10 @@ void ToolPages::read_tools(json::Value tools, bool newer_protocol) {
         } else if (auto headers = read_param_headers(schema); newer_protocol && !headers) {
             const bool large = headers.error() == "TooMany" || headers.error() == "Malformed";
             leave_out(large ? ToolList::too_large : ToolList::bad_header);
+        } else if (name.text().size() + tool.raw().size() > kMostListBytes - bytes_) {
+            leave_out(ToolList::too_large);
         } else {
+            bytes_ += name.text().size() + tool.raw().size();
             building_.tools.push_back({std::string(name.text()), std::string(tool.raw())});
         }
     }

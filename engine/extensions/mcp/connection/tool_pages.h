@@ -43,7 +43,7 @@ public:
     const std::string& cursor() const { return cursor_; }  // as JSON; empty: the first page
     const std::string& failure() const { return failure_; }
     std::shared_ptr<const ToolList> list() const { return list_; }
-    void set_instructions(std::string text) { instructions_ = std::move(text); }
+    void set_instructions(std::string_view text);
 
 private:
     Next start();
@@ -54,6 +54,7 @@ private:
     ToolList building_;
     std::set<std::string, std::less<>> names_;
     std::string cursor_, failure_, instructions_;
+    size_t bytes_ = 0;                   // that `building_` holds
     unsigned pages_ = 0, outdated_ = 0;  // the second: lists that had changed before they were whole
     bool asking_ = false, wanted_ = false, stale_ = true, restarted_ = false;
     int64_t settled_at_ = kNever;  // when changes that were announced are looked at
