@@ -127,9 +127,13 @@ Result<int> run_login(const Context& context, const std::string& name, bool open
 
     auto servers = TRY(Servers::start({*entry}, context.options()));
     auto tools = servers->tools(name, Deadline::in_ms(kCheckMs), Cancel::never());
-    if (tools && tools->needs_sign_in)
-        return refuse(
-            fmt::format("Couldn't sign in to {}: {}.", shown_name, in_short(tools->why, kShownWhyBytes)));
+    if (tools && tools->needs_sign_in) {
+        constexpr std::string_view kSaved = " refused the saved login";
+        std::string why = tools->why;
+        if (const size_t at = why.rfind(kSaved); at != why.npos)
+            why.replace(at, kSaved.size(), " refused the new login");
+        return refuse(fmt::format("Couldn't sign in to {}: {}.", shown_name, in_short(why, kShownWhyBytes)));
+    }
     const bool checked = tools && tools->list;
     TRY(write_out(fmt::format("Signed in to {}{}.\n", shown_name,
                               checked ? "" : ", but zelk couldn't check the login with it")));

@@ -29,6 +29,10 @@ using namespace extensions::mcp;
 constexpr size_t kShownBytes = 240;
 constexpr int64_t kListMs = 60'000;
 
+Deadline listing_deadline(const ServerEntry& entry) {  // some take minutes to start, as configured
+    return Deadline::in_ms(entry.launch.start_ms + kListMs);
+}
+
 std::string shown(std::string_view text) { return cut_printable(collapse_white_space(text), kShownBytes); }
 
 std::string source_text(const ServerEntry& entry) {
@@ -169,8 +173,15 @@ Result<int> run_show(const Context& context, const std::string& name, bool json)
         return 1;
     }
     auto servers = TRY(Servers::start({*entry}, context.options()));
-    if (entry->held == Held::no) TRY(servers->tools(name, Deadline::in_ms(kListMs), Cancel::never()));
-    const ServerState server = servers->states()->front();
+    bool late = false;
+    if (entry->held == Held::no) {
+        const auto asked = servers->tools(name, listing_deadline(*entry), Cancel::never());
+        late = !asked && asked.error() == "Timeout";
+        if (!asked && !late) return std::unexpected(asked.error());
+    }
+    ServerState server = servers->states()->front();
+    if (late && server.status.list_failure.empty())
+        server.status.list_failure = "the server did not list its tools in time";
     const ServerStatus& status = server.status;
     const bool remote = entry->transport != Transport::stdio;
 
@@ -285,7 +296,7 @@ Result<int> run_add(const Context& context, const Words& words) {
     const ServerEntry* entry = now.find(words.name);
     if (!entry || entry->held != Held::no) return 0;
     auto servers = TRY(Servers::start({*entry}, now.options()));
-    auto tools = servers->tools(words.name, Deadline::in_ms(kListMs), Cancel::never());
+    auto tools = servers->tools(words.name, listing_deadline(*entry), Cancel::never());
     if (!tools || !tools->needs_sign_in) return 0;
     if (!may_open_browser()) {
         TRY(write_out(fmt::format("{} needs a login. Sign in with: {} login {}\n", words.name, now.prefix(),
