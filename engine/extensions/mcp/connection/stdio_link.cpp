@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "base/process/json_lines_child.h"
+#include "base/process/orphans.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
@@ -28,11 +29,21 @@ struct Shared {
     }
 };
 
+struct Guarded {  // many servers don't end with their input
+    explicit Guarded(pid_t leader) : leader(leader) { guard_from_orphaning(leader); }
+    Guarded(const Guarded&) = delete;
+    ~Guarded() { unguard(leader); }
+    const pid_t leader;
+};
+
 class StdioLink : public Link {
 public:
     StdioLink(std::unique_ptr<JsonLinesChild> child, std::shared_ptr<Shared> shared,
               std::shared_ptr<LinkHooks> hooks)
-        : child_(std::move(child)), shared_(std::move(shared)), hooks_(std::move(hooks)) {}
+        : guarded_(child->pid()),
+          child_(std::move(child)),
+          shared_(std::move(shared)),
+          hooks_(std::move(hooks)) {}
     ~StdioLink() override {
         hooks_.reset();  // what still comes finds nobody
         shared_->budget.close();
@@ -62,6 +73,7 @@ public:
     }
 
 private:
+    Guarded guarded_;
     std::unique_ptr<JsonLinesChild> child_;
     std::shared_ptr<Shared> shared_;
     std::shared_ptr<LinkHooks> hooks_;

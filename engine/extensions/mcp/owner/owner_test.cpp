@@ -91,6 +91,21 @@ TEST_F(McpOwner, ItsEndCostsTheCallsThatItCarried) {
     EXPECT_NE(owner(), first);
 }
 
+TEST_F(McpOwner, ItsViolentEndLeavesNoServerBehind) {
+    const std::string start = "echo $$ > " + home / "pid" + "; exec " + mcp_server() + " --deaf";
+    auto servers =
+        Servers::start(resolve_servers({{.name = "test", .command = {"/bin/sh", "-c", start}}}, "/"),
+                       {.state_folder = home.path()})
+            .value();
+    EXPECT_EQ(call(*servers, "echo", R"({"text":"x"})"), "x\n");
+    const pid_t server = std::stoi(read_file(home / "pid", 100).value());
+    ::kill(owner(), SIGKILL);
+    const Deadline soon = Deadline::in_ms(10'000);
+    while (::kill(server, 0) == 0 && !soon.passed())
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_NE(::kill(server, 0), 0);
+}
+
 TEST_F(McpOwner, WithoutOneTheServersRunHere) {
     home.write("run", "in the way");
     auto servers = engine();
