@@ -6,11 +6,12 @@
 #include "base/json/writer.h"
 #include "base/text/enum_words.h"
 #include "base/text/utf8.h"
+#include "base/trace/trace.h"
 
 namespace zelk::sessions {
 namespace {
 
-constexpr size_t kMostBytes = 4096, kMostFailure = 256;
+constexpr size_t kMostBytes = 4096, kMostFailure = 256, kMostRootMessages = 256;
 
 constexpr auto kReports = enum_words<ChildReportRule>({{ChildReportRule::final, "final"},
                                                        {ChildReportRule::every_turn, "every_turn"},
@@ -37,20 +38,49 @@ bool is_word(std::string_view text, bool starts_with_letter) {
 }  // namespace
 
 std::string child_spawn_json(const ChildSpawn& spawn) {
+    enum Kept { all, without_root_requests, replaces_only };
+    constexpr std::string_view kLabels[] = {"all", "without_root_requests", "replaces_only"};
+    std::string started_with =
+        spawn.started_with ? profile_snapshot_json(*spawn.started_with) : std::string();
+    if (started_with.size() > kMostSnapshotBytes) {
+        trace("subagent", "what {} started with isn't kept: bytes={} limit={}", spawn.agent,
+              started_with.size(), kMostSnapshotBytes);
+        started_with.clear();
+    }
     std::string text;
-    json::Writer out(text, json::Writer::Style::store);
-    out.begin_object();
-    text_or_null(out, "agent", spawn.agent);
-    out.member("fingerprint", spawn.fingerprint);
-    text_or_null(out, "profile", spawn.profile);
-    out.member("report", kReports[spawn.report]).key("by");
-    spawn.by == ChildStarter::user ? out.value("user") : out.null();
-    text_or_null(out, "purpose", spawn.purpose);
-    if (!spawn.replaces.empty()) out.member("replaces", spawn.replaces);
-    out.member("permission_mode", kPermissions[spawn.permission_mode]);
-    out.key("root_user_messages").null().member("root_user_evidence_complete", false);
-    if (spawn.started_with) out.key("started_with").raw(profile_snapshot_json(*spawn.started_with));
-    out.end_object();
+    for (const Kept kept : {all, without_root_requests, replaces_only}) {
+        text.clear();
+        json::Writer out(text, json::Writer::Style::store);
+        out.begin_object();
+        text_or_null(out, "agent", spawn.agent);
+        out.member("fingerprint", spawn.fingerprint);
+        text_or_null(out, "profile", spawn.profile);
+        out.member("report", kReports[spawn.report]).key("by");
+        spawn.by == ChildStarter::user ? out.value("user") : out.null();
+        text_or_null(out, "purpose", spawn.purpose);
+        if (!spawn.replaces.empty()) out.member("replaces", spawn.replaces);
+        if (spawn.permission_mode && kept != replaces_only) {
+            const bool with_messages = spawn.root.messages && kept == all;
+            out.member("permission_mode", kPermissions[*spawn.permission_mode]);
+            if (!spawn.root.intent.empty()) out.member("root_user_intent_context", spawn.root.intent);
+            out.key("root_user_messages");
+            if (with_messages) {
+                out.begin_array();
+                for (const std::string& message : *spawn.root.messages) out.value(message);
+                out.end_array();
+            } else {
+                out.null();
+            }
+            out.member("root_user_evidence_complete", spawn.root.complete && with_messages);
+        }
+        if (!started_with.empty()) out.key("started_with").raw(started_with);
+        out.end_object();
+        if (text.size() > kMostBytes) continue;
+        if (kept != all)
+            trace("subagent", "admission cut from a spawn line kept={} bytes={} limit={}", kLabels[kept],
+                  text.size(), kMostBytes);
+        break;
+    }
     return text;
 }
 
@@ -74,7 +104,19 @@ Result<ChildSpawn> read_child_spawn(std::string_view json, std::string* agent) {
     // One that says nothing of reports wants none.
     spawn.report = kReports.find(root["report"].text()).value_or(ChildReportRule::never);
     if (root["by"].text() == "user") spawn.by = ChildStarter::user;
-    spawn.permission_mode = kPermissions.find(root["permission_mode"].text()).value_or(PermissionMode::ask);
+    if (const json::Value started = root["started_with"]; started && !spawn.profile.empty()) {
+        spawn.started_with = read_profile_snapshot(started);
+        if (!spawn.started_with) trace("subagent", "what {} started with can't be read", spawn.agent);
+    }
+    spawn.permission_mode = kPermissions.find(root["permission_mode"].text());
+    const json::Value messages = root["root_user_messages"];
+    if (!spawn.permission_mode || messages.size() > kMostRootMessages) return spawn;
+    spawn.root.intent = root["root_user_intent_context"].text();
+    spawn.root.complete = root["root_user_evidence_complete"].boolean().value_or(false);
+    if (messages.is(json::Kind::array)) {
+        spawn.root.messages.emplace();
+        for (json::Value message : messages.items()) spawn.root.messages->emplace_back(message.text());
+    }
     return spawn;
 }
 

@@ -13,14 +13,21 @@ namespace zelk::sessions {
 
 enum class ChildStarter { user, parent };
 enum class ChildReportRule { final, every_turn, never };
+struct RootRequests {    // what the person asked of the agent that all began with; no other words are theirs
+    std::string intent;  // short, as a reviewer of calls reads it
+    std::optional<Texts> messages{};
+    bool complete{};  // these are all there were
+};
 struct ChildSpawn {                                    // of a piece of work, and who does it
     std::string agent, fingerprint, profile, purpose;  // fingerprint: 64 hexadecimal digits, of the request
     std::string replaces{};  // a piece of work that it goes on with: nobody hears of that one's end
     ChildReportRule report{};
     ChildStarter by = ChildStarter::parent;
-    PermissionMode permission_mode{};
-    std::optional<ProfileSnapshot> started_with{};
+    std::optional<PermissionMode> permission_mode{};  // of its parent then; none: the next isn't known either
+    RootRequests root{};
+    std::optional<ProfileSnapshot> started_with{};  // of one with a profile
 };
+// At most 4,096 bytes: the messages go first, then all else that the person asked.
 std::string child_spawn_json(const ChildSpawn& spawn);
 // InvalidState: whatever of it is missing or wrong. One name is told even then, if it can be read.
 Result<ChildSpawn> read_child_spawn(std::string_view json, std::string* agent = nullptr);

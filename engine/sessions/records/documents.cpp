@@ -14,6 +14,28 @@ namespace {
 
 constexpr std::string_view kNoModel = "(no model selected)";
 
+constexpr auto kFrom = enum_words<ProfileSnapshot::From>({{ProfileSnapshot::From::home, "home"},
+                                                          {ProfileSnapshot::From::mod, "mod"},
+                                                          {ProfileSnapshot::From::project, "project"},
+                                                          {ProfileSnapshot::From::builtin, "builtin"}});
+constexpr auto kModes = enum_words<PermissionMode>(
+    {{PermissionMode::ask, "ask"}, {PermissionMode::auto_, "auto"}, {PermissionMode::full_access, "yolo"}});
+
+bool is_mod_name(std::string_view name) {
+    auto fits = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-'; };
+    return !name.empty() && name.size() <= 64 && name[0] != '-' && std::ranges::all_of(name, fits);
+}
+
+std::optional<Texts> read_names(json::Value stored) {
+    if (!stored.is(json::Kind::array)) return {};
+    Texts names;
+    for (json::Value item : stored.items()) {
+        if (item.text().empty() || item.text().size() > 256) return {};
+        names.emplace_back(item.text());
+    }
+    return names;
+}
+
 }  // namespace
 
 template <typename F>
@@ -119,11 +141,6 @@ Result<ModelChoice> read_model_choice(std::string json) {
 
 std::string profile_snapshot_json(const ProfileSnapshot& profile) {
     using From = ProfileSnapshot::From;
-    constexpr auto kFrom = enum_words<From>(
-        {{From::home, "home"}, {From::mod, "mod"}, {From::project, "project"}, {From::builtin, "builtin"}});
-    constexpr auto kModes = enum_words<PermissionMode>({{PermissionMode::ask, "ask"},
-                                                        {PermissionMode::auto_, "auto"},
-                                                        {PermissionMode::full_access, "yolo"}});
     std::string out;
     FieldWriter f(out);
     f.json().begin_object().member("v", 1);
@@ -134,6 +151,37 @@ std::string profile_snapshot_json(const ProfileSnapshot& profile) {
     f("mcp_servers", profile.mcp_servers, Absent::left_out);
     f.json().end_object();
     return out;
+}
+
+std::optional<ProfileSnapshot> read_profile_snapshot(json::Value stored) {
+    using From = ProfileSnapshot::From;
+    constexpr std::string_view kOrder[] = {"v", "from", "mod", "permission_mode", "tools", "mcp_servers"};
+    size_t next = 0;
+    for (const json::Member member : stored.members()) {
+        while (next < std::size(kOrder) && kOrder[next] != member.key) ++next;
+        if (next++ == std::size(kOrder)) return {};
+    }
+    ProfileSnapshot profile;
+    const auto from = kFrom.find(stored["from"].text());
+    if (stored["v"].integer() != 1 || !from) return {};
+    profile.from = *from;
+    if (const json::Value mod = stored["mod"];
+        mod.string().has_value() != (*from == From::mod) || (mod && !is_mod_name(mod.text())))
+        return {};
+    profile.mod = stored["mod"].text();
+    if (const json::Value mode = stored["permission_mode"]) {
+        profile.permission_mode = kModes.find(mode.text());
+        if (!profile.permission_mode || *from != From::home) return {};
+    }
+    for (auto& [key, names] :
+         {std::pair("tools", &profile.tools), std::pair("mcp_servers", &profile.mcp_servers)}) {
+        const json::Value list = stored[key];
+        if (!list) continue;
+        *names = read_names(list);
+        if (!*names || *from == From::builtin) return {};
+    }
+    if (profile_snapshot_json(profile).size() > kMostSnapshotBytes) return {};
+    return profile;
 }
 
 std::optional<ReportSource> subagent_report_source(std::string_view message) {

@@ -39,6 +39,9 @@ struct ProfileSnapshot {
     std::optional<Texts> tools, mcp_servers;  // an empty list is not the same as none
 };
 std::string profile_snapshot_json(const ProfileSnapshot& profile);
+// Only what that wrote, member for member: what somebody changed by hand starts nothing.
+std::optional<ProfileSnapshot> read_profile_snapshot(json::Value stored);
+inline constexpr size_t kMostSnapshotBytes = 3072;
 
 // Whose report a message is, when it is one that a subagent's end put into the conversation.
 struct ReportSource {
