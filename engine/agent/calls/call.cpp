@@ -10,6 +10,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/calls/call_hooks.h"
 #include "engine/agent/calls/failure.h"
+#include "engine/agent/calls/target.h"
 #include "engine/agent/context/vision.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/policy/approval.h"
@@ -125,7 +126,8 @@ Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const 
                            const policy::Action& action, const Verdict& open, const Cancel& cancel,
                            std::string& said) {
     policy::ApprovalRequest request = policy::approval_request(action, open);
-    request.title = tools::call_title(tool, call, turn.session.setup.workspace_root);
+    request.title = tools::call_title(tool, call, turn.session.setup.workspace_root, tools::When::now,
+                                      call_target(turn.session, call));
     if (auto* run = std::get_if<policy::CommandAction>(&action.detail))
         request.title = tools::placed_title(std::move(request.title), run->placement);
     request.subagent = turn.session.setup.agent_name;

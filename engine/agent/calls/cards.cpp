@@ -6,6 +6,7 @@
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "base/text/redaction/secrets.h"
+#include "engine/agent/calls/target.h"
 #include "engine/agent/host.h"
 #include "engine/tools/wording/titles.h"
 
@@ -37,12 +38,12 @@ void CallCards::report(const ToolCall& call, Stage stage, std::string text,
     tools::ToolRef tool = card && card->runs ? card->runs : tools::find_tool(tools_, call.name);
     if (!tool) tool = tools::find_tool(session_.setup.tools, call.name);
     const auto when = stage == Stage::completed ? tools::When::done : tools::When::now;
-    host_.report(
-        ToolActivity{.stage = stage,
-                     .call = call,
-                     .title = tools::call_title(tool.get(), call, session_.setup.workspace_root, when),
-                     .text = std::move(text),
-                     .result = std::move(result)});
+    host_.report(ToolActivity{.stage = stage,
+                              .call = call,
+                              .title = tools::call_title(tool.get(), call, session_.setup.workspace_root,
+                                                         when, card ? card->target : std::string()),
+                              .text = std::move(text),
+                              .result = std::move(result)});
 }
 
 void CallCards::announce(const ToolCall& call) {
@@ -78,6 +79,7 @@ void CallCards::start(const ToolCall& call, tools::ToolRef tool) {
     if (Card* card = find(call)) {  // the toolbox turned out to run another one
         card->tool = call.name;
         card->runs = std::move(tool);
+        card->target = call_target(session_, call);  // it may be gone once the call has ended
     }
     report(call, Stage::started, {}, nullptr);
 }

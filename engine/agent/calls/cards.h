@@ -41,7 +41,7 @@ public:
 
 private:
     struct Card {
-        std::string key, tool;
+        std::string key, tool, target;  // target: what it goes on with (target.h)
         tools::ToolRef runs;
         bool closed{}, described{};
         std::string arguments;  // until they say what it is about

@@ -26,13 +26,26 @@ struct Words {
     std::string subject;
 };
 
-Words shell_words(const CallArguments& arguments) {
-    constexpr std::string_view kWhat = "shell execution";
+Words shell_words(const CallArguments& arguments, const std::string& target) {
+    const std::string what = target.empty() ? "shell execution" : target;
     const std::string action = arguments.text("action");
-    if (action == "stop") return {"Stopping", "Stopped", std::string(kWhat)};
+    if (action == "stop") return {"Stopping", "Stopped", what};
     if (action != "interact") return {"Running", "Ran", arguments.text("command")};
-    if (arguments.object()["chars"].text().empty()) return {"Waiting for", "Observed", std::string(kWhat)};
-    return {"Sending input to", "Sent input to", std::string(kWhat)};
+    if (arguments.object()["chars"].text().empty()) return {"Waiting for", "Observed", what};
+    return {"Sending input to", "Sent input to", what};
+}
+
+std::optional<Words> subagent_words(const ToolCall& call, const std::string& target) {
+    const CallSubject subject = subject_of(call);
+    const std::string& who = subject.text.empty() ? target : subject.text;
+    const std::string some = who.empty() ? "subagents" : who;
+    if (subject.action == "wait") return Words{"Waiting for", "Waited for", some};
+    if (subject.action == "status") return Words{"Checking", "Checked", some};
+    if (who.empty()) return std::nullopt;
+    if (subject.action == "message") return Words{"Messaging", "Messaged", who};
+    if (subject.action == "stop") return Words{"Stopping", "Stopped", who};
+    if (subject.action == "close") return Words{"Closing", "Closed", who};
+    return std::nullopt;
 }
 
 std::optional<Words> toolbox_words(const CallArguments& arguments) {
@@ -52,12 +65,14 @@ std::optional<Words> toolbox_words(const CallArguments& arguments) {
 }
 
 // Of tools whose calls do different things, and of those that only older conversations have.
-std::optional<Words> words_of(const ToolCall& call, const CallArguments& arguments) {
+std::optional<Words> words_of(const ToolCall& call, const CallArguments& arguments,
+                              const std::string& target) {
     const std::string& name = call.name;
     if (name == "shell" || name == "run_command") {
-        Words words = shell_words(arguments);
+        Words words = shell_words(arguments, target);
         return words.subject.empty() ? std::nullopt : std::optional(std::move(words));
     }
+    if (name == "subagent") return subagent_words(call, target);
     if (name == kToolbox) return toolbox_words(arguments);
     if (name == kVision) {  // whoever is asked must see what would be shown to a provider
         Texts paths;
@@ -86,11 +101,12 @@ std::optional<std::string> call_subject(const Tool& tool, json::Value arguments)
     return std::string(subject);
 }
 
-std::string call_title(const Tool* tool, const ToolCall& call, std::string_view workspace_root, When when) {
+std::string call_title(const Tool* tool, const ToolCall& call, std::string_view workspace_root, When when,
+                       const std::string& target) {
     const bool now = when == When::now;
     const CallArguments arguments(call.arguments_json);
     if (arguments.are_readable())
-        if (auto words = words_of(call, arguments))
+        if (auto words = words_of(call, arguments, target))
             return joined(now ? words->now : words->done, words->subject);
     if (!tool && call.name.starts_with("mcp_")) return joined(now ? "Using" : "Used", call.name);
     if (!tool) return joined(now ? "Trying a tool zelk doesn't have:" : "Used", call.name);

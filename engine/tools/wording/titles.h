@@ -13,8 +13,10 @@ enum class When { now, done };
 
 // A call in one line for people: "Reading src/main.c", "Ran make test". `tool` is null when there is none of
 // that name. What comes from the call is printable; paths in the workspace are relative.
+// `target`: what the call goes on with, where only the session knows that: the command of a shell that runs,
+// the subagents that are waited for.
 std::string call_title(const Tool* tool, const ToolCall& call, std::string_view workspace_root,
-                       When when = When::now);
+                       When when = When::now, const std::string& target = {});
 // The same of a call of an earlier turn; the tool may be gone since (null: all are).
 std::string past_title(const std::vector<Tool>* tools, const ToolCall& call, std::string_view workspace_root,
                        When when);

@@ -158,7 +158,11 @@ Headline headline(const ToolCard& card) {
     Headline line{.verb = card.title.substr(0, blank),
                   .subject = blank == std::string::npos ? "" : card.title.substr(blank + 1),
                   .reason = {}};
+    if (card.result && card.result->subagent_started && line.verb == "Messaged") line.verb = "Started";
     if (card.stage <= Stage::completed && !card.failed()) return line;
+    constexpr std::string_view kWait = "Waiting for ";
+    if (card.stage == Stage::cancelled && card.text == "Cancelled" && card.title.starts_with(kWait))
+        return {.verb = "Stopped waiting for", .subject = card.title.substr(kWait.size()), .reason = {}};
     if (!card.text.empty() && card.text != "Failed") {
         line.verb = card.text;
         // A whole sentence stands for itself.

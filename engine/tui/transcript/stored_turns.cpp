@@ -68,6 +68,8 @@ private:
             card->subject = tools::subject_of(card->call);
             card->stage = ToolCard::Stage::cancelled;
             card->text = "Cancelled";
+            if (!reached_its_end && card->subject.kind == CallKind::command)
+                card->title += " · ended when zelk exited";
             blocks_.push_back({std::move(card)});
         }
         if (!reached_its_end)
