@@ -3,7 +3,6 @@
 #include <ranges>
 
 #include "engine/sessions/load/turn_pages.h"
-#include "engine/sessions/store/blobs.h"
 
 namespace zelk::agent {
 namespace {
@@ -11,10 +10,7 @@ namespace {
 constexpr uint64_t kPageBytes = 256 << 10;
 
 Result<sessions::TurnPage> page_before(const sessions::StoredLog& log, uint64_t end) {
-    const auto read_blob = [&](std::string_view digest) -> Result<std::string> {
-        return sessions::read_blob(TRY(log.folder.folder("blobs")), digest);
-    };
-    return sessions::turns_before(log, read_blob, end, kPageBytes, Cancel::never());
+    return sessions::turns_before(log, sessions::blobs_beside(log), end, kPageBytes, Cancel::never());
 }
 
 }  // namespace

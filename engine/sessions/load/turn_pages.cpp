@@ -4,6 +4,8 @@
 #include <optional>
 #include <utility>
 
+#include "engine/sessions/store/blobs.h"
+
 namespace zelk::sessions {
 namespace {
 
@@ -93,6 +95,12 @@ Result<TurnPage> turns_from(const StoredLog& log, const ReadBlob& read_blob, uin
         at = next;
     }
     return page;
+}
+
+ReadBlob blobs_beside(const StoredLog& log) {
+    return [&log](std::string_view digest) -> Result<std::string> {
+        return read_blob(TRY(log.folder.folder("blobs")), digest);
+    };
 }
 
 }  // namespace zelk::sessions

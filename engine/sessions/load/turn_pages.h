@@ -25,4 +25,7 @@ Result<TurnPage> turns_before(const StoredLog& log, const ReadBlob& read_blob, u
 Result<TurnPage> turns_from(const StoredLog& log, const ReadBlob& read_blob, uint64_t begin, uint64_t bytes,
                             const Cancel& cancel);
 
+// The blobs that such a log names.
+ReadBlob blobs_beside(const StoredLog& log);
+
 }  // namespace zelk::sessions

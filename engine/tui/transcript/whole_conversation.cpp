@@ -17,23 +17,15 @@ using sessions::TurnPage;
 
 constexpr uint64_t kPage = 256 << 10;  // of the log
 
-sessions::ReadBlob blobs_of(sessions::OpenSession& session) {
-    return [&session](std::string_view digest) -> Result<std::string> {
-        return std::string(*TRY(session.read_blob(digest)));
-    };
-}
-
-Result<sessions::StoredLog> log_of(const sessions::OpenSession& session) {
-    return sessions::open_log(*sessions::SessionStore::of_home(), session.id());
-}
-
-Result<TurnPage> read_turns(sessions::OpenSession& session, uint64_t begin, uint64_t end, FullView::Side side,
+// A subagent's is read like its parent's, whoever has it open.
+Result<TurnPage> read_turns(const std::string& session, uint64_t begin, uint64_t end, FullView::Side side,
                             const Cancel& cancel) {
-    sessions::StoredLog log = TRY(log_of(session));
+    sessions::StoredLog log = TRY(sessions::open_log(*sessions::SessionStore::of_home(), session));
     if (side == FullView::Side::end)
-        return sessions::turns_before(log, blobs_of(session), end, std::min(kPage, end - begin), cancel);
+        return sessions::turns_before(log, sessions::blobs_beside(log), end, std::min(kPage, end - begin),
+                                      cancel);
     log.end = end;
-    return sessions::turns_from(log, blobs_of(session), begin, kPage, cancel);
+    return sessions::turns_from(log, sessions::blobs_beside(log), begin, kPage, cancel);
 }
 
 // It goes when another agent shows, or another session takes this one's place.
@@ -57,11 +49,11 @@ private:
         return !closed;
     }
     void read(uint64_t begin, uint64_t end, Side side) {
-        const auto store = shows() ? face_.agents.shown().store() : nullptr;
-        if (!store) return add(fail("NotOpen"));  // it shows before its session is open
+        const std::string session = shows() ? face_.agents.shown().session_id() : std::string();
+        if (session.empty()) return add(fail("NotOpen"));  // it shows before its session is open
         auto started =
-            jobs_.start("turns", [this, store, begin, end, side](const Cancel& cancel) -> Jobs::Done {
-                auto page = std::make_shared<Result<TurnPage>>(read_turns(*store, begin, end, side, cancel));
+            jobs_.start("turns", [this, session, begin, end, side](const Cancel& cancel) -> Jobs::Done {
+                auto page = std::make_shared<Result<TurnPage>>(read_turns(session, begin, end, side, cancel));
                 return [this, page] { add(std::move(*page)); };
             });
         if (!started) add(std::unexpected(started.error()));
@@ -76,9 +68,9 @@ private:
 
 LastTurns read_last_turns(sessions::OpenSession& session, uint64_t short_log, const Cancel& cancel) {
     LastTurns last;
-    auto log = log_of(session);
+    auto log = sessions::open_log(*sessions::SessionStore::of_home(), session.id());
     if (!log || log->end < short_log) return last;
-    auto page = sessions::turns_before(*log, blobs_of(session), log->end, kPage, cancel);
+    auto page = sessions::turns_before(*log, sessions::blobs_beside(*log), log->end, kPage, cancel);
     if (!page) return last;
     last.begin = page->begin;
     for (sessions::StoredEntry& stored : page->entries)
