@@ -182,7 +182,16 @@ private:
             state.outcome = tab.last_outcome() == Ended::completed ? AgentState::Outcome::done
                             : tab.last_outcome() == Ended::failed  ? AgentState::Outcome::error
                                                                    : AgentState::Outcome::idle;
-        if (std::string report = reports_.take(state, monotonic_ms()); !report.empty()) screen_->tell(report);
+        std::vector<ChildState> team;
+        for (const Agents::Entry& entry : agents_.all()) {
+            if (!entry.tab->child() || entry.id == agents_.shown_id()) continue;
+            AgentState its = cards_.state(entry.id);
+            if (its.kind == AgentState::Kind::finished && entry.tab->running())
+                its.kind = AgentState::Kind::working;
+            team.push_back({entry.tab->session_id(), entry.tab->child()->name, std::move(its)});
+        }
+        const std::string report = reports_.take(state, monotonic_ms()) + reports_.take(team);
+        if (!report.empty()) screen_->tell(report);
     }
 
     void look_up_branch() {

@@ -1,5 +1,6 @@
 #include "engine/tui/app/terminal_reports.h"
 
+#include <algorithm>
 #include <array>
 #include <string_view>
 #include <tuple>
@@ -16,7 +17,7 @@ namespace zelk::tui {
 namespace {
 
 constexpr int64_t kStillAliveMs = 5000;
-constexpr size_t kLongestMessage = 2048;
+constexpr size_t kLongestMessage = 2048, kLongestName = 192, kMostChildren = 63;
 
 // "1.2" or "1.2.3", and whatever follows.
 bool is_at_least(std::string_view version, std::array<int, 3> wanted) {
@@ -39,7 +40,7 @@ bool is_dated_from(std::string_view version, int wanted) {
     return date && size - version.size() == 8 && *date >= wanted;
 }
 
-std::string state_sequence(const AgentState& state) {
+std::string state_sequence(const AgentState& state, std::string_view child = {}, std::string_view name = {}) {
     using Kind = AgentState::Kind;
     using Outcome = AgentState::Outcome;
     static constexpr auto kOutcomes =
@@ -51,11 +52,23 @@ std::string state_sequence(const AgentState& state) {
         case Kind::permission: text += "blocked:kind=permission"; break;
         case Kind::question: text += "blocked:kind=question"; break;
     }
+    if (!child.empty()) text.append(":id=subagent/").append(child);
     text += ":app=zelk";
+    if (const std::string title = cut_end(collapse_white_space(name), kLongestName); !title.empty())
+        text += ":title=" + base64(title);
     if (const std::string message = cut_end(collapse_white_space(state.message), kLongestMessage);
         !message.empty() && state.kind >= Kind::permission)
         text += ":msg=" + base64(message);
     return text + "\x1b\\";
+}
+
+// What can stand in a sequence as it is.
+bool is_plain_id(std::string_view id) {
+    auto fits = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+               std::string_view("+-._").contains(c);
+    };
+    return !id.empty() && id.size() <= 32 && std::ranges::all_of(id, fits);
 }
 
 }  // namespace
@@ -104,6 +117,22 @@ std::string TerminalReports::take(const AgentState& state, int64_t now_ms) {
     std::string text = progress(state, now_ms);
     if (told_ != state) text += state_sequence(state);
     told_ = state;
+    return text;
+}
+
+std::string TerminalReports::take(std::span<const ChildState> children) {
+    std::string text;
+    std::map<std::string, std::string> told;
+    for (const ChildState& child : children) {
+        if (child.state.kind == AgentState::Kind::finished || !is_plain_id(child.id)) continue;
+        if (told.size() == kMostChildren) break;
+        const std::string& now = told[child.id] = state_sequence(child.state, child.id, child.name);
+        const auto before = told_children_.find(child.id);
+        if (before == told_children_.end() || before->second != now) text += now;
+    }
+    for (const auto& [id, before] : told_children_)
+        if (!told.contains(id)) text += "\x1b]7501;state=clear:id=subagent/" + id + "\x1b\\";
+    told_children_ = std::move(told);
     return text;
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
+#include <map>
 #include <optional>
+#include <span>
 #include <string>
 
 namespace zelk::tui {
@@ -13,19 +15,27 @@ struct AgentState {
     bool operator==(const AgentState&) const = default;
 };
 
+struct ChildState {  // of a subagent out of sight
+    std::string id, name;
+    AgentState state;
+};
+
 class TerminalReports {
 public:
     TerminalReports();
 
     // What must be written for it to be known; mostly empty.
     std::string take(const AgentState& state, int64_t now_ms);
+    // All who work or wait out of sight; of at most 63 it hears.
+    std::string take(std::span<const ChildState> children);
 
 private:
     std::string progress(const AgentState& state, int64_t now_ms);
 
     const bool shows_progress_;
     std::optional<AgentState> told_;
-    int progress_ = 0;  // as last told; 0: none
+    std::map<std::string, std::string> told_children_;  // the last of each, by its id
+    int progress_ = 0;                                  // as last told; 0: none
     int64_t progress_at_ = 0;
 };
 
