@@ -117,7 +117,7 @@ TEST(Team, APromptStaysOpenForItsSubagents) {
     EXPECT_EQ(client.leave().value, 0);
 }
 
-// What a subagent wants leave for goes to its parent. The person finds it where the subagent works.
+// What a subagent wants leave for goes to its parent; what that one leaves unanswered, to the person.
 TEST(Team, ThePersonSeesWhoWorksAndHelps) {
     test::ModelServer model([](const test::ModelRequest& request) -> test::ModelAnswer {
         if (test::role_of(request).empty())
@@ -137,13 +137,10 @@ TEST(Team, ThePersonSeesWhoWorksAndHelps) {
     terminal.type("look around\r");
     ASSERT_TRUE(terminal.shows("ants: zelk: I wait for your approval to run: echo so > many"))
         << terminal.screen();
-    terminal.type("\x18");
-    ASSERT_TRUE(terminal.shows("needs approval")) << terminal.screen();
-    EXPECT_FALSE(terminal.screen().contains("Would you like to run")) << "its parent is asked first";
-    terminal.type("\x1b[B\r");
     ASSERT_TRUE(terminal.shows("Subagent ants needs permission")) << terminal.screen();
     ASSERT_TRUE(terminal.shows("1–3 choose now")) << terminal.screen();  // it was seen, and listens
     terminal.type("1");
+    terminal.type("\x18\x1b[B\r");
     ASSERT_TRUE(terminal.shows("You said")) << terminal.screen();
     terminal.type("\x15red ones\r");
     EXPECT_TRUE(terminal.shows("You said red ones")) << terminal.screen();

@@ -142,6 +142,19 @@ bool ChildAgent::waits_for_parent() const {
     return !all.empty() && all.back().number <= last_told_;
 }
 
+void ChildAgent::parent_is_done() {
+    {
+        std::lock_guard lock(mutex_);
+        if (std::exchange(last_left_, last_told_) == last_told_) return;
+    }
+    if (view_) view_->report(LeaveChanged{});
+}
+bool ChildAgent::waits_for_person() const {
+    const std::vector<Questions::Waiting> all = questions_.waiting();
+    std::lock_guard lock(mutex_);
+    return !all.empty() && all.front().number <= last_left_;
+}
+
 void ChildAgent::refuse_all(const std::string& why) {
     for (const Questions::Waiting& waiting : questions_.waiting())
         questions_.answer(waiting.number, refusal(why));
@@ -150,6 +163,15 @@ void ChildAgent::refuse_all(const std::string& why) {
 Result<policy::ApprovalAnswer> ChildAgent::approve(const policy::ApprovalRequest& request,
                                                    const Cancel& cancel) {
     return std::get<policy::ApprovalAnswer>(TRY(questions_.ask(request, cancel)));
+}
+
+// The client knows its parent's calls, which may have the same ids.
+Result<std::optional<ToolResult>> ChildAgent::run_host_tool(const ToolCall& call, const Cancel& cancel) {
+    TurnHost* host = team_.host();
+    if (!host) return std::nullopt;
+    ToolCall relayed = call;
+    relayed.id = "subagent:" + name_ + ":" + call.id;
+    return host->run_host_tool(relayed, cancel);
 }
 
 Result<tools::ToolOutput> ChildAgent::call_parent(const tools::SubagentRequest& request,

@@ -39,6 +39,9 @@ public:
     Cancel until_answered(uint64_t question);
     // It asked its parent, who was told of it and hasn't answered.
     bool waits_for_parent() const;
+    // It asked, and its parent ended its turn without an answer: whoever shows it may help.
+    void parent_is_done();
+    bool waits_for_person() const;
     // Answers what waits for leave: nobody will.
     void refuse_all(const std::string& why);
 
@@ -47,6 +50,9 @@ public:
                                            const Cancel& cancel) override;
     Result<tools::ToolOutput> call_parent(const tools::SubagentRequest& request,
                                           const RunningTurn& turn) override;
+    Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, const Cancel& cancel) override;
+    bool person_can_help() const override { return view_ && view_->person_can_help(); }
+    bool signing_in() const override { return view_ && view_->signing_in(); }
 
 private:
     void note(const SessionEvent& event);
@@ -65,6 +71,7 @@ private:
     std::vector<std::pair<uint64_t, Cancel>> watched_;
     uint64_t last_asked_ = 0;  // the number of the last question that the parent was told of
     uint64_t last_told_ = 0;   // and of the last one that is in its mail
+    uint64_t last_left_ = 0;   // and of the last one that it left to the person
     Questions questions_;
     Worker worker_;  // it reports to all of the above
 };

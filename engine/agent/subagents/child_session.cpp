@@ -15,11 +15,17 @@ namespace {
 
 using sessions::SessionSettingKey;
 
-Result<void> save_choice(AgentSession& session, const std::string& instructions) {
-    if (!session.store) return {};
+Result<void> save_choice(sessions::OpenSession& store, const ModelChoice& model,
+                         const std::string& instructions) {
     const std::string json = TRY(sessions::model_choice_json(
-        session.route.model, instructions.empty() ? std::nullopt : std::optional(instructions)));
-    return session.store->set(SessionSettingKey::prefs, json);
+        model, instructions.empty() ? std::nullopt : std::optional(instructions)));
+    return store.set(SessionSettingKey::prefs, json);
+}
+
+std::string instructions_in(sessions::OpenSession& store) {
+    auto prefs = store.get(SessionSettingKey::prefs);
+    auto document = prefs ? json::Document::parse(std::move(*prefs)) : fail("NotFound");
+    return document ? std::string((*document)["instructions"].text()) : std::string();
 }
 
 // Its own commands and calls; all else is shared.
@@ -28,13 +34,14 @@ void add_tools(AgentSession& session, const TeamHome& home) {
     session.workshop.calls = std::make_shared<tools::CommandCalls>(session.access);
     session.workshop.bridge =
         std::make_shared<tools::CommandBridge>(session.workshop.calls, session.workshop.servers);
-    // What only its parent's client can do stays with the parent.
+    // Those of its parent's client it has through that one.
     const tools::ToolSet& parents = home.setup.tools;
     auto own = std::make_shared<std::vector<tools::Tool>>();
     const tools::ToolSet built_in = tools::built_in_tools(session.workshop);
-    for (const tools::Tool& tool : *built_in) {
-        const tools::ToolRef there = tools::find_tool(parents, tool.definition.name);
-        if (there && there->group != tools::Tool::Group::host) own->push_back(tool);
+    for (const tools::Tool& tool : *parents) {
+        const tools::ToolRef its = tools::find_tool(built_in, tool.definition.name);
+        if (tool.group == tools::Tool::Group::host || its)
+            own->push_back(tool.group == tools::Tool::Group::host ? tool : *its);
     }
     session.setup.tools = std::move(own);
 }
@@ -52,6 +59,10 @@ TeamHome::TeamHome(const AgentSession& parent)
     workshop.jobs.reset();
     workshop.calls.reset();
     workshop.bridge.reset();
+}
+
+Result<void> keep_model(sessions::OpenSession& store, const ModelChoice& model) {
+    return save_choice(store, model, instructions_in(store));
 }
 
 Texts child_texts(const TeamHome& home, const std::string& name, const std::string& instructions) {
@@ -82,14 +93,11 @@ Result<AgentSession> open_child_session(const TeamHome& home, const ChildSetup& 
             session.dialogue.crashes = loaded.crashes;
             if (loaded.model_choice) session.route.model = *loaded.model_choice;
             undelivered = std::move(loaded.open_inputs);
-            if (instructions.empty()) {
-                auto prefs = session.store->get(SessionSettingKey::prefs);
-                auto document = prefs ? json::Document::parse(std::move(*prefs)) : fail("NotFound");
-                if (document) instructions = (*document)["instructions"].text();
-            }
+            if (instructions.empty()) instructions = instructions_in(*session.store);
         }
         // The first record of a new one makes its folder.
-        if (child.id.empty() || !child.instructions.empty()) TRY(save_choice(session, instructions));
+        if (child.id.empty() || !child.instructions.empty())
+            TRY(save_choice(*session.store, session.route.model, instructions));
     }
     session.access = std::make_shared<policy::Access>(home.access, child.mode);
     session.inbox = std::make_shared<sessions::Inbox>(session.store);

@@ -30,6 +30,7 @@ struct ChildSetup {
 // A session for its next turn. A new one is on disk when this returns, if its parent is. The errors of
 // opening and of the store.
 Result<AgentSession> open_child_session(const TeamHome& home, const ChildSetup& child);
+Result<void> keep_model(sessions::OpenSession& store, const ModelChoice& model);  // for its next turns
 // What it is told besides what all agents are.
 Texts child_texts(const TeamHome& home, const std::string& name, const std::string& instructions);
 

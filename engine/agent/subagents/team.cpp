@@ -483,7 +483,8 @@ Texts Team::restore(sessions::LoadedSession& loaded) {
     return notices;
 }
 
-void Team::turn_begins() {
+void Team::turn_begins(TurnHost& host) {
+    host_ = &host;
     std::vector<UserContent> unread;
     bool owes = false;
     {
@@ -502,9 +503,17 @@ void Team::turn_begins() {
 }
 
 void Team::turn_over() {
-    std::lock_guard lock(mutex_);
-    parent_works_ = false;
-    changed_.notify_all();
+    {
+        std::lock_guard lock(mutex_);
+        parent_works_ = false;
+        changed_.notify_all();
+    }
+    // What it hasn't read yet begins its next turn.
+    const std::vector<sessions::Mail> unread = home_.inbox->waiting();
+    each_awake([&](ChildAgent& agent) {
+        if (agent.waits_for_parent() && !contains(unread, agent.id(), &sessions::Mail::sender))
+            agent.parent_is_done();
+    });
 }
 
 // What an earlier process didn't hand over. Who was sent something then, and never read it, works on that
@@ -659,6 +668,38 @@ bool Team::answer(const std::string& id, uint64_t question, Questions::Answer an
         if (agent.id() == id) taken = agent.questions().answer(question, answer);
     });
     return taken;
+}
+
+bool Team::waits_for_person(const std::string& id) const {
+    std::lock_guard lock(mutex_);
+    const EntryRef entry = find(id);
+    return entry && entry->agent && entry->agent->waits_for_person();
+}
+
+void Team::help(const std::string& id, const sessions::SteeringDecision& decision) {
+    each_awake([&](ChildAgent& agent) {
+        if (agent.id() == id) agent.inbox()->help(decision);
+    });
+}
+
+void Team::choose(const std::string& id, const ModelChoice& model) {
+    keep([this, id, model] {
+        EntryRef entry;
+        {
+            std::lock_guard lock(mutex_);
+            entry = find(id);
+        }
+        const Hold held(*this, entry);
+        if (!held || !held->agent) return;
+        if (const auto store = held->agent->worker().session()->store)
+            if (auto kept = keep_model(*store, model); !kept)
+                trace("subagent", "{} goes back to its old model later: {}", id, kept.error().name);
+        {
+            std::lock_guard lock(mutex_);
+            held->route.model = model;
+        }
+        held->agent->worker().choose({.model = model, .credential = {}});
+    });
 }
 
 }  // namespace zelk::agent

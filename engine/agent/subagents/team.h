@@ -38,7 +38,7 @@ public:
     void end();
 
     // The parent's side. Refusals of a call are its answer.
-    void turn_begins();
+    void turn_begins(TurnHost& host);  // which is there as long as the team
     void turn_over();
     std::string note() const;  // for its turn; empty: there is nobody
     Result<tools::ToolOutput> carry_out(const tools::SubagentRequest& request, const RunningTurn& turn);
@@ -63,12 +63,17 @@ public:
     Texts unread(const std::string& id) const;  // of what the person typed
     std::vector<Questions::Waiting> questions(const std::string& id) const;
     bool answer(const std::string& id, uint64_t question, Questions::Answer answer);
+    bool waits_for_person(const std::string& id) const;  // its parent was asked, and ended its turn
+    // To one that waits because of its model; another one is its own from then on.
+    void help(const std::string& id, const sessions::SteeringDecision& decision);
+    void choose(const std::string& id, const ModelChoice& model);
 
     // A subagent's own, on its threads:
     Result<tools::ToolOutput> call_of(ChildAgent& child, const tools::SubagentRequest& request,
                                       const RunningTurn& turn);
     Result<void> tell_parent(ChildAgent& child, std::string text);
-    void asked();  // its parent, for leave
+    void asked();                             // its parent, for leave
+    TurnHost* host() const { return host_; }  // its parent's; null: that one hasn't worked yet
     void turn_ended(ChildAgent& child);
     void at_rest(const ChildAgent& child);
 
@@ -140,6 +145,7 @@ private:
     bool parent_works_ = false, parent_waits_ = false;
     bool posting_ = false;  // of those reports, some are on their way
     std::atomic<bool> ending_ = false;
+    std::atomic<TurnHost*> host_ = nullptr;
     std::atomic<uint64_t> version_ = 0;
     std::deque<std::function<void()>> errands_;
     bool errands_run_ = false;

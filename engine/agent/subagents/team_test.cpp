@@ -78,6 +78,10 @@ protected:
             asked.push_back(request.subagent + ": " + request.action.tool);
             return approval;
         }
+        Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, const Cancel&) override {
+            asked.push_back(call.id);
+            return ToolResult{.output = "from the client"};
+        }
         Texts asked;
     };
 
@@ -223,6 +227,26 @@ TEST_F(TeamTest, QuestionsGoToTheParent) {
     EXPECT_EQ(reads("ants", "zelk sent your question to your parent, not to the user."), 1);
     EXPECT_EQ(reads("main", "1. Which?\\n   - a\\n   - b\\n"), 1);
     EXPECT_EQ(reads("main", "Seven red ones."), 1) << all_read();
+}
+
+TEST_F(TeamTest, TheClientsToolsAreThereForSubagentsToo) {
+    auto tools = std::make_shared<std::vector<tools::Tool>>(*session.setup.tools);
+    tools->push_back(
+        {.definition = {"clients", "", R"({"type":"object"})"},
+         .group = tools::Tool::Group::host,
+         .prepare = [](const ToolCall& call, const tools::ToolContext&) -> Result<tools::Prepared> {
+             return tools::make_run(
+                 {.call_id = call.id, .tool = call.name, .read_only = true},
+                 [call](const tools::ToolContext& context) { return context.host_tool(call); });
+         }});
+    session.setup.tools = std::move(tools);
+    answer = [](const std::string& role, const providers::ModelRequest& request, const Cancel&) -> ModelStep {
+        if (request.messages.size() > 1) return {.text = "Fine."};
+        return role == "main" ? send("ants", "go") : call_tool("clients", "c", "{}");
+    };
+    run("go");
+    EXPECT_EQ(reads("ants", "from the client"), 1) << all_read();
+    EXPECT_EQ(host.asked, Texts{"subagent:ants:c"}) << "its parent may have a call of that name";
 }
 
 // A parent that waits and a subagent that waits for it would stand still for ever.

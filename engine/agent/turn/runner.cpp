@@ -224,7 +224,7 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& ho
     RunningTurn turn{.session = session, .host = host, .cancel = cancel, .order = {.prompt = begun.prompt}};
     turn.counts.summary.started_at_ms = wall_ms();
     session.inbox->begin_turn();
-    if (session.team) session.team->turn_begins();
+    if (session.team) session.team->turn_begins(host);
     const auto& calls = session.workshop.calls;
     if (calls)
         calls->begin_turn([&turn](const policy::Action& action, const Cancel& withdrawn) {

@@ -47,6 +47,7 @@ void Accounts::activate(const ProviderRef& target, std::optional<Source> signed_
     if (tab().choosing().running())
         return say(Tone::info, "provider", "Provider preparation is still in progress. ctrl+c cancels.");
     if (signed_in && tab().model().provider.is_same_provider(target)) return tab().models().ask();
+    if (!tab().takes_model()) return;
     if (busy())
         return say(
             signed_in ? Tone::warning : Tone::info, "provider",
@@ -132,10 +133,14 @@ void Accounts::take_provider(const ProviderRef& target, std::optional<Source> si
     if (before.provider.is_same_provider(target))
         return say(Tone::info, "provider", "Already using " + name + ".");
     const ModelChoice choice = choice_of(target, prepared.models, prepared.wanted, before);
-    SettingChange change{.agent = agent_, .about = "provider", .model = choice};
-    change.values.set("provider", config::provider_word(choice.provider));
-    change.values.model = config::SavedModel{config::provider_word(choice.provider), choice.model};
-    face_.changes.request(std::move(change));
+    if (tab().child()) {
+        tab().set_model(choice);
+    } else {
+        SettingChange change{.agent = agent_, .about = "provider", .model = choice};
+        change.values.set("provider", config::provider_word(choice.provider));
+        change.values.model = config::SavedModel{config::provider_word(choice.provider), choice.model};
+        face_.changes.request(std::move(change));
+    }
     say(Tone::info, "provider", fmt::format("Switched to {} with {}.", name, printable(choice.model)));
     tab().models().ask();
 }

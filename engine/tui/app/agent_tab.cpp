@@ -249,13 +249,12 @@ void AgentTab::cancel() {
     child_ ? child_->team->stop(child_->id) : work_->worker().cancel();
 }
 
-void AgentTab::retry() {
-    if (work_) session_->inbox->help({.kind = sessions::SteeringDecision::Kind::retry});
+void AgentTab::help(sessions::SteeringDecision::Kind how) {
+    if (child_) child_->team->help(child_->id, {.kind = how});
+    if (work_) session_->inbox->help({.kind = how});
 }
-
-void AgentTab::close_sign_in() {
-    if (work_) session_->inbox->help({.kind = sessions::SteeringDecision::Kind::sign_in_closed});
-}
+void AgentTab::retry() { help(sessions::SteeringDecision::Kind::retry); }
+void AgentTab::close_sign_in() { help(sessions::SteeringDecision::Kind::sign_in_closed); }
 
 std::vector<std::string> AgentTab::waiting_prompts() const {
     std::vector<std::string> texts;
@@ -279,9 +278,15 @@ bool AgentTab::needs_person() const {
            status_.trouble->state == agent::TurnState::State::need_user;
 }
 
+bool AgentTab::takes_model() {
+    if (!child_ || between_tries()) return true;
+    transcript_.add_notice("A subagent keeps the model that it was started with.");
+    return false;
+}
+
 void AgentTab::set_model(ModelChoice model) {
-    if (child_) return transcript_.add_notice("A subagent keeps the model that it was started with.");
     model_ = std::move(model);
+    if (child_) return child_->team->choose(child_->id, model_);
     if (!work_) return;
     work_->worker().choose({.model = model_, .credential = {}});
     provider_ = work_->worker().session()->route.provider;

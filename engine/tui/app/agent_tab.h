@@ -38,8 +38,10 @@ public:
     void open(Child child, const AgentTab& parent, const agent::Team::Member& member);
     bool is_open() const { return work_ || child_; }
     const std::optional<Child>& child() const { return child_; }
-    // Its questions are its parent's first, unless the person gave it the work.
-    bool asks_parent() const { return child_ && !told_by_person_; }
+    // Its questions are its parent's first, unless the person gave it the work, or the parent left them.
+    bool asks_parent() const {
+        return child_ && !told_by_person_ && !child_->team->waits_for_person(child_->id);
+    }
     const std::shared_ptr<agent::Team>& team() const { return session_->team; }  // null: none; only once open
     bool is_new(uint64_t team_version) { return std::exchange(team_seen_, team_version) != team_version; }
     std::shared_ptr<TeamView> view_of(const std::string& id) { return work_ ? work_->view_of(id) : nullptr; }
@@ -88,13 +90,17 @@ public:
     bool needs_person() const;  // there is trouble with the model that only they can end
     void retry();
     // For the turn that waits for it, as long as the answer lives; then whether it came to nothing.
-    std::shared_ptr<void> begin_sign_in() { return work_ ? work_->begin_sign_in() : nullptr; }
+    std::shared_ptr<void> begin_sign_in() {
+        return child_ ? child_->view->sign_in.open() : work_ ? work_->sign_in().open() : nullptr;
+    }
     void close_sign_in();
     std::vector<std::string> waiting_prompts() const;
 
     // From the next turn on, or the next try of one that waits because of its model.
     const ModelChoice& model() const { return model_; }
     void set_model(ModelChoice model);
+    // Not a subagent's, unless it waits because of it: it is told so.
+    bool takes_model();
     bool between_tries() const { return running() && status_.trouble && !status_.stopping; }
     // Null until it is open:
     const std::shared_ptr<providers::Provider>& provider() const { return provider_; }
@@ -119,6 +125,7 @@ private:
     void take_events();
     void take(const agent::SessionEvent& event);
     bool is_at_rest() const;
+    void help(sessions::SteeringDecision::Kind how);
 
     Transcript transcript_;
     std::unique_ptr<AgentWork> work_;  // null: a subagent's is its team's

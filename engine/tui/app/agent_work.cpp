@@ -6,6 +6,17 @@
 
 namespace zelk::tui {
 
+std::shared_ptr<void> SignInDesk::open() {
+    auto here = std::make_shared<bool>();
+    std::lock_guard lock(mutex_);
+    here_ = here;
+    return here;
+}
+bool SignInDesk::is_open() const {
+    std::lock_guard lock(mutex_);
+    return !here_.expired();
+}
+
 AgentWork::AgentWork(agent::AgentSession session)
     : questions_([this] { events_.wake(); }), worker_(std::move(session), *this) {}
 
@@ -30,18 +41,6 @@ std::shared_ptr<TeamView> AgentWork::view_of(const std::string& id) {
     auto view = known.lock();
     if (!view) known = view = std::make_shared<TeamView>();
     return view;
-}
-
-std::shared_ptr<void> AgentWork::begin_sign_in() {
-    auto here = std::make_shared<bool>();
-    std::lock_guard lock(mutex_);
-    signing_in_ = here;
-    return here;
-}
-
-bool AgentWork::signing_in() const {
-    std::lock_guard lock(mutex_);
-    return !signing_in_.expired();
 }
 
 Result<policy::ApprovalAnswer> AgentWork::approve(const policy::ApprovalRequest& request,

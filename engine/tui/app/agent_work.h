@@ -12,10 +12,24 @@
 
 namespace zelk::tui {
 
-// A subagent's events. Its team has the worker.
+// Whether somebody signs in here for a turn that waits for it.
+class SignInDesk {  // any thread
+public:
+    std::shared_ptr<void> open();  // for as long as the answer lives
+    bool is_open() const;
+
+private:
+    mutable std::mutex mutex_;
+    std::weak_ptr<void> here_;
+};
+
+// A subagent's events, and the person who sees them. Its team has the worker.
 struct TeamView final : agent::TurnHost {
     void report(const agent::SessionEvent& event) override { events.push(event); }
+    bool person_can_help() const override { return true; }
+    bool signing_in() const override { return sign_in.is_open(); }
     EventQueue events;
+    SignInDesk sign_in;
 };
 
 // An agent at work beside the loop. What happens there is events that the loop takes when event_fd() is
@@ -32,7 +46,7 @@ public:
 
     agent::Worker& worker() { return worker_; }
     agent::Questions& questions() { return questions_; }
-    std::shared_ptr<void> begin_sign_in();  // for the turn that waits for it, as long as the answer lives
+    SignInDesk& sign_in() { return sign_in_; }
 
     // Of the subagent with that session; a new one, if it has none yet.
     std::shared_ptr<TeamView> view_of(const std::string& id);
@@ -45,13 +59,13 @@ public:
                                            const Cancel& cancel) override;
     Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) override;
     bool person_can_help() const override { return true; }
-    bool signing_in() const override;
+    bool signing_in() const override { return sign_in_.is_open(); }
 
 private:
     EventQueue events_;
     mutable std::mutex mutex_;
-    std::weak_ptr<void> signing_in_;
     std::map<std::string, std::weak_ptr<TeamView>> views_;
+    SignInDesk sign_in_;
     agent::Questions questions_;
     agent::Worker worker_;  // it reports to all of the above
 };

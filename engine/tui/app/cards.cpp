@@ -10,6 +10,7 @@
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/loop.h"
+#include "engine/tui/app/open_agent.h"
 #include "engine/tui/cards/approval_card.h"
 #include "engine/tui/cards/question_card.h"
 #include "engine/tui/cards/wait_card.h"
@@ -80,7 +81,9 @@ private:
     }
 
     void change_model() {
-        if (tab().models().listed().size() > 1)
+        show_agent(face_, agent_);  // a subagent's models are chosen where it works
+        if (tab().child()) tab().models().ask();
+        if (tab().child() || tab().models().listed().size() > 1)
             open_model_menu(face_);
         else
             prompt().set_text("/model ");
@@ -235,7 +238,7 @@ void Cards::update() {
         if (tab->needs_person() && std::ranges::none_of(open_, [&](const Open& card) {
                 return card.agent == agent && card.trouble;
             }))
-            open(agent, 0, WaitCard(*tab->status().trouble));
+            open(agent, 0, WaitCard(*tab->status().trouble, tab->child() ? tab->child()->name : ""));
     }
 }
 

@@ -22,7 +22,8 @@ constexpr auto kLabels = enum_words<WaitAction>({{WaitAction::retry, "Retry"},
 
 }  // namespace
 
-WaitCard::WaitCard(const agent::TurnState& state) : need_(state.need) {
+WaitCard::WaitCard(const agent::TurnState& state, std::string subagent)
+    : need_(state.need), subagent_(std::move(subagent)) {
     using enum WaitAction;
     if (need_ == Need::daily_limit) {  // asking again lifts it only where somebody has bought more
         if (state.on_plan) actions_.push_back(use_gemini_key);
@@ -47,7 +48,7 @@ std::string_view WaitCard::label(WaitAction action) const {
 void WaitCard::update(const agent::TurnState& state) {
     const std::string text = printable(state.message);
     const size_t dot = text.find(" · ");
-    trouble_ = text.substr(0, dot);
+    trouble_ = (subagent_.empty() ? "" : "Subagent " + subagent_ + ": ") + text.substr(0, dot);
     detail_ = dot == text.npos ? std::string() : text.substr(dot + 4);
     if (detail_ == "press Esc") detail_.clear();  // the keys stand below
 }

@@ -16,7 +16,7 @@ enum class WaitAction { retry, sign_in, use_gemini_key, change_model, stop };
 
 class WaitCard {
 public:
-    explicit WaitCard(const agent::TurnState& state);
+    explicit WaitCard(const agent::TurnState& state, std::string subagent = {});  // whose it is, if one's
     void update(const agent::TurnState& state);  // the same trouble, a second later
 
     bool key(const Key& key);  // whether it means something here
@@ -30,6 +30,7 @@ private:
 
     std::string trouble_, detail_;
     std::optional<agent::TurnFailureKind> need_;
+    const std::string subagent_;
     std::vector<WaitAction> actions_;
     size_t selected_ = 0;
     std::optional<WaitAction> action_;

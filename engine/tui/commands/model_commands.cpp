@@ -43,8 +43,13 @@ void say_model(const ModelChoice& choice, AgentTab& tab) {
                     effort_label(choice.effort), speed_label(choice)));
 }
 
-void change_model(Face& face, AgentId agent, const ModelChoice& choice, std::string_view what) {
+bool change_model(Face& face, AgentId agent, const ModelChoice& choice, std::string_view what) {
     AgentTab& tab = *face.agents.find(agent);
+    if (!tab.takes_model()) return false;
+    if (tab.child()) {  // nobody else's choice changes with it
+        tab.set_model(choice);
+        return true;
+    }
     const ModelChoice before = tab.model();
     SettingChange change{.agent = agent, .about = std::string(what), .model = choice};
     if (what == "model")
@@ -57,6 +62,7 @@ void change_model(Face& face, AgentId agent, const ModelChoice& choice, std::str
     auto kept = sessions::model_choice_json(choice);
     if (tab.store() && kept && !tab.store()->set(sessions::SessionSettingKey::prefs, *kept))
         say(tab, Tone::error, what, "failed to persist current session");
+    return true;
 }
 
 std::vector<PaletteWord> levels_of(const AgentTab& tab, const ModelInfo& info,
@@ -93,8 +99,7 @@ void change_speed(Face& face, std::string_view word, bool ultra) {
                          : "This model does not come with a Fast mode.");
     mode = on;
     if (on) (ultra ? choice.fast_mode : choice.ultrafast_mode) = false;  // one of them at a time
-    change_model(face, face.agents.shown_id(), choice, name);
-    say_model(choice, *tab);
+    if (change_model(face, face.agents.shown_id(), choice, name)) say_model(choice, *tab);
 }
 
 ListView list_of_models(const AgentTab& tab) {
@@ -166,8 +171,7 @@ void use_model(Face& face, AgentId agent, std::string_view query) {
     const ModelInfo info = models.info(choice.model);
     choice.fast_mode = choice.fast_mode && info.fast.value_or(false);
     choice.ultrafast_mode = choice.ultrafast_mode && info.ultrafast.value_or(false);
-    change_model(face, agent, choice, "model");
-    say_model(choice, tab);
+    if (change_model(face, agent, choice, "model")) say_model(choice, tab);
 }
 
 }  // namespace
@@ -218,7 +222,7 @@ void run_effort(Face& face, std::string_view word) {
         return say(*tab, Tone::info, "effort",
                    fmt::format("{} is not available for {}; levels: {}", *effort, choice.model, list));
     choice.effort = *effort;
-    change_model(face, face.agents.shown_id(), choice, "effort");
+    if (!change_model(face, face.agents.shown_id(), choice, "effort")) return;
     say(*tab, Tone::info, {},
         fmt::format(
             "{}{} for {}",
@@ -264,8 +268,7 @@ void use_preset(Face& face, const ModelChoice& choice) {
              choice.effort != "auto" && std::ranges::find(levels, choice.effort) == levels.end())
         refusal = "that effort is not available for the model";
     if (!refusal.empty()) return say(tab, Tone::info, "shortcut", std::string(refusal));
-    change_model(face, face.agents.shown_id(), choice, "model");
-    say_model(choice, tab);
+    if (change_model(face, face.agents.shown_id(), choice, "model")) say_model(choice, tab);
 }
 
 }  // namespace zelk::tui
