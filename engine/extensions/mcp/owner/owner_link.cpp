@@ -1,5 +1,6 @@
 #include "engine/extensions/mcp/owner/owner_link.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/trace/trace.h"
@@ -10,6 +11,7 @@ namespace {
 
 constexpr int64_t kSearchMs = 3000;
 constexpr unsigned kMostSilent = 3;
+constexpr int64_t kPausesMs[] = {1000, 2000, 4000, 8000, 8000};  // between searches that found none
 constexpr uint64_t kOwners = uint64_t(1) << 63;  // its questions are told from those of our own servers
 
 }  // namespace
@@ -82,7 +84,9 @@ void OwnerLink::hold(const std::string&, Server& server) {
 // --- the way there ---
 
 void OwnerLink::look_for_owner() {
-    if (std::exchange(looking_, true)) return;
+    if (looking_) return;
+    if (monotonic_ms() < search_at_) return give_up();
+    looking_ = true;
     auto tell = [this, post = hooks_.post, alive = std::weak_ptr(alive_)](Result<Connection> connection) {
         post([this, alive, found = std::make_shared<Result<Connection>>(std::move(connection))] {
             if (alive.lock()) this->found(std::move(*found));
@@ -125,9 +129,12 @@ void OwnerLink::found(Result<Connection> connection) {
         }
     }
     if (!pipe_) {
-        trace("mcp", "servers can't be shared");
-        return leave(nullptr);
+        trace("mcp", "servers can't be shared now");
+        search_at_ = monotonic_ms() + kPausesMs[std::min<size_t>(failures_, std::size(kPausesMs) - 1)];
+        ++failures_;
+        return give_up();
     }
+    failures_ = 0;
     ++silent_;
     for (auto& [id, call] : calls_) {
         hold(call.what.server, servers_[call.what.server]);
@@ -154,19 +161,28 @@ void OwnerLink::lost() {
     }
     for (const auto& [id, call] : std::exchange(calls_, {}))
         hooks_.tell(CallEnded{id, {.why = CallOutcome::Why::server_gone, .may_have_run = true}});
-    if (silent_ >= kMostSilent) return leave(nullptr);
+    if (silent_ >= kMostSilent) return leave([](const std::string&) { return true; });
     if (wanted) look_for_owner();
 }
 
-void OwnerLink::leave(const std::string* only) {
+// Who is wanted now can't wait for the next search; the others can, unless there were too many.
+void OwnerLink::give_up() {
+    const bool last = failures_ > std::size(kPausesMs);
+    leave([&](const std::string& key) {
+        return last || servers_[key].wanted ||
+               std::ranges::any_of(calls_, [&](const auto& call) { return call.second.what.server == key; });
+    });
+}
+
+void OwnerLink::leave(const std::function<bool(const std::string&)>& which) {
     Left left;
     for (const auto& [key, server] : servers_) {
-        if (only && *only != key) continue;
+        if (!which(key)) continue;
         left.servers.push_back(key);
         if (server.wanted) left.wanted.push_back(key);
     }
     std::erase_if(calls_, [&](auto& call) {
-        if (only && *only != call.second.what.server) return false;
+        if (std::ranges::find(left.servers, call.second.what.server) == left.servers.end()) return false;
         left.calls.push_back(std::move(call.second.what));
         return true;
     });
@@ -217,7 +233,7 @@ void OwnerLink::hear(OwnerMessage message) {
         trace("mcp", "the owner refuses {}", refused->server);
         // It runs as many as it can: this one runs here.
         if (refused->why == Refused::Why::too_many_servers && server_of(refused->server))
-            leave(&refused->server);
+            leave([&](const std::string& key) { return key == refused->server; });
     }
 }
 

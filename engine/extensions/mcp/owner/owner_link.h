@@ -53,7 +53,8 @@ private:
     void look_for_owner();
     void found(Result<Connection> connection);
     void lost();
-    void leave(const std::string* server);  // null: all of them
+    void give_up();
+    void leave(const std::function<bool(const std::string& server)>& which);
     void hold(const std::string& key, Server& server);
     void send(const EngineMessage& message) { pipe_->send(write_message(message)); }
     void hear(OwnerMessage message);
@@ -63,7 +64,9 @@ private:
     std::map<std::string, Server> servers_;
     std::map<uint32_t, Call> calls_;
     std::unique_ptr<FramePipe> pipe_;
-    unsigned silent_ = 0;  // owners in a row that said nothing
+    unsigned silent_ = 0;    // owners in a row that said nothing
+    unsigned failures_ = 0;  // searches in a row that found none
+    int64_t search_at_ = 0;  // the next one, at the earliest
     bool looking_ = false;
     std::shared_ptr<int> alive_ = std::make_shared<int>();  // what others post finds nobody once it is gone
     Cancel stop_;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <thread>
 
@@ -108,8 +109,15 @@ TEST_F(McpOwner, ItsViolentEndLeavesNoServerBehind) {
 
 TEST_F(McpOwner, WithoutOneTheServersRunHere) {
     home.write("run", "in the way");
-    auto servers = engine();
+    const ServerConfig one{.name = "test", .command = {mcp_server()}},
+        later{.name = "later", .command = {mcp_server(), "--newer"}};
+    auto servers = Servers::start(resolve_servers({one, later}, "/"), {.state_folder = home.path()}).value();
     EXPECT_EQ(call(*servers, "echo", R"({"text":"x"})"), "x\n");
+    ::unlink((home / "run").c_str());
+    std::this_thread::sleep_for(std::chrono::milliseconds(1000));  // before that nobody looks again
+    EXPECT_TRUE(servers->tools("later", Deadline::in_ms(10'000), Cancel::never())->list);
+    EXPECT_TRUE(peek_at_owner(home.path(), {servers->states()->back().key}).at(0).held)
+        << "one failed search isn't for ever";
 }
 
 TEST_F(McpOwner, WhoSaysNonsenseIsSentAwayAlone) {
