@@ -4,6 +4,7 @@
 
 #include "base/text/display.h"
 #include "engine/config/active_settings.h"
+#include "engine/extensions/skills/skill_catalog.h"
 #include "engine/tools/ask_user.h"
 #include "engine/tools/files/edit_tools.h"
 #include "engine/tools/files/file_readers.h"
@@ -46,16 +47,19 @@ void get_ready(const ToolSet& set) {
 
 Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, const Workshop& beside) {
     std::shared_ptr<FolderServers> servers;
-    const bool same_folder = settings && settings == beside.settings;
-    if (same_folder)
+    std::shared_ptr<extensions::SkillCatalog> skills;
+    if (settings && settings == beside.settings) {
         servers = beside.servers;
-    else if (settings && !settings->workspace().empty())
+        skills = beside.skills;
+    } else if (settings && !settings->workspace().empty()) {
         servers = std::make_shared<FolderServers>(settings->workspace());
+        skills = std::make_shared<extensions::SkillCatalog>(settings);
+    }
     return {.login = beside.login ? beside.login : std::make_shared<shell::LoginShell>(),
             .settings = std::move(settings),
             .servers = std::move(servers),
             .pages = beside.pages ? beside.pages : std::make_shared<WebPages>(),
-            .skills = same_folder ? beside.skills : nullptr,
+            .skills = std::move(skills),
             .jobs = std::make_shared<shell::Jobs>()};
 }
 

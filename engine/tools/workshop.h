@@ -6,6 +6,10 @@
 #include "engine/config/active_settings.h"
 #include "engine/tools/tool.h"
 
+namespace zelk::extensions {
+class SkillCatalog;
+}
+
 namespace zelk::tools {
 
 namespace shell {
@@ -16,7 +20,6 @@ class CommandBridge;
 class CommandCalls;
 class FolderServers;
 class WebPages;
-class ToolboxSkills;
 
 // What an agent's calls find again, and front ends look into: running commands, the shell's environment. Each
 // member guards itself, and a tool keeps those that it uses. What a feature shares between calls or agents is
@@ -26,7 +29,7 @@ struct Workshop {
     std::shared_ptr<const config::ActiveSettings> settings;  // the folder's, as the next
     std::shared_ptr<FolderServers> servers;                  // MCP's; null: none are looked for
     std::shared_ptr<WebPages> pages;                         // fetched lately: the process's
-    std::shared_ptr<ToolboxSkills> skills;                   // null: there are none
+    std::shared_ptr<extensions::SkillCatalog> skills;        // null: none are looked for
     std::shared_ptr<shell::Jobs> jobs;                       // the agent's own: they end with the last copy
     std::shared_ptr<CommandCalls> calls;                     // that its commands make; null: none can
     std::shared_ptr<CommandBridge> bridge;                   // by which they reach the servers

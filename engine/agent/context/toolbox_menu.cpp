@@ -16,6 +16,7 @@
 #include "engine/agent/compaction/state.h"
 #include "engine/agent/context/context_memory.h"
 #include "engine/agent/turn/running_turn.h"
+#include "engine/extensions/skills/skill_words.h"
 #include "engine/tools/offering.h"
 #include "engine/tools/toolbox/contents.h"
 #include "engine/tools/toolbox/request.h"
@@ -34,16 +35,17 @@ struct Kind {
 constexpr Kind kKinds[] = {
     {"Skills", "skill", "skills"}, {"MCP servers", "mcp_server", "MCP servers"}, {"Tools", "tool", "tools"}};
 struct Item {
-    std::string name, description, location;  // the last only where the name alone isn't enough
+    std::string_view name, description, location;  // the last only where the name alone isn't enough
 };
-using Items = std::array<std::vector<Item>, std::size(kKinds)>;
+using Items = std::array<std::vector<Item>, std::size(kKinds)>;  // of contents that outlive them
 
 Items items_of(const tools::ToolboxContents& contents) {
     Items items;
     std::map<std::string_view, size_t> named;
-    for (const auto& skill : contents.skills) ++named[skill.name];
-    for (const auto& skill : contents.skills)
-        items[0].push_back({skill.name, skill.description, named[skill.name] > 1 ? skill.location : ""});
+    for (const extensions::Skill* skill : contents.skills) ++named[skill->name];
+    for (const extensions::Skill* skill : contents.skills)
+        items[0].push_back({skill->name, skill->description,
+                            named[skill->name] > 1 ? std::string_view(skill->location) : ""});
     for (const std::string& server : contents.servers) items[1].push_back({server, {}, {}});
     for (const tools::ToolRef& tool : contents.tools)
         items[2].push_back({tool->definition.name, tool->definition.description, {}});
@@ -166,7 +168,7 @@ void clip_skills(RunningTurn& turn, std::vector<Item>& skills) {
     for (Item& skill : skills) {
         const std::string_view some = utf8_prefix(skill.description, limit.most(kNoLimit));
         if (some.size() == skill.description.size()) continue;
-        skill.description.resize(some.size());
+        skill.description = some;
         ++clipped;
     }
     if (clipped)
@@ -182,12 +184,12 @@ bool has_toolbox(const RunningTurn& turn) {
            tools::where_offered(*toolbox, nullptr, access->rules, access->mode) == tools::Offered::in_request;
 }
 
-Items look_inside(RunningTurn& turn) {
+tools::ToolboxContents look_inside(RunningTurn& turn) {
     const AgentSession& session = turn.session;
     tools::ToolboxContents contents =
-        tools::toolbox_contents(session.setup.tools, session.workshop, *session.access->now(), turn.cancel);
+        tools::toolbox_contents(session.setup.tools, session.workshop, *session.access->now());
     for (std::string& notice : contents.notices) notify(turn, std::move(notice));
-    return items_of(contents);
+    return contents;
 }
 
 uint64_t compactions(const History& history) {
@@ -255,11 +257,13 @@ std::string toolbox_menu(RunningTurn& turn) {
     told = told_toolbox(turn);
     if (told.menu) return *told.menu;
 
-    Items items = look_inside(turn);
+    const tools::ToolboxContents contents = look_inside(turn);
+    Items items = items_of(contents);
     clip_skills(turn, items[0]);
     const Budget budget = budget_of(turn);
     bool cut = false;
     told.menu = is_empty(items) ? "" : fitted_menu(items, std::min<uint64_t>(budget.bytes, kMostMenu), cut);
+    told.menu->insert(0, extensions::tag_for_problems(contents.folder->problems));
     told.in_menu = told.known = hash_of(items);
     if (cut) notify(turn, "The list of skills and tools for the model was cut to fit " + budget.words);
     trace("toolbox", "menu bytes={} cut={}", told.menu->size(), cut);
@@ -272,7 +276,8 @@ std::string toolbox_menu(RunningTurn& turn) {
 std::string toolbox_news(RunningTurn& turn) {
     ToldToolbox& told = turn.draft.toolbox;
     if (!told.menu) return {};
-    const Items items = look_inside(turn);
+    const tools::ToolboxContents contents = look_inside(turn);
+    const Items items = items_of(contents);
     const uint64_t now = hash_of(items);
     if (std::exchange(told.known, now) == now) return {};
     turn.log.record.execution.toolbox_noted_hash = now;

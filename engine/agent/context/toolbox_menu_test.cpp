@@ -4,29 +4,29 @@
 
 #include "engine/agent/compaction/state.h"
 #include "engine/agent/moments.h"
-#include "engine/tools/toolbox/skills.h"
+#include "engine/extensions/skills/skill_catalog.h"
 #include "tests/scripted_turn.h"
 
 namespace zelk::agent {
 namespace {
 
-struct Shelf : tools::ToolboxSkills {
-    std::vector<Skill> all;
-    Result<std::vector<Skill>> list(Texts&, const Cancel&) override { return all; }
-    Result<std::optional<tools::ToolOutput>> open(const Wanted&, const tools::ToolContext&) override {
-        return std::nullopt;
-    }
-};
-
 struct ToolboxMenu : testing::Test {
     ToolboxMenu() {
         test::use_local_model(session);
         session.workshop = tools::make_workshop(session.settings);
-        session.workshop.skills = shelf;
         session.setup.tools = tools::built_in_tools(session.workshop);
+    }
+    void add(std::string name, std::string description, std::string location = {}) {
+        skills.told.push_back(static_cast<uint32_t>(skills.all.size()));
+        skills.all.push_back({std::move(name), std::move(description), std::move(location), {}});
+    }
+    void keep(size_t count) {
+        skills.all.resize(count);
+        skills.told.resize(count);
     }
     // The menu in the instructions, and the last thing that the model read.
     std::pair<std::string, std::string> ask() {
+        session.workshop.skills = std::make_shared<extensions::SkillCatalog>(skills);
         std::string menu;
         test::ModelStep step{.text = "Done."};
         step.before = [&](const providers::ModelRequest& request) {
@@ -45,14 +45,14 @@ struct ToolboxMenu : testing::Test {
 
     AgentSession session;
     test::ScriptedHost host;
-    std::shared_ptr<Shelf> shelf = std::make_shared<Shelf>();
+    extensions::Skills skills;
     uint64_t window = 200'000;
 };
 
 TEST_F(ToolboxMenu, IsWrittenOnceAndNotesTellWhatChanged) {
-    shelf->all = {{"review", "Reviews a <change>. Then more.", "skill:1:0/review"},
-                  {"twin", "One", "skill:1:0/twin"},
-                  {"twin", "Two", "skill:1:1/twin"}};
+    add("review", "Reviews a <change>. Then more.", "skill:1:0/review");
+    add("twin", "One", "skill:1:0/twin");
+    add("twin", "Two", "skill:1:1/twin");
     const auto [menu, first] = ask();
     EXPECT_TRUE(
         menu.contains("<toolbox>\nSkills\n- review: Reviews a &lt;change&gt;.\n"
@@ -64,7 +64,7 @@ TEST_F(ToolboxMenu, IsWrittenOnceAndNotesTellWhatChanged) {
     EXPECT_FALSE(first.contains("The toolbox now"));
 
     session.dialogue.memory.reset();  // as another process takes it up
-    shelf->all.resize(1);
+    keep(1);
     const auto [same, note] = ask();
     EXPECT_EQ(same, menu) << "the cached start of the request stays";
     EXPECT_TRUE(note.contains("The toolbox now holds something other than the toolbox menu above lists."));
@@ -73,9 +73,9 @@ TEST_F(ToolboxMenu, IsWrittenOnceAndNotesTellWhatChanged) {
 }
 
 TEST_F(ToolboxMenu, OutlivesACompactionAsItsNotesDoNot) {
-    shelf->all = {{"review", "Reviews a change.", ""}};
+    add("review", "Reviews a change.");
     const std::string menu = ask().first;
-    shelf->all.clear();
+    keep(0);
     EXPECT_TRUE(ask().second.contains("\nTools: json_query, "));
     const auto& first = std::get<conversation::Turn>(*session.dialogue.history.front()).execution;
     const CompactionState state{.toolbox_menu = first.toolbox_menu,
@@ -89,7 +89,7 @@ TEST_F(ToolboxMenu, OutlivesACompactionAsItsNotesDoNot) {
 
 TEST_F(ToolboxMenu, FitsItsBudget) {
     for (int i = 0; i < 2000; ++i)
-        shelf->all.push_back({"skill-" + std::to_string(i), "Does one of very many things for somebody", ""});
+        add("skill-" + std::to_string(i), "Does one of very many things for somebody");
     const std::string menu = ask().first;
     EXPECT_LE(menu.size(), 4 * window / 50);
     EXPECT_TRUE(menu.contains("- and 1940 more skills: find them with toolbox search\n")) << menu;

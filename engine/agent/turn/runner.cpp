@@ -208,9 +208,9 @@ private:
     StepMemory memory_;
 };
 
-Result<Ending> run(RunningTurn& turn, PromptBegun::How how) {
+Result<Ending> run(RunningTurn& turn, const PromptBegun& begun) {
     try {
-        std::optional<Ending> over = TRY(start_turn(turn, how));
+        std::optional<Ending> over = TRY(start_turn(turn, begun));
         if (over) return std::move(*over);
         return Steps(turn).run();
     } catch (const std::bad_alloc&) {
@@ -236,7 +236,7 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& ho
     turn.tell({.kind = Moment::Kind::turn_begins,
                .text = begun.prompt.text,
                .again = begun.how == PromptBegun::How::resumed});
-    auto ran = run(turn, begun.how);
+    auto ran = run(turn, begun);
     Ending ending;
     if (ran) {
         ending = std::move(*ran);

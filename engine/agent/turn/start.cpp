@@ -10,6 +10,7 @@
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/agent/conversation/request_items.h"
 #include "engine/agent/conversation/tool_steps.h"
+#include "engine/agent/turn/called_skills.h"
 #include "engine/agent/turn/effort.h"
 #include "engine/agent/turn/request_options.h"
 #include "engine/agent/turn/small_talk.h"
@@ -136,9 +137,10 @@ Result<void> choose_model(RunningTurn& turn) {
     return {};
 }
 
-Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how) {
+Result<std::optional<Ending>> start_turn(RunningTurn& turn, const PromptBegun& begun) {
     AgentSession& session = turn.session;
-    if (how == PromptBegun::How::resumed) turn.order.resumed = broken_off(turn);
+    const SkillLook skills(session);
+    if (begun.how == PromptBegun::How::resumed) turn.order.resumed = broken_off(turn);
     const bool resumes = turn.order.resumed != nullptr;
     if (resumes && session.dialogue.crashes >= 3) {
         Ending ending{
@@ -153,6 +155,9 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
     if (const auto& servers = session.workshop.servers; servers && !turn.order.small_talk)
         if (std::string notice = servers->refresh(); !notice.empty())
             turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), {}, {}});
+    turn.order.small_talk = needs_no_work(turn);
+    std::string called;
+    if (!turn.order.small_talk) called = TRY(skills.settle(turn, begun.skills));
 
     if (resumes) {
         // The replayed history ends with what it had done; its record goes on here.
@@ -172,9 +177,10 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how
         turn.log.messages.emplace_back(std::move(prompt));
         turn.log.record.user = turn.order.prompt;
     }
-    turn.order.small_talk = needs_no_work(turn);
-    fill_request(turn);
     turn.log.recorded = turn.log.messages.size();
+    if (!called.empty())
+        turn.log.messages.emplace_back(SystemMessage{.text = std::move(called), .in_place = true});
+    fill_request(turn);
     if (auto* store = session.saved_in()) {
         auto number = store->begin_turn(turn.order.prompt, resumes, turn.cancel);
         if (number) {

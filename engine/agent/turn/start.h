@@ -7,8 +7,8 @@ namespace zelk::agent {
 // is over before it began.
 //
 // ProviderNotConfigured, MissingCredentials, InvalidImageId, DuplicateImageId, MissingImageSnapshot (of a
-// turn that goes on), the errors of credentials and of the store.
-Result<std::optional<Ending>> start_turn(RunningTurn& turn, PromptBegun::How how);
+// turn that goes on), the errors of credentials, of skills and of the store.
+Result<std::optional<Ending>> start_turn(RunningTurn& turn, const PromptBegun& begun);
 
 // The session's provider, credential and model, as they are now.
 Result<void> choose_model(RunningTurn& turn);

@@ -6,7 +6,7 @@
 
 #include "base/json/writer.h"
 #include "base/text/display.h"
-#include "base/text/utf8.h"
+#include "engine/extensions/skills/skill_words.h"
 
 namespace zelk::tools {
 namespace {
@@ -30,20 +30,11 @@ void write_cut(json::Writer& out, ContextLimitName name, const config::ContextLi
         .end_object();
 }
 
-// No entity is cut in two.
-std::string_view escaped_prefix(std::string_view text, size_t bytes) {
-    std::string_view some = utf8_prefix(text, bytes);
-    const size_t entity = some.rfind('&');
-    if (some.size() < text.size() && entity != some.npos && some.find(';', entity) == some.npos)
-        some = some.substr(0, entity);
-    return some;
-}
-
 std::string tool_text(const CatalogTool& tool, const config::ContextLimits& limits, bool with_arguments) {
     constexpr auto kName = ContextLimitName::mcp_description_bytes;
     const auto limit = config::context_limit(limits, kName);
     const std::string description = escape_markup(tool.entry.description);
-    const std::string_view some = escaped_prefix(description, limit.most(kMostBytes));
+    const std::string_view some = extensions::escaped_prefix(description, limit.most(kMostBytes));
     std::string text;
     json::Writer out(text);
     out.begin_object().member("name", tool.name).member("server", escape_markup(tool.server));
@@ -77,12 +68,12 @@ void write_trouble(json::Writer& out, const ToolsFound& found) {
     }
 }
 
-std::string skill_text(const ToolboxSkills::Skill& skill, uint64_t most_described) {
+std::string skill_text(const extensions::Skill& skill, uint64_t most_described) {
     std::string text;
     json::Writer(text)
         .begin_object()
         .member("name", escape_markup(skill.name))
-        .member("description", escaped_prefix(escape_markup(skill.description), most_described))
+        .member("description", extensions::escaped_prefix(escape_markup(skill.description), most_described))
         .member("location", skill.location)
         .end_object();
     return text;
@@ -115,8 +106,8 @@ ToolboxAnswer search_answer(const ToolboxFindings& findings, const config::Conte
 
     // Neither kind crowds out the other.
     std::vector<std::string> skills;
-    for (const ToolboxSkills::Skill& skill : findings.skills)
-        skills.push_back(skill_text(skill, most_of(ContextLimitName::skill_description_bytes)));
+    for (const extensions::Skill* skill : findings.skills)
+        skills.push_back(skill_text(*skill, most_of(ContextLimitName::skill_description_bytes)));
     while (!skills.empty() && 2 * size_of(skills) + kFrame > room) skills.pop_back();
 
     const uint64_t most = room - size_of(skills),

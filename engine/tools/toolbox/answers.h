@@ -4,13 +4,14 @@
 
 #include "engine/config/context_limits.h"
 #include "engine/extensions/mcp/catalog/tool_search.h"
-#include "engine/tools/toolbox/skills.h"
+#include "engine/extensions/skills/skill.h"
+#include "engine/tools/tool.h"
 
 namespace zelk::tools {
 
 // What a search of the toolbox found: the best of each kind.
 struct ToolboxFindings {
-    std::vector<ToolboxSkills::Skill> skills;
+    std::vector<const extensions::Skill*> skills;
     uint64_t all_skills{};  // that fit, with those which aren't here
     extensions::mcp::ToolsFound mcp;
     std::string mcp_error;       // servers' tools couldn't be searched

@@ -1,11 +1,14 @@
 #include "engine/tools/toolbox/contents.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
-#include "base/trace/trace.h"
 #include "engine/extensions/catalog_search.h"
+#include "engine/extensions/skills/skill_catalog.h"
+#include "engine/extensions/skills/skill_words.h"
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tools/offering.h"
 
@@ -29,15 +32,18 @@ bool has_word(std::string_view text, std::string_view word) {
 }  // namespace
 
 ToolboxContents toolbox_contents(const ToolSet& own, const Workshop& workshop,
-                                 const policy::Permissions& permissions, const Cancel& cancel) {
+                                 const policy::Permissions& permissions) {
     ToolboxContents contents;
-    if (workshop.skills) {
-        auto skills = workshop.skills->list(contents.notices, cancel);
-        if (skills)
-            contents.skills = std::move(*skills);
-        else
-            trace("toolbox", "the skills can't be listed: {}", skills.error().name);
-    }
+    contents.folder = workshop.skills ? workshop.skills->now() : std::make_shared<extensions::Skills>();
+    const extensions::Skills& skills = *contents.folder;
+    for (const uint32_t place : skills.told) contents.skills.push_back(&skills.all[place]);
+    if (std::string words = extensions::words_for_problems(skills.problems); !words.empty())
+        contents.notices.push_back(std::move(words));
+    if (skills.untold > 0)
+        contents.notices.push_back(
+            fmt::format("{} skill{} left out because {} can't be shown to the model safely", skills.untold,
+                        skills.untold == 1 ? " was" : "s were",
+                        skills.untold == 1 ? "its name or path" : "their names or paths"));
     if (const auto catalog = workshop.servers ? workshop.servers->catalog() : nullptr)
         for (const auto& state : catalog->servers().states())
             if (state.entry.held == Held::no || state.entry.held == Held::missing_variable)

@@ -10,6 +10,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/config/active_settings.h"
+#include "engine/extensions/skills/skill_load.h"
 #include "engine/policy/rules.h"
 #include "engine/policy/target.h"
 #include "engine/tools/answer.h"
@@ -77,7 +78,7 @@ struct Toolbox {
         return now;
     }
     ToolboxContents contents(const ToolContext& context) const {
-        return toolbox_contents(context.tools, workshop, permissions(context), *context.cancel);
+        return toolbox_contents(context.tools, workshop, permissions(context));
     }
 
     // MCP's tools, but for those that the rules deny: nobody hears of them.
@@ -100,8 +101,7 @@ struct Toolbox {
         ToolboxFindings findings{.one_server = !request.server.empty()};
         Texts notices;
         if (!findings.one_server) {
-            ToolboxContents all = contents(context);
-            notices = std::move(all.notices);
+            const ToolboxContents all = contents(context);
             findings.tools = find_tools(all.tools, request.text);
             if (findings.tools.size() > request.limit) findings.tools.resize(request.limit);
             TRY(find_skills(all.skills, request, findings));
@@ -126,15 +126,15 @@ struct Toolbox {
         return output;
     }
 
-    static Result<void> find_skills(const std::vector<ToolboxSkills::Skill>& skills,
+    static Result<void> find_skills(const std::vector<const extensions::Skill*>& skills,
                                     const ToolboxRequest& request, ToolboxFindings& findings) {
         std::vector<extensions::SearchCandidate> candidates;
-        for (const ToolboxSkills::Skill& skill : skills)
-            candidates.push_back({.name = skill.name,
+        for (const extensions::Skill* skill : skills)
+            candidates.push_back({.name = skill->name,
                                   .other_name = {},
-                                  .sort_key = skill.name,
-                                  .names = {skill.name},
-                                  .texts = {skill.description}});
+                                  .sort_key = skill->name,
+                                  .names = {skill->name},
+                                  .texts = {skill->description}});
         const auto page = TRY(extensions::search_catalog(
             candidates,
             {.text = request.text, .server = {}, .kind = 's', .limit = request.limit, .cursor = {}}));
@@ -145,22 +145,22 @@ struct Toolbox {
 
     Result<ToolOutput> open(const ToolboxRequest& request, const ToolContext& context) const {
         const std::string& name = request.text;
-        if (request.kind == Kind::skill) return open_skill(request, {}, context);
+        if (request.kind == Kind::skill) return open_skill(request, context);
         if (!request.kind) {
-            if (is_location(name)) return open_skill(request, {}, context);
+            if (is_location(name)) return open_skill(request, context);
             const ToolboxContents all = contents(context);
-            if (contains(all.skills, name, &ToolboxSkills::Skill::name)) {
+            if (contains(all.skills, name, &extensions::Skill::name)) {
                 if (contains(all.servers, name)) return ambiguous(name, "an MCP server", "mcp_server");
                 if (std::ranges::any_of(all.tools, [&](auto& tool) { return tool->definition.name == name; }))
                     return ambiguous(name, "a tool", "tool");
-                return open_skill(request, all.skills, context);
+                return open_skill(request, context);
             }
         }
         if (request.kind != Kind::mcp_server)
             if (auto opened = TRY(open_tool(name, context))) return std::move(*opened);
         if (request.kind != Kind::tool)
             if (auto opened = TRY(open_server(name, context))) return std::move(*opened);
-        if (!request.kind) return open_skill(request, {}, context);
+        if (!request.kind) return open_skill(request, context);
         return not_there(request.kind == Kind::mcp_server ? "MCP server" : "tool", name);
     }
 
@@ -174,31 +174,27 @@ struct Toolbox {
                                 what, kind));
     }
 
-    // Where only one is of that name, its location says which it is, even if another one joins it.
-    Result<ToolOutput> open_skill(const ToolboxRequest& request,
-                                  const std::vector<ToolboxSkills::Skill>& listed,
-                                  const ToolContext& context) const {
+    Result<ToolOutput> open_skill(const ToolboxRequest& request, const ToolContext& context) const {
+        using Trouble = extensions::FoundSkill::Trouble;
         const std::string& name = request.text;
-        ToolboxSkills::Wanted wanted{
-            .name = {}, .location = {}, .resource = request.resource, .offset = request.offset};
-        auto has_name = [&](const ToolboxSkills::Skill& skill) { return skill.name == name; };
-        const auto known = std::ranges::find_if(listed, has_name);
-        if (!request.offset && is_location(name))
-            wanted.location = name;
-        else if (!request.offset && std::ranges::count_if(listed, has_name) == 1 && !known->location.empty())
-            wanted.location = known->location;
-        else
-            wanted.name = name;
-        if (workshop.skills) {
-            auto opened = workshop.skills->open(wanted, context);
-            if (!opened && opened.error() != "Cancelled") {
-                ToolOutput failed = failure("skill failed: " + std::string(opened.error().name));
-                failed.result.display_output = error_notice(opened.error().name);
-                return failed;
-            }
-            if (auto output = TRY(std::move(opened))) return std::move(*output);
+        extensions::SkillToLoad wanted{.skill = {}, .resource = request.resource, .offset = request.offset};
+        (is_location(name) ? wanted.skill.location : wanted.skill.name) = name;
+        const auto now = settings();
+        const config::Settings& chosen = now->settings;
+        auto skill = extensions::load_skill(
+            *contents(context).folder, wanted, extensions::SkillReach(chosen.skill_symlink_authorities),
+            {.context = chosen.context_limits, .output = chosen.max_tool_result_bytes}, *context.cancel);
+        if (!skill) {
+            if (skill.error() == "Cancelled") return std::unexpected(std::move(skill).error());
+            ToolOutput failed = failure("skill failed: " + std::string(skill.error().name));
+            failed.result.display_output = error_notice(skill.error().name);
+            return failed;
         }
-        return told("Nothing named ", name, " is in the toolbox menu. Use toolbox search to find it.");
+        if (skill->trouble == Trouble::not_found)
+            return told("Nothing named ", name, " is in the toolbox menu. Use toolbox search to find it.");
+        ToolOutput output = skill->failed ? failure(std::move(skill->text)) : answer(std::move(skill->text));
+        if (!skill->notice.empty()) output.notices.push_back(std::move(skill->notice));
+        return output;
     }
 
     Result<std::optional<ToolOutput>> open_tool(const std::string& name, const ToolContext& context) const {

@@ -1,27 +1,24 @@
 #include <benchmark/benchmark.h>
 
-#include "engine/tools/toolbox/skills.h"
+#include "engine/extensions/skills/skill_catalog.h"
 #include "engine/tools/toolbox/toolbox.h"
 
 namespace zelk::tools {
 namespace {
 
-struct ManySkills : ToolboxSkills {
-    explicit ManySkills(int64_t count) {
-        for (int64_t i = 0; i < count; ++i)
-            all.push_back(
-                {"skill-" + std::to_string(i), "Reviews a change of kind " + std::to_string(i % 50), ""});
+extensions::Skills many_skills(int64_t count) {
+    extensions::Skills skills;
+    for (int64_t i = 0; i < count; ++i) {
+        skills.told.push_back(static_cast<uint32_t>(i));
+        skills.all.push_back({.name = "skill-" + std::to_string(i),
+                              .description = "Reviews a change of kind " + std::to_string(i % 50)});
     }
-    Result<std::vector<Skill>> list(Texts&, const Cancel&) override { return all; }
-    Result<std::optional<ToolOutput>> open(const Wanted&, const ToolContext&) override {
-        return std::nullopt;
-    }
-    std::vector<Skill> all;
-};
+    return skills;
+}
 
 void BM_SearchToolbox(benchmark::State& state) {
     Workshop workshop = make_workshop(std::make_shared<config::ActiveSettings>(config::LoadedSettings(), ""));
-    workshop.skills = std::make_shared<ManySkills>(state.range(0));
+    workshop.skills = std::make_shared<extensions::SkillCatalog>(many_skills(state.range(0)));
     const ToolSet own = built_in_tools(workshop);
     ToolContext context;
     context.tools = own;

@@ -3,33 +3,25 @@
 #include <gtest/gtest.h>
 
 #include "base/json/json.h"
+#include "engine/extensions/skills/skill_catalog.h"
 #include "engine/tools/offering.h"
-#include "engine/tools/toolbox/skills.h"
+#include "tests/temp_folder.h"
 
 namespace zelk::tools {
 namespace {
 
-struct Skills : ToolboxSkills {
-    std::vector<Skill> all{{"review", "How to review a change.", "skill:1:0/review"},
-                           {"folder_tree", "Draws trees.", "skill:1:0/folder_tree"}};
-    Result<std::vector<Skill>> list(Texts& notices, const Cancel&) override {
-        notices.push_back("1 skill can't be read");
-        return all;
-    }
-    Result<std::optional<ToolOutput>> open(const Wanted& wanted, const ToolContext&) override {
-        if (wanted.resource == "broken") return fail("AccessDenied");
-        for (const Skill& skill : all)
-            if (skill.name == wanted.name || skill.location == wanted.location) {
-                ToolOutput output;
-                output.result.output = wanted.name + wanted.location + wanted.resource;
-                return output;
-            }
-        return std::nullopt;
-    }
-};
-
 struct ToolboxTest : testing::Test {
-    ToolboxTest() { workshop.skills = std::make_shared<Skills>(); }
+    ToolboxTest() {
+        add("review", "How to review a change.");
+        add("folder_tree", "Draws trees.");
+        workshop = make_workshop(
+            std::make_shared<config::ActiveSettings>(config::LoadedSettings(), folder / "work"));
+        EXPECT_TRUE(workshop.skills->wait(workshop.skills->look(), Deadline::in_ms(10'000), Cancel::never()));
+    }
+    void add(const std::string& name, const std::string& description) {
+        folder.write("work/skills/" + name + "/SKILL.md",
+                     "---\nname: " + name + "\ndescription: " + description + "\n---\nDo it.");
+    }
 
     ToolOutput use(const std::string& arguments) {
         const ToolSet own = built_in_tools(workshop);
@@ -42,7 +34,9 @@ struct ToolboxTest : testing::Test {
         return *std::get<std::unique_ptr<ToolRun>>(*prepared)->run(context);
     }
 
-    Workshop workshop = make_workshop(std::make_shared<config::ActiveSettings>(config::LoadedSettings(), ""));
+    test::TempFolder folder;
+    const test::TempEnvironment home{"HOME", folder.path().c_str()};
+    Workshop workshop;
     PermissionMode mode = PermissionMode::auto_;
 };
 
@@ -58,10 +52,11 @@ TEST_F(ToolboxTest, OpensWhatHasAName) {
              Case{R"({"open":"folder_tree"})",
                   "folder_tree is in the toolbox menu as a skill and as a tool. Open it again with kind "
                   "\"skill\" or kind \"tool\"."},
-             Case{R"({"open":"folder_tree","kind":"skill"})", "folder_tree"},
-             Case{R"({"open":"review"})", "skill:1:0/review"},
-             Case{R"({"open":"review","offset":9,"resource":"a.md"})", "reviewa.md"},  // goes on by its name
-             Case{R"({"open":"review","resource":"broken"})", "skill failed: AccessDenied"},
+             Case{R"({"open":"folder_tree","kind":"skill"})", "Do it.\n</skill_content>"},
+             Case{R"({"open":")" + workshop.skills->now()->all[1].location + R"("})",
+                  "Do it.\n</skill_content>"},
+             Case{R"({"open":"review","offset":58})", "next_offset=\"64\">\nDo it.\n</skill_content>"},
+             Case{R"({"open":"review","resource":"../x"})", "skill failed: InvalidSkillResourcePath"},
              Case{R"({"open":"/no<such>"})",
                   "Nothing named /no&lt;such&gt; is in the toolbox menu. Use toolbox search to find it."},
              Case{R"({"open":"docs","kind":"mcp_server"})",
