@@ -9,6 +9,8 @@
 #include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
+#include "engine/config/mods/contents.h"
+#include "engine/config/mods/installed.h"
 
 namespace zelk::extensions {
 namespace {
@@ -101,6 +103,17 @@ void add_own(const Around&, Roots& roots) {
         roots.push_back({.path = std::move(own), .source = Source::global_zelk});
 }
 
+void add_mods(const Around&, Roots& roots) {
+    namespace mods = config::mods;
+    const auto set = mods::enabled_mods();
+    for (const mods::ModRef& mod : set->mods)
+        roots.push_back({.path = join_path(mod->folder, mods::kSkills),
+                         .source = Source::mod,
+                         .label = mod->name,
+                         .known_as = join_path(mod->link, mods::kSkills),
+                         .held = mod});
+}
+
 void add_home(const Around& around, Roots& roots) {
     if (around.home.empty()) return;
     for (const Below& below : kOfHome)
@@ -109,7 +122,7 @@ void add_home(const Around& around, Roots& roots) {
 }
 
 // Who brings skills from elsewhere adds a row, at its place in the order in which they are found.
-constexpr void (*kPlaces[])(const Around&, Roots&) = {add_workspace, add_own, add_home};
+constexpr void (*kPlaces[])(const Around&, Roots&) = {add_workspace, add_own, add_mods, add_home};
 
 std::string real_or_same(std::string path) {
     return path.empty() ? path : real_path(path).value_or(std::string(without_trailing_slashes(path)));
