@@ -25,6 +25,7 @@ using Words = std::vector<string>;
 
 constexpr string_view kRefs = "refs/zelk/";
 constexpr size_t kMostOutput = size_t{1} << 30, kMaxRefs = 64 << 20, kMaxAttributes = 1 << 20;
+constexpr size_t kPackedAtOnce = 20'000;
 constexpr uint32_t kSubmoduleMode = 0160000;
 
 constexpr string_view kStoreSettings[]{
@@ -248,7 +249,7 @@ Result<void> PrivateStore::make_first_index() {
         trace("git", "the index of {} isn't used: {}", place_.work_tree, theirs.error().name);
         return {};
     }
-    const WorkTreeFiles files(place_.work_tree, place_.below, place_.excludes);
+    const WorkTreeFiles files(place_.work_tree, place_.below, place_.excludes, place_.refuses);
     std::vector<StampedEntry> entries;
     Words ids;
     for (const StampedEntry& entry : theirs->entries) {
@@ -278,8 +279,10 @@ Result<std::vector<ChangedPath>> PrivateStore::changes() {
     }
     if (!index) return std::unexpected(index.error());
 
-    WorkTreeFiles files(place_.work_tree, place_.below, place_.excludes);
+    WorkTreeFiles files(place_.work_tree, place_.below, place_.excludes, place_.refuses);
     const auto found = TRY(files.find(deadline_, cancel_));
+    refused_ = files.refused();
+    submodules_.clear();
     std::vector<ChangedPath> changes;
     auto entry = index->entries.begin();
     const auto end = index->entries.end();
@@ -288,7 +291,10 @@ Result<std::vector<ChangedPath>> PrivateStore::changes() {
         switch (files.look(entry->path, status)) {
             case WorkTreeFiles::Look::unknown: break;  // as it was when it could be seen
             case WorkTreeFiles::Look::folder:
-                if (entry->mode() == kSubmoduleMode) break;
+                if (entry->mode() == kSubmoduleMode) {
+                    submodules_.push_back(entry->path);
+                    break;
+                }
                 [[fallthrough]];
             case WorkTreeFiles::Look::gone:
                 changes.push_back({.path = entry->path, .known = true, .gone = true});
@@ -310,6 +316,12 @@ Result<std::vector<ChangedPath>> PrivateStore::changes() {
     }
     while (entry != end) settle_missing();
     return changes;
+}
+
+Result<size_t> PrivateStore::count_others(const TrackedPaths& tracked) const {
+    const auto ours = TRY(read_stamped_index(place_.index, sha256_));
+    return static_cast<size_t>(std::ranges::count_if(
+        ours.entries, [&](const StampedEntry& entry) { return !tracked.has_file(entry.path); }));
 }
 
 Result<string> PrivateStore::take(std::vector<ChangedPath>& changes) {
@@ -375,25 +387,42 @@ Result<void> PrivateStore::copy_in(const string& ids) {
     Words objects;
     each_piece(*needed, '\n', [&](string_view id) { objects.emplace_back(id); });
     const Words sizes = TRY(ask_sizes(objects, false));
-    string missing;
+    size_t lacking = 0;
     for (size_t i = 0; i < objects.size(); ++i)
-        if (sizes[i].empty()) (missing += objects[i]) += '\n';
-    if (missing.empty()) return {};
-    TRY(git({"pack-objects", "-q", "--window=0", place_.folder + "/objects/pack/pack"}, missing));
+        if (sizes[i].empty()) std::swap(objects[lacking++], objects[i]);
+    objects.resize(lacking);
+    // What is packed stays when time runs out: so a huge repository is whole after some tries.
+    for (size_t at = 0; at < objects.size(); at += kPackedAtOnce) {
+        string missing;
+        for (size_t i = at; i < std::min(objects.size(), at + kPackedAtOnce); ++i)
+            (missing += objects[i]) += '\n';
+        TRY(git({"pack-objects", "-q", "--window=0", place_.folder + "/objects/pack/pack"}, missing));
+    }
     return {};
 }
 
 // All refs stand in one file, so that they change together whatever happens.
-Result<void> PrivateStore::keep(const std::vector<StoreRef>& refs) {
-    const Folder folder = TRY(Folder::open(place_.folder));
-    const string before = TRY(read_git_file(folder.fd(), "packed-refs", kMaxRefs))
+Result<std::map<string, string, std::less<>>> PrivateStore::read_refs(const Folder& folder) const {
+    const string text = TRY(read_git_file(folder.fd(), "packed-refs", kMaxRefs))
     .value_or("");
     std::map<string, string, std::less<>> named;
-    each_piece(before, '\n', [&](string_view line) {
+    each_piece(text, '\n', [&](string_view line) {
         const size_t space = line.find(' ');
         if (space != line.npos && is_id(line.substr(0, space)))
             named.emplace(line.substr(space + 1), line.substr(0, space));
     });
+    return named;
+}
+
+Result<string> PrivateStore::named(string_view ref) const {
+    const auto refs = TRY(read_refs(TRY(Folder::open(place_.folder))));
+    const auto found = refs.find(string(kRefs) + string(ref));
+    return found == refs.end() ? "" : found->second;
+}
+
+Result<void> PrivateStore::keep(const std::vector<StoreRef>& refs) {
+    const Folder folder = TRY(Folder::open(place_.folder));
+    auto named = TRY(read_refs(folder));
 
     string ids;
     for (const StoreRef& ref : refs) {

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -7,6 +8,7 @@
 
 #include "base/error.h"
 #include "base/files/file.h"
+#include "base/git/index.h"
 #include "base/git/repository.h"
 #include "base/git/run.h"
 #include "base/process/child.h"
@@ -21,7 +23,8 @@ struct StorePlace {
     std::string below;                  // only this folder of it; empty: all
     std::optional<Repository> source;   // lends objects and the first index; none: a folder without git
     std::vector<std::string> excludes;  // more ignore rules, which hold for tracked files too
-    bool as_git{};                      // line ends as git keeps them; else byte by byte
+    bool (*refuses)(std::string_view path){};  // the same, said of each path
+    bool as_git{};                             // line ends as git keeps them; else byte by byte
     std::string program{kGit};
 };
 
@@ -50,6 +53,12 @@ public:
 
     // What differs from the index, by its stamps and without git; TooManyFiles. Sorted by path.
     Result<std::vector<ChangedPath>> changes();
+    // What the last changes() found that no tree holds: refused files, and folders that are repositories of
+    // their own, of which a tree has the commit alone.
+    const std::vector<std::string>& refused() const { return refused_; }
+    const std::vector<std::string>& submodules() const { return submodules_; }
+    // How many files the index has besides these.
+    Result<size_t> count_others(const TrackedPaths& tracked) const;
     // Takes them into the index and answers its tree. What can't be read becomes `gone`.
     Result<std::string> take(std::vector<ChangedPath>& changes);
     // A tree of these files of that tree alone.
@@ -59,6 +68,7 @@ public:
     // All or none. What a ref names is copied in first, with all it needs, and safe from any `git gc`.
     Result<void> keep(const std::vector<StoreRef>& refs);
     Result<std::vector<StoreRef>> refs(std::string_view below);  // empty: all
+    Result<std::string> named(std::string_view ref) const;       // its object; empty: there is none
     // Frees what is at least so old and neither named by a ref nor in this index.
     Result<void> prune(int64_t older_than_ms);
 
@@ -73,6 +83,7 @@ private:
     Result<void> read_format();
     Result<void> make_first_index();
     Result<std::vector<std::string>> ask_sizes(const std::vector<std::string>& ids, bool borrowed) const;
+    Result<std::map<std::string, std::string, std::less<>>> read_refs(const Folder& folder) const;
     Result<void> copy_in(const std::string& ids);
     std::unexpected<Error> drop_index(std::string_view why) const;
 
@@ -89,7 +100,7 @@ private:
     Deadline deadline_;
     Cancel cancel_;
     FileLock lock_;
-    std::vector<std::string> settings_;
+    std::vector<std::string> settings_, refused_, submodules_;
     bool sha256_ = false, lends_ = false, trusts_modes_ = true;
 };
 

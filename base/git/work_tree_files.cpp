@@ -44,13 +44,23 @@ bool names_git(std::string_view path) {
 }  // namespace
 
 WorkTreeFiles::WorkTreeFiles(std::string work_tree, std::string below,
-                             const std::vector<std::string>& excludes)
-    : work_tree_(std::move(work_tree)), below_(std::move(below)), excludes_("", joined(excludes), nullptr) {}
+                             const std::vector<std::string>& excludes, bool (*refuses)(std::string_view))
+    : work_tree_(std::move(work_tree)),
+      below_(std::move(below)),
+      excludes_("", joined(excludes), nullptr),
+      refuses_(refuses) {}
 
 bool WorkTreeFiles::may_hold(std::string_view path) const {
     if (!below_.empty() && !(path.starts_with(below_) && path.substr(below_.size()).starts_with('/')))
         return false;
-    return !names_git(path) && !is_ignored(excludes_, path);
+    return !names_git(path) && !is_ignored(excludes_, path) && !(refuses_ && refuses_(path));
+}
+
+void WorkTreeFiles::sort_in(std::string path, std::vector<std::string>& held) {
+    if (may_hold(path))
+        held.push_back(std::move(path));
+    else if (refuses_ && refuses_(path))
+        refused_.push_back(std::move(path));
 }
 
 Result<void> WorkTreeFiles::walk(const std::string& folder, const IgnoreRules* above,
@@ -63,7 +73,7 @@ Result<void> WorkTreeFiles::walk(const std::string& folder, const IgnoreRules* a
     const size_t start = folder.empty() ? 0 : folder.size() + 1;
     for (WalkedFile file(found->runs); file.next();) {
         std::string path = join_path(folder, file.path());
-        if (may_hold(path) && !(above && is_ignored(*above, path, start))) paths.push_back(std::move(path));
+        if (!(above && is_ignored(*above, path, start))) sort_in(std::move(path), paths);
     }
 
     // Outside a repository the walk passes over folders such as "build". Here only ignore rules decide.
@@ -85,13 +95,14 @@ Result<void> WorkTreeFiles::walk(const std::string& folder, const IgnoreRules* a
             continue;
         if (is_folder)
             TRY(walk(path, rules, paths, deadline, cancel));
-        else if ((S_ISREG(status.st_mode) || S_ISLNK(status.st_mode)) && may_hold(path))
-            paths.push_back(path);
+        else if (S_ISREG(status.st_mode) || S_ISLNK(status.st_mode))
+            sort_in(path, paths);
     }
     return {};
 }
 
 Result<std::vector<WorkTreeFiles::File>> WorkTreeFiles::find(Deadline deadline, const Cancel& cancel) {
+    refused_.clear();
     if (look_at_folder(below_) == Look::gone) return {};
     std::vector<std::string> paths;
     TRY(walk(below_, nullptr, paths, deadline, cancel));

@@ -16,8 +16,10 @@ namespace zelk::git {
 // The files of a work tree that a snapshot is to hold. All paths begin at the work tree.
 class WorkTreeFiles {
 public:
-    // `below`: only this folder; empty: all. `excludes`: more ignore rules, for tracked files too.
-    WorkTreeFiles(std::string work_tree, std::string below, const std::vector<std::string>& excludes);
+    // `below`: only this folder; empty: all. `excludes`: more ignore rules, for tracked files too; `refuses`
+    // says the same of a path.
+    WorkTreeFiles(std::string work_tree, std::string below, const std::vector<std::string>& excludes,
+                  bool (*refuses)(std::string_view path) = nullptr);
 
     struct File {
         std::string path;
@@ -25,6 +27,9 @@ public:
     };
     // Sorted by the bytes of their paths. TooManyFiles, Timeout, Cancelled.
     Result<std::vector<File>> find(Deadline deadline, const Cancel& cancel);
+
+    // What find() passed over because `refuses` said so.
+    const std::vector<std::string>& refused() const { return refused_; }
 
     // Whether a snapshot may hold a file of that name at all.
     bool may_hold(std::string_view path) const;
@@ -35,12 +40,15 @@ public:
     Look look(const std::string& path, struct stat& status);
 
 private:
+    void sort_in(std::string path, std::vector<std::string>& held);
     Result<void> walk(const std::string& folder, const IgnoreRules* above, std::vector<std::string>& paths,
                       Deadline deadline, const Cancel& cancel);
     Look look_at_folder(std::string_view path);
 
     std::string work_tree_, below_;
     IgnoreRules excludes_;
+    bool (*refuses_)(std::string_view);
+    std::vector<std::string> refused_;
     std::deque<IgnoreRules> rules_;
     std::map<std::string, Look, std::less<>> folders_;
 };
