@@ -1,10 +1,12 @@
 #include "engine/tools/workshop.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/text/display.h"
 #include "engine/config/active_settings.h"
 #include "engine/extensions/skills/skill_catalog.h"
+#include "engine/sessions/list/pages.h"
 #include "engine/tools/ask_user.h"
 #include "engine/tools/files/edit_tools.h"
 #include "engine/tools/files/file_readers.h"
@@ -25,11 +27,32 @@
 #include "engine/tools/web/page_cache.h"
 #include "engine/tools/web/web_fetch.h"
 #include "engine/tools/web/web_search.h"
+#include "engine/workspace/capture/captures.h"
 
 namespace zelk::tools {
 namespace {
 
 constexpr int64_t kServersMs = 60'000;
+
+// Who takes captures away asks whose they are.
+std::shared_ptr<workspace::Captures> make_captures() {
+    return std::make_shared<workspace::Captures>([] {
+        const auto store = sessions::SessionStore::of_home();
+        auto ids = std::make_shared<std::map<std::string, std::string, std::less<>>>();
+        if (const auto root = store->root())
+            for (std::string& id : (*root)->names().value_or(Texts()))
+                if (sessions::is_session_id(id)) ids->emplace(workspace::session_key(id), std::move(id));
+        return workspace::CaptureOwners{.exists = [ids](std::string_view key) { return ids->contains(key); },
+                                        .in_use =
+                                            [ids, store](std::string_view key) {
+                                                const auto found = ids->find(key);
+                                                if (found == ids->end()) return false;
+                                                const auto probe =
+                                                    sessions::probe_live_session(*store, found->second);
+                                                return !probe || probe->live;
+                                            }};
+    });
+}
 
 }  // namespace
 
@@ -60,6 +83,7 @@ Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, c
             .servers = std::move(servers),
             .pages = beside.pages ? beside.pages : std::make_shared<WebPages>(),
             .skills = std::move(skills),
+            .captures = beside.captures ? beside.captures : make_captures(),
             .jobs = std::make_shared<shell::Jobs>()};
 }
 

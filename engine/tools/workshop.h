@@ -10,6 +10,9 @@ namespace zelk::extensions {
 class SkillCatalog;
 }
 
+namespace zelk::workspace {
+class Captures;
+}
 namespace zelk::tools {
 
 namespace shell {
@@ -30,6 +33,7 @@ struct Workshop {
     std::shared_ptr<FolderServers> servers;                  // MCP's; null: none are looked for
     std::shared_ptr<WebPages> pages;                         // fetched lately: the process's
     std::shared_ptr<extensions::SkillCatalog> skills;        // null: none are looked for
+    std::shared_ptr<workspace::Captures> captures;           // the process's
     std::shared_ptr<shell::Jobs> jobs;                       // the agent's own: they end with the last copy
     std::shared_ptr<CommandCalls> calls;                     // that its commands make; null: none can
     std::shared_ptr<CommandBridge> bridge;                   // by which they reach the servers

@@ -13,6 +13,7 @@
 #include "engine/agent/calls/target.h"
 #include "engine/agent/context/vision.h"
 #include "engine/agent/subagents/team.h"
+#include "engine/agent/turn/captures.h"
 #include "engine/policy/approval.h"
 #include "engine/policy/outcomes.h"
 #include "engine/providers/gateway/web_search.h"
@@ -241,6 +242,8 @@ Result<void> admit(RunningTurn& turn, PendingCall& pending) {
             !hooks_allow_retry(turn, pending.call, *verdict))
             turn.memory.remember_refusal(action, *verdict);
         refuse(pending, *verdict);
+    } else if (turn.captures) {
+        turn.captures->before(action, turn.cancel);
     }
     return {};
 }

@@ -20,6 +20,7 @@
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/agent/retry/supervisor.h"
 #include "engine/agent/turn/answer_check.h"
+#include "engine/agent/turn/captures.h"
 #include "engine/agent/turn/output_limit.h"
 #include "engine/agent/turn/request_options.h"
 #include "engine/agent/turn/start.h"
@@ -275,7 +276,11 @@ private:
         };
         providers::ModelRequest& request = turn_.draft.request;
         request.sent = {};
-        if (number == 1) request.sent = [tools = turn_.session.setup.tools] { tools::get_ready(tools); };
+        if (number == 1)
+            request.sent = [this] {
+                tools::get_ready(turn_.session.setup.tools);
+                if (turn_.captures) turn_.captures->begin();
+            };
         request.turn = turn_.order.number;
         request.step = turn_.counts.steps + 1;
         turn_.tell({.kind = Moment::Kind::request_sent, .number = number, .request = &request});

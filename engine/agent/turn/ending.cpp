@@ -5,6 +5,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/conversation/tool_steps.h"
 #include "engine/agent/failure_words.h"
+#include "engine/agent/turn/captures.h"
 
 namespace zelk::agent {
 namespace {
@@ -72,6 +73,7 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
 
     if (turn.order.begun) {
         if (auto* store = turn.session.saved_in()) {
+            if (turn.captures) turn.captures->finish();
             auto saved = store->end_turn(turn.log.record);  // also what couldn't be recorded before
             turn.log.save_error = saved ? std::nullopt : std::optional(saved.error());
         }

@@ -11,6 +11,7 @@
 #include "engine/agent/conversation/tool_steps.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/turn/attempt.h"
+#include "engine/agent/turn/captures.h"
 #include "engine/agent/turn/ending.h"
 #include "engine/agent/turn/final_answer.h"
 #include "engine/agent/turn/mail.h"
@@ -223,6 +224,7 @@ Result<Ending> run(RunningTurn& turn, const PromptBegun& begun) {
 TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& host, const Cancel& cancel) {
     RunningTurn turn{.session = session, .host = host, .cancel = cancel, .order = {.prompt = begun.prompt}};
     turn.counts.summary.started_at_ms = wall_ms();
+    turn.captures = TurnCaptures::of(session);
     session.inbox->begin_turn();
     if (session.team) session.team->turn_begins(host);
     const auto& calls = session.workshop.calls;

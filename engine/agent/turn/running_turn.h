@@ -13,6 +13,8 @@
 
 namespace zelk::agent {
 
+class TurnCaptures;
+
 // What the request's images and the model's eyes make of the tool `vision`. Required: images wait that only
 // it can describe.
 enum class VisionTool { unavailable, optional, required };
@@ -82,6 +84,7 @@ struct RunningTurn {
     tools::ToolSet tools;  // of this step, and of its calls
     CallCards cards{host, session, tools};
     CallMemory memory;
+    std::shared_ptr<TurnCaptures> captures;  // null: nothing is kept
 
     extensions::HookRunResult tell(const Moment& moment) const {
         return agent::tell(session, host, moment, cancel);
