@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "base/contains.h"
+#include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/process/pidfd.h"
@@ -355,6 +356,43 @@ TEST_F(Ask, CommandsEndWithTheirTimeOrTheRun) {
     EXPECT_EQ(child->wait(Deadline::in_ms(10'000))->value, SIGINT);
     EXPECT_TRUE(wait_for_fd(sleeper.get(), POLLIN, Deadline::in_ms(10'000), Cancel::never()))
         << "the command ended with the run";
+}
+
+TEST_F(Ask, KeepsWhatATurnChangedBesideTheRepository) {
+    auto git = [&](Words words) {
+        words.insert(words.begin(), {"git", "-c", "user.name=a", "-c", "user.email=a@b"});
+        auto done = zelk::run({.argv = words, .cwd = zelk.home.path()}, {});
+        return done ? std::string(trim(done->out)) : "";
+    };
+    zelk.home.write("project/kept", "one\n");
+    git({"init", "-q", "project"});
+    git({"-C", "project", "add", "."});
+    git({"-C", "project", "commit", "-qm", "first"});
+    zelk.home.write("project/kept", "never committed\n");
+    test::use_model(zelk.home, model.url("/v1"),
+                    R"("permission_mode":"full-access","experimental":{"workspace_capture":true},)");
+    model.add({.calls = {{"shell", R"({"command":"cat kept"})"}}});
+    model.add({.calls = {{"shell", R"({"command":"echo gone > kept; echo b > new"})"}}});
+    model.add({.text = "Done."});
+    Command asked = command({"--json", "go"});
+    asked.cwd = zelk.home / "project";
+    const auto ran = zelk::run(std::move(asked), {});
+    ASSERT_TRUE(ran && ran->end.ok());
+
+    namespace fs = std::filesystem;
+    std::string log, store;
+    for (const auto& entry : fs::recursive_directory_iterator(zelk.home / ".zelk")) {
+        if (entry.path().filename() == "log.jsonl") log = entry.path();
+        if (entry.path().filename() == "store.git") store = entry.path();
+    }
+    Words commits;
+    for (const json::Document& line : lines_of(*read_file(log, 1 << 20)))
+        if (line.root()["type"].string() == "workspace_capture")
+            commits.emplace_back(line.root()["data"]["commit"].string().value_or("none"));
+    ASSERT_EQ(commits.size(), 2u);
+    EXPECT_EQ(git({"--git-dir=" + store, "diff", "--name-status", commits[0], commits[1]}),
+              "M\tkept\nA\tnew");
+    EXPECT_EQ(git({"--git-dir=" + store, "show", commits[0] + ":kept"}), "never committed");
 }
 
 TEST_F(Ask, CommandsFindTheProgramThatWasReplacedMeanwhile) {

@@ -19,6 +19,7 @@
 #include "engine/tui/app/start_notices.h"
 #include "engine/tui/menus/menu.h"
 #include "engine/tui/transcript/whole_conversation.h"
+#include "engine/workspace/capture/upkeep.h"
 
 namespace zelk::tui {
 namespace {
@@ -333,9 +334,10 @@ void fork_before(Face& face, AgentId id, const sessions::ForkPoint& point) {
     auto started =
         tab->jobs().start("fork",
                           [&face, tab, id, point, session = tab->session_id(), title = tab->title(),
-                           folder = face.workspace](const Cancel&) -> Jobs::Done {
+                           folder = face.workspace](const Cancel& cancel) -> Jobs::Done {
                               auto made = sessions::fork_before(sessions::SessionStore::of_home(), session,
                                                                 point, folder, title);
+                              if (made) workspace::share_captures({{.id = *made, .source = session}}, cancel);
                               return [&face, tab, id, point, made] {
                                   if (!made)
                                       return say(*tab, Tone::error, "session", "Unable to fork the session.");
