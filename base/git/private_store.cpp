@@ -415,7 +415,8 @@ Result<std::map<string, string, std::less<>>> PrivateStore::read_refs(const Fold
 }
 
 Result<string> PrivateStore::named(string_view ref) const {
-    const auto refs = TRY(read_refs(TRY(Folder::open(place_.folder))));
+    const Folder folder = TRY(Folder::open(place_.folder));
+    const auto refs = TRY(read_refs(folder));
     const auto found = refs.find(string(kRefs) + string(ref));
     return found == refs.end() ? "" : found->second;
 }

@@ -21,7 +21,8 @@ Result<std::optional<Fd>> open_skill_file(const Folder& skill, const std::string
     if (opened.error() == "FileNotFound") return std::nullopt;
     if (opened.error() != "SymLinkLoop" || reach.empty()) return fail("SkillFileRefused");
     auto linked = [&]() -> Result<Fd> {
-        const std::string real = TRY(real_path(join_path(TRY(skill.path()), kSkillFile)));
+        const std::string folder = TRY(skill.path());
+        const std::string real = TRY(real_path(join_path(folder, kSkillFile)));
         if (!more.allows(reach, real)) return fail("PathOutsideReadAuthority");
         const Folder parent = TRY(Folder::open_without_links(parent_path(real)));
         return parent.file(file_name(real), O_RDONLY);

@@ -180,8 +180,10 @@ private:
     }
 
     Result<void> evict(const Candidate& candidate) {
-        for (const string& store : candidate.stores)
-            TRY(replace_file(TRY(captures_.folder(store)), kOwed, ""));
+        for (const string& store : candidate.stores) {
+            const Folder folder = TRY(captures_.folder(store));
+            TRY(replace_file(folder, kOwed, ""));
+        }
         TRY(note("intent", candidate));
         for (const string& store : candidate.stores) {
             {
