@@ -24,9 +24,12 @@ ProjectRules::ProjectRules(const std::string& root) : root_(root), repository_(f
     GitConfig config = read_git_config(repository_);
     FileSettings settings = file_settings(config, repository_);
     incomplete_ = !config.problems.empty() || !settings.rejected.empty();
+    inputs_ = std::move(config.files);
+    inputs_.push_back(join_path(root, ".git"));
     if (!settings.excludes_file.empty()) add_excludes(settings.excludes_file, settings.excludes_follow_link);
     if (!repository_) return;
     add_excludes(repository_->common_dir + "/info/exclude", false);
+    inputs_.push_back(repository_->git_dir + "/index");
     ignore_case_ = settings.ignore_case;
     sha256_objects_ = settings.sha256_objects;
     if (root_is_ignored()) {
@@ -41,6 +44,7 @@ ProjectRules::ProjectRules(const std::string& root) : root_(root), repository_(f
 }
 
 void ProjectRules::add_excludes(const std::string& path, bool follow_link) {
+    inputs_.push_back(path);
     auto text = path.starts_with('/') ? read_git_file(AT_FDCWD, path, kMaxIgnoreFile, follow_link)
                                       : fail("relative_path");
     if (!text) {
@@ -56,7 +60,9 @@ bool ProjectRules::root_is_ignored() {
     const std::string& path = repository_->prefix;
     for (size_t end = 0; end < path.size();) {
         std::string above = path.substr(0, end);
-        if (auto folder = Folder::open(join_path(repository_->work_tree, above))) {
+        const std::string folder_above = join_path(repository_->work_tree, above);
+        inputs_.push_back(join_path(folder_above, ".gitignore"));
+        if (auto folder = Folder::open(folder_above)) {
             auto text = read_ignore_file(folder->fd());
             if (!text) incomplete_ = true;
             if (text && *text)

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/git/ignore_rules.h"
 #include "base/git/index.h"
@@ -26,6 +27,9 @@ public:
     const TrackedPaths& tracked() const;
     const TrackedPaths* tracked_if_known() const { return index_known_ ? &tracked_ : nullptr; }
 
+    // The files that all this comes from, those that aren't there as well.
+    const std::vector<std::string>& inputs() const { return inputs_; }
+
     // Whether something that counts couldn't be read or isn't understood.
     bool incomplete() const;
 
@@ -39,6 +43,7 @@ private:
     std::string prefix_;
     std::deque<IgnoreRules> owned_;
     const IgnoreRules* rules_ = nullptr;
+    std::vector<std::string> inputs_;
 
     mutable std::once_flag index_read_;
     mutable TrackedPaths tracked_;

@@ -78,11 +78,15 @@ struct Worker {
     bool holds_git = false, holds_rules = false;
 
     std::vector<std::string_view> skipped;
+    std::vector<FolderStamp> stamps;
+    std::vector<std::string> inputs;
     TextStore texts;
     std::deque<FolderScan> scans;
     std::deque<IgnoreRules> rules;
     alignas(8) std::array<char, 32 << 10> listing;
 };
+
+int64_t ns_of(const timespec& time) { return int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec; }
 
 bool is_hidden(std::string_view name) { return name.size() > 1 && name[0] == '.'; }
 
@@ -161,7 +165,11 @@ Result<WalkResult> Walk::run() {
     for (Worker& worker : workers_) {
         result.skipped.insert(result.skipped.end(), worker.skipped.begin(), worker.skipped.end());
         result.texts.push_back(std::move(worker.texts));
+        result.folders.insert(result.folders.end(), worker.stamps.begin(), worker.stamps.end());
+        std::ranges::move(worker.inputs, std::back_inserter(result.inputs));
     }
+    if (options_.stamps)
+        result.inputs.insert(result.inputs.end(), project_.inputs().begin(), project_.inputs().end());
     std::ranges::sort(result.skipped);
     return result;
 }
@@ -241,6 +249,10 @@ void Walk::scan(Worker& worker, FolderScan& folder) {
         if (!opened) return note_unreadable(folder, error_from_errno(errno).name);
     }
     int fd = path.empty() ? worker.root.get() : opened.get();
+    struct stat status;
+    if (options_.stamps && ::fstat(fd, &status) == 0)
+        worker.stamps.push_back(
+            {below_root(folder.path), status.st_ino, ns_of(status.st_mtim), ns_of(status.st_ctim)});
     if (!read_names(worker, folder, fd)) note_unreadable(folder, error_from_errno(errno).name);
     if (worker.holds_git && !path.empty() && is_other_repository(folder)) return;
     folder.rules = rules_in(worker, folder, fd);
@@ -385,6 +397,8 @@ void Walk::add_name(Worker& worker, const FolderScan& folder, int fd, std::strin
 
 const IgnoreRules* Walk::rules_in(Worker& worker, const FolderScan& folder, int fd) {
     if (!worker.holds_rules || folder.ignored) return folder.rules;
+    if (options_.stamps)
+        worker.inputs.push_back(root_ + "/" + std::string(below_root(folder.path)) + ".gitignore");
     auto text = read_ignore_file(fd);
     if (text && *text) return &worker.rules.emplace_back(std::string(folder.path), **text, folder.rules);
     if (!text) note_unreadable(folder, text.error().name);

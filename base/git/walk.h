@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <span>
 #include <string>
 #include <string_view>
@@ -14,6 +15,7 @@ struct WalkOptions {
     size_t max_files = 100'000;
     size_t max_path_bytes = 2048;  // longer ones are left out and counted
     bool hidden_folders = true;    // those that begin with a dot; hidden files always count
+    bool stamps = false;           // also answer `folders` and `inputs`
     Deadline deadline;
 };
 
@@ -41,6 +43,14 @@ private:
     bool is_link_ = false;
 };
 
+// A folder that was read, as it was before. Times are nanoseconds.
+struct FolderStamp {
+    std::string_view path;  // relative to the root, with a slash behind it
+    uint64_t inode{};
+    int64_t modified{}, changed{};
+    bool operator==(const FolderStamp&) const = default;
+};
+
 // The files of a project: what git tracks or would track. Outside a repository everything but what builds
 // and package managers leave behind.
 struct WalkResult {
@@ -52,6 +62,10 @@ struct WalkResult {
     bool incomplete{};  // folders or files of git's could not be read
     bool truncated{};   // there are more than max_files
     std::vector<TextStore> texts;
+
+    // While they are as they were, another walk would find the same: the folders, and what says what counts.
+    std::vector<FolderStamp> folders;
+    std::vector<std::string> inputs;  // absolute paths, also of what isn't there
 };
 
 // Reads the folders with all processors. Fails with RootUnavailable or Cancelled.

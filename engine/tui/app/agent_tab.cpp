@@ -28,12 +28,14 @@ AgentTab::AgentTab(Face& face)
       jobs_(face.loop),
       choosing_(face.loop),
       opening_(face.loop),
-      prompt_(jobs_, face.workspace,
-              {.words =
-                   [&face](const CommandEntry& command) {
-                       return command.words ? command.words(face) : std::vector<PaletteWord>();
-                   },
-               .offered = [&face](const CommandEntry& command) { return is_offered(command, face); }}) {
+      prompt_(
+          jobs_, face.workspace,
+          [this, &face] { return session_ ? session_->access->now()->folders : std::vector{face.workspace}; },
+          {.words =
+               [&face](const CommandEntry& command) {
+                   return command.words ? command.words(face) : std::vector<PaletteWord>();
+               },
+           .offered = [&face](const CommandEntry& command) { return is_offered(command, face); }}) {
     const auto now = face.settings->now();
     if (now->settings.prompt_history) prompt_.composer().use_history();
     prompt_.palette().show_sections(now->settings.slash_menu_categories);

@@ -12,8 +12,8 @@ namespace zelk::tui {
 // Where the person writes: the composer, with the lists that help while a command or a file's name is typed.
 class PromptArea : public Layer {
 public:
-    PromptArea(Jobs& jobs, std::string workspace, SlashPalette::Source commands)
-        : composer_(workspace), palette_(std::move(commands)), files_(jobs, std::move(workspace)) {}
+    PromptArea(Jobs& jobs, std::string workspace, FileMenu::Folders folders, SlashPalette::Source commands)
+        : composer_(std::move(workspace)), palette_(std::move(commands)), files_(jobs, std::move(folders)) {}
 
     Composer& composer() { return composer_; }
     SlashPalette& palette() { return palette_; }

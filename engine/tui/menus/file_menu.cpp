@@ -122,20 +122,33 @@ void FileMenu::update(const Composer& composer) {
     search();
 }
 
+// What was there the last time is right in nearly everything, and at hand before the first letter.
 void FileMenu::read_files() {
     if (reading_) return;
     reading_ = true;
-    auto started = jobs_.start("files", [this, folder = workspace_](const Cancel& cancel) -> Jobs::Done {
-        auto files = workspace::FileList::read(folder, cancel);
-        if (!files) trace("tui", "no list of files: {}", files.error().name);
-        return [this, files = std::move(files)] {
-            reading_ = false;
-            unreadable_ = !files && !files_;
-            read_at_ms_ = monotonic_ms();
-            if (files) files_ = *files;
-            if (query_) search();
-        };
-    });
+    const bool first = !std::exchange(begun_, true);
+    auto take = [this](std::shared_ptr<const workspace::FileList> files) {
+        if (files) files_ = std::move(files);
+        if (query_) search();
+    };
+    auto started =
+        jobs_.start("files", [this, first, take, folders = folders_()](const Cancel& cancel) -> Jobs::Done {
+            if (first)
+                if (auto files = workspace::FileList::stored(folders))
+                    return [this, take, files = std::move(files)] {
+                        reading_ = false;
+                        take(files);
+                        read_files();
+                    };
+            auto files = workspace::FileList::read(folders, cancel);
+            if (!files) trace("tui", "no list of files: {}", files.error().name);
+            return [this, take, files = std::move(files)] {
+                reading_ = false;
+                unreadable_ = !files && !files_;
+                read_at_ms_ = monotonic_ms();
+                take(files.value_or(nullptr));
+            };
+        });
     if (!started) reading_ = false;
 }
 
@@ -148,7 +161,7 @@ void FileMenu::search() {
     search_ = Cancel();
     auto started =
         jobs_.start("find",
-                    [this, folder = workspace_, typed, in_folder, files = files_,
+                    [this, folder = folders_().front(), typed, in_folder, files = files_,
                      cancel = *search_](const Cancel& ending) -> Jobs::Done {
                         Cancel::Callback end(ending, [&] { cancel.request(); });
                         Result<std::vector<FoundFile>> found;

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -20,7 +21,8 @@ struct Theme;
 // loop: typing waits for nothing.
 class FileMenu {
 public:
-    FileMenu(Jobs& jobs, std::string workspace) : jobs_(jobs), workspace_(std::move(workspace)) {}
+    using Folders = std::function<std::vector<std::string>()>;  // the workspace, and those that were added
+    FileMenu(Jobs& jobs, Folders folders) : jobs_(jobs), folders_(std::move(folders)) {}
 
     // After everything that may have changed the composer, its cursor too.
     void update(const Composer& composer);
@@ -40,9 +42,9 @@ private:
     bool accept(Composer& composer, bool by_enter);
 
     Jobs& jobs_;
-    std::string workspace_;
+    Folders folders_;
     std::shared_ptr<const workspace::FileList> files_;
-    bool reading_{}, unreadable_{};
+    bool begun_{}, reading_{}, unreadable_{};
     int64_t read_at_ms_{};
 
     std::optional<MentionQuery> query_;

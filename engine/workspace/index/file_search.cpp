@@ -1,20 +1,23 @@
 #include "engine/workspace/index/file_search.h"
 
 #include <algorithm>
+#include <atomic>
 #include <compare>
-#include <set>
 #include <utility>
 
 #include "base/files/folder.h"
 #include "base/files/resolve_path.h"
+#include "base/sync/workers.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/trace/trace.h"
 
 namespace zelk::workspace {
 namespace {
 
 using std::string_view;
 
-constexpr size_t kMostFound = 32, kLongestTyped = 128;
+constexpr size_t kMostFound = 32, kLongestTyped = 128, kMostFiles = 100'000;
 
 char small(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
 
@@ -117,13 +120,11 @@ public:
         // Where the name alone fits badly, the folders above may fit well.
         if (rank.worth + 4 < 25 * static_cast<int>(typed_.size()) + 6)
             rank.worth = std::max(rank.worth, aligner_.align(whole, typed_));
-        if (rank.worth < 0) return;
-        auto place = std::ranges::find_if(best_, [&](const Ranked& other) {
-            return rank > other.rank || (rank == other.rank && path < other.path);
-        });
-        if (place == best_.end() && best_.size() == kMostFound) return;
-        best_.insert(place, {rank, std::string(path)});
-        if (best_.size() > kMostFound) best_.pop_back();
+        if (rank.worth >= 0) insert(rank, path);
+    }
+
+    void take_in(Ranking other) {
+        for (const Ranked& ranked : other.best_) insert(ranked.rank, ranked.path);
     }
 
     std::vector<FoundFile> take() {
@@ -152,6 +153,15 @@ private:
         std::string path;
     };
 
+    void insert(const Rank& rank, string_view path) {
+        auto place = std::ranges::find_if(best_, [&](const Ranked& other) {
+            return rank > other.rank || (rank == other.rank && path < other.path);
+        });
+        if (place == best_.end() && best_.size() == kMostFound) return;
+        best_.insert(place, {rank, std::string(path)});
+        if (best_.size() > kMostFound) best_.pop_back();
+    }
+
     std::string typed_;
     Aligner aligner_;
     std::vector<Ranked> best_;
@@ -159,40 +169,95 @@ private:
 
 }  // namespace
 
-Result<std::shared_ptr<const FileList>> FileList::read(const std::string& root, const Cancel& cancel) {
+std::shared_ptr<const FileList> FileList::stored(const std::vector<std::string>& folders) {
+    const auto roots = load_index(folders);
+    if (roots.empty()) return nullptr;
     auto list = std::make_shared<FileList>();
-    list->walked_ = TRY(git::walk_workspace(root, {}, cancel));
-    std::set<string_view> folders;
-    for (const git::FileRun& run : list->walked_.runs) {
-        string_view folder = run.folder;
-        while (!folder.empty() && folders.insert(folder).second)
-            folder = folder.substr(0, name_start(folder));  // one may hold nothing but folders
-    }
-    list->folders_.assign(folders.begin(), folders.end());
+    for (const IndexedRoot& root : roots) list->add(root, &root == &roots.front());
     return list;
+}
+
+Result<std::shared_ptr<const FileList>> FileList::read(const std::vector<std::string>& folders,
+                                                       const Cancel& cancel) {
+    const auto known = load_index(folders);
+    std::vector<IndexedRoot> roots;
+    bool scanned = false;
+    for (size_t i = 0; i < folders.size(); ++i) {
+        if (cancel.requested()) return fail("Cancelled");
+        if (!known.empty() && known[i].is_current()) {
+            roots.push_back(known[i]);
+            continue;
+        }
+        auto root = IndexedRoot::scan(folders[i], cancel);
+        if (!root && root.error() != "RootUnavailable") return std::unexpected(root.error());
+        if (!root) trace("indexer", "{} can't be read", folders[i]);
+        if (root) roots.push_back(*std::move(root));
+        scanned = true;
+    }
+    if (roots.empty()) return fail("RootUnavailable");
+    if (scanned && roots.size() == folders.size())
+        if (auto stored = store_index(roots); !stored)
+            trace("indexer", "the index isn't stored: {}", stored.error().name);
+    auto list = std::make_shared<FileList>();
+    for (const IndexedRoot& root : roots) list->add(root, root.path() == folders[0]);
+    return list;
+}
+
+void FileList::add(const IndexedRoot& root, bool first) {
+    std::string path;
+    if (!first) path = std::string(root.path()) + '/';
+    const size_t start = path.size();
+    for (IndexedRoot::Reader read(root); read.next();) {
+        if (!read.entry().folder && ++files_ > kMostFiles) return;
+        path.resize(start);
+        path += read.entry().path;
+        if (read.entry().folder) path += '/';
+        add(path);
+    }
+}
+
+void FileList::add(string_view path) {
+    uint32_t letters = 0;
+    bool plain = true;
+    for (char c : path) {
+        const char letter = small(c);
+        if (letter >= 'a' && letter <= 'z') letters |= 1u << (letter - 'a');
+        plain &= c >= ' ' && c <= '~';
+    }
+    if (!plain && printable(path) != path) return;  // nobody could see what he chooses
+    if (paths_.size() + path.size() > UINT32_MAX) return;
+    paths_ += path;
+    starts_.push_back(static_cast<uint32_t>(paths_.size()));
+    letters_.push_back(letters);
 }
 
 std::vector<FoundFile> FileList::find(string_view typed, const Cancel& cancel) const {
     if (typed.size() > kLongestTyped) return {};
     std::vector<FoundFile> top;
-    Ranking ranking(typed);
-    const std::string letters = lower_ascii(typed);
-    auto offer = [&](string_view path) {
-        if (!typed.empty())
-            ranking.offer(path);
-        else if (name_start(path) == 0 && top.size() < kMostFound)
-            top.push_back({std::string(path), {}});
-    };
-    for (const std::string& folder : folders_) offer(folder);
-    for (const git::FileRun& run : walked_.runs) {
-        if (cancel.requested()) break;
-        // What the folder's name has of the letters needn't be in the file's.
-        const string_view left = string_view(letters).substr(letters_in(run.folder, letters));
-        for (git::WalkedFile file(std::span(&run, 1)); file.next();)
-            if (letters_in(string_view(file.path()).substr(run.folder.size()), left) == left.size())
-                offer(file.path());
+    if (typed.empty()) {
+        for (bool folders : {true, false})
+            for (size_t i = 0; i < letters_.size() && top.size() < kMostFound; ++i)
+                if (name_start(path(i)) == 0 && path(i).ends_with('/') == folders)
+                    top.push_back({std::string(path(i)), {}});
+        return top;
     }
-    return typed.empty() ? top : ranking.take();
+    const std::string letters = lower_ascii(typed);
+    uint32_t needed = 0;
+    for (char c : letters)
+        if (c >= 'a' && c <= 'z') needed |= 1u << (c - 'a');
+    constexpr size_t kShare = 4096;
+    const size_t shares = (letters_.size() + kShare - 1) / kShare;
+    const auto workers = static_cast<unsigned>(std::clamp<size_t>(shares, 1, processor_count()));
+    std::vector<Ranking> rankings(workers, Ranking(typed));
+    std::atomic<size_t> next = 0;
+    run_workers(workers, [&](unsigned number) {
+        for (size_t share = next++; share < shares && !cancel.requested(); share = next++)
+            for (size_t i = share * kShare; i < std::min(letters_.size(), (share + 1) * kShare); ++i)
+                if ((letters_[i] & needed) == needed && letters_in(path(i), letters) == letters.size())
+                    rankings[number].offer(path(i));
+    });
+    for (size_t i = 1; i < rankings.size(); ++i) rankings[0].take_in(std::move(rankings[i]));
+    return rankings[0].take();
 }
 
 Result<std::vector<FoundFile>> find_in_folder(const std::string& root, string_view typed,

@@ -1,11 +1,17 @@
 #include "engine/workspace/index/file_search.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
 
 #include "tests/temp_folder.h"
 
 namespace zelk::workspace {
 namespace {
+
+using Texts = std::vector<std::string>;
 
 std::string shown(const std::vector<FoundFile>& files, size_t most = 3) {
     std::string out;
@@ -24,11 +30,12 @@ std::string shown(const std::vector<FoundFile>& files, size_t most = 3) {
 }
 
 TEST(FileSearch, FindsFilesByLettersOfTheirNames) {
-    test::TempFolder folder;
+    test::TempFolder folder, home;
+    const test::TempEnvironment state("ZELK_HOME", (home / "zelk").c_str());
     for (const char* path : {"readme.md", "src/composer.cpp", "src/composer.h", "src/composer_test.cpp",
                              "src/menu/command_table.cpp", "src/menu/list.cpp", "docs/old/Compose.txt"})
         folder.write(path, "");
-    auto files = FileList::read(folder.path(), Cancel::never());
+    auto files = FileList::read({folder.path()}, Cancel::never());
     ASSERT_TRUE(files) << files.error().name;
     struct Case {
         std::string_view typed, best;
@@ -44,6 +51,44 @@ TEST(FileSearch, FindsFilesByLettersOfTheirNames) {
              Case{"nothing", ""},
          })
         EXPECT_EQ(shown((*files)->find(c.typed, Cancel::never())), c.best) << c.typed;
+}
+
+TEST(FileSearch, FindsAtOnceWhatWasThereAndThenWhatIs) {
+    const test::TempFolder home, project, beside;
+    const test::TempEnvironment state("ZELK_HOME", (home / "zelk").c_str());
+    project.write("src/old.cpp", "");
+    beside.write("notes/old.txt", "");
+    const std::vector<std::string> folders{project.path(), beside.path()};
+    EXPECT_FALSE(FileList::stored(folders));
+    auto found = [](const std::shared_ptr<const FileList>& list, std::string_view typed) {
+        Texts paths;
+        if (list)
+            for (const FoundFile& file : list->find(typed, Cancel::never())) paths.push_back(file.path);
+        return paths;
+    };
+    const Texts first{"src/old.cpp", beside / "notes/old.txt"};
+    EXPECT_EQ(found(*FileList::read(folders, Cancel::never()), "old"), first);
+    EXPECT_EQ(found(FileList::stored(folders), "old"), first);
+
+    // What changed within the last seconds is read again; older folders only when their time says so.
+    for (const std::string& path : {project / "src", project.path()}) {
+        const timespec long_ago[2]{{.tv_sec = 1'000'000'000, .tv_nsec = 0},
+                                   {.tv_sec = 1'000'000'000, .tv_nsec = 0}};
+        ASSERT_EQ(::utimensat(AT_FDCWD, path.c_str(), long_ago, 0), 0);
+    }
+    project.write("src/newer.cpp", "");
+    EXPECT_EQ(found(FileList::stored(folders), "newer"), Texts());
+    EXPECT_EQ(found(*FileList::read(folders, Cancel::never()), "newer"), Texts{"src/newer.cpp"});
+
+    // Damaged, or made for others to write to, it isn't there.
+    for (const auto& entry : std::filesystem::directory_iterator(home / "zelk/file-index")) {
+        const std::string name = "zelk/file-index/" + entry.path().filename().string();
+        std::string bytes = home.read(name);
+        bytes[bytes.size() / 2] ^= 1;
+        home.write(name, bytes);
+    }
+    EXPECT_FALSE(FileList::stored(folders));
+    EXPECT_EQ(found(*FileList::read(folders, Cancel::never()), "newer"), Texts{"src/newer.cpp"});
 }
 
 TEST(FileSearch, ListsAFolderThatIsNamed) {
