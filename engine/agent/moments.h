@@ -22,7 +22,7 @@ struct Moment {
         request_ended,     // number, request, reply or error
         call_read,         // calls: the one that is looked at
         call_started,
-        call_ended,     // calls, results: whole, as the tool has it
+        call_ended,     // calls, results: whole, as the tool has it; ran: it wasn't held back
         call_recorded,  // calls, results: as the model will read it
         calls_ended,    // calls and results of an answer
         leave_wanted,   // calls, leave: a person is to be asked
@@ -32,15 +32,17 @@ struct Moment {
         question_over,  // asked, answer or error
         server_news,
         delegation,
-        answer_stands,  // text: the last word of the turn
-        compacting,     // purpose: why
-        compacted,      // purpose; error: it failed
-        step_ends,      // number
-        turn_ends       // end
+        answer_offered,  // text: what would be the turn's last word; again: hooks had it go on before
+        answer_stands,   // text: the last word of the turn
+        compacting,      // purpose: why
+        compacted,       // purpose, removed_turns, summary_bytes; error: it failed
+        step_ends,       // number
+        turn_ends        // end
     } kind{};
     uint64_t number{};
     std::string_view text, purpose, child, work;
-    bool again{};
+    bool again{}, ran{};
+    uint64_t removed_turns{}, summary_bytes{};
     const providers::ModelRequest* request{};
     const providers::ModelReply* reply{};
     std::span<const ToolCall> calls;
@@ -57,6 +59,6 @@ struct Moment {
 
 // First TurnHost::hear, then the hooks that listen: the caller follows their answer. Any thread.
 extensions::HookRunResult tell(const AgentSession& session, TurnHost& host, const Moment& moment,
-                               const Cancel& cancel);
+                               const Cancel& cancel, uint64_t turn = 0);
 
 }  // namespace zelk::agent

@@ -5,6 +5,7 @@
 
 #include "base/text/display.h"
 #include "engine/config/active_settings.h"
+#include "engine/extensions/hooks/hooks.h"
 #include "engine/extensions/skills/skill_catalog.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/tools/ask_user.h"
@@ -71,16 +72,20 @@ void get_ready(const ToolSet& set) {
 Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, const Workshop& beside) {
     std::shared_ptr<FolderServers> servers;
     std::shared_ptr<extensions::SkillCatalog> skills;
+    std::shared_ptr<extensions::HookFiles> hooks;
     if (settings && settings == beside.settings) {
         servers = beside.servers;
         skills = beside.skills;
+        hooks = beside.hooks;
     } else if (settings && !settings->workspace().empty()) {
         servers = std::make_shared<FolderServers>(settings->workspace());
         skills = std::make_shared<extensions::SkillCatalog>(settings);
+        hooks = std::make_shared<extensions::HookFiles>(settings->workspace());
     }
     return {.login = beside.login ? beside.login : std::make_shared<shell::LoginShell>(),
             .settings = std::move(settings),
             .servers = std::move(servers),
+            .hooks = std::move(hooks),
             .pages = beside.pages ? beside.pages : std::make_shared<WebPages>(),
             .skills = std::move(skills),
             .captures = beside.captures ? beside.captures : make_captures(),

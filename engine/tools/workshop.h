@@ -7,12 +7,14 @@
 #include "engine/tools/tool.h"
 
 namespace zelk::extensions {
+class HookFiles;
 class SkillCatalog;
 }
 
 namespace zelk::workspace {
 class Captures;
 }
+
 namespace zelk::tools {
 
 namespace shell {
@@ -31,6 +33,7 @@ struct Workshop {
     std::shared_ptr<shell::LoginShell> login;                // the process's
     std::shared_ptr<const config::ActiveSettings> settings;  // the folder's, as the next
     std::shared_ptr<FolderServers> servers;                  // MCP's; null: none are looked for
+    std::shared_ptr<extensions::HookFiles> hooks;            // null: none are looked for
     std::shared_ptr<WebPages> pages;                         // fetched lately: the process's
     std::shared_ptr<extensions::SkillCatalog> skills;        // null: none are looked for
     std::shared_ptr<workspace::Captures> captures;           // the process's

@@ -87,7 +87,7 @@ struct RunningTurn {
     std::shared_ptr<TurnCaptures> captures;  // null: nothing is kept
 
     extensions::HookRunResult tell(const Moment& moment) const {
-        return agent::tell(session, host, moment, cancel);
+        return agent::tell(session, host, moment, cancel, order.number);
     }
 
     // Waits and questions of the turn end with it; so does what it started.

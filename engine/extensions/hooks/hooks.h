@@ -1,32 +1,49 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
-#include "base/error.h"
 #include "base/sync/cancel.h"
+#include "base/sync/deadline.h"
 #include "engine/conversation/choices.h"
+#include "engine/extensions/hooks/event.h"
 
+namespace zelk::config {
+class ActiveSettings;
+}
+
+// The user's own commands, which run at the moments of a session and may allow, refuse, change or add.
 namespace zelk::extensions {
 
-enum class HookEvent : int;
 struct HookField {
     std::string key, json;
 };
 struct HookEventRecord {
     HookEvent event{};
-    std::optional<std::string> session_id, child_session_id, agent_name;
+    std::optional<std::string> session_id, agent_name;
     std::optional<uint64_t> turn_id, agent_id;
-    std::string cwd;
+    std::string cwd, project_dir;
     PermissionMode permission_mode{};  // as it is now
     Surface surface{};
-    std::string match_target, permission_name, mcp_server;  // the tool; the others for MCP
-    std::vector<HookField> fields;                          // in the order of 16.180
+    std::string match_target;  // what matchers look at: of a call the tool
+    // A server's tool has more names: the full one, by which rules know it, and the one that another agent
+    // would give it. The test tells whether a name was made of the full one by an earlier version.
+    std::string permission_name, foreign_name;
+    bool (*is_older_name)(std::string_view name, std::string_view full) = nullptr;
+    std::vector<HookField> fields;
 };
+std::string_view surface_word(Surface surface);        // "acp"
+std::string_view hook_mode_word(PermissionMode mode);  // "full-access"
+
 struct HookNotice {
     enum class Kind { message, failed, cut, not_accepted, trust_changed } kind{};
     std::string label, text;
+
+    bool is_warning() const { return kind != Kind::message && kind != Kind::cut; }
+    std::string line() const;  // for people, printable
 };
 struct HookRunResult {
     enum class Decision { none, allow, ask, deny } decision{};
@@ -37,19 +54,79 @@ struct HookRunResult {
     unsigned ran{}, skipped{};  // both 0: nothing else is set
     std::vector<HookNotice> notices;
 
-    // Whether the decision is that of a hook that didn't run, since it changed after somebody had seen it.
+    bool denied() const { return decision == Decision::deny; }
+    // Whether the decision is that of a hook that didn't run, since its file changed after somebody had seen
+    // it.
     bool by_changed_hook() const;
+    std::string why() const { return reason.empty() ? "no reason given" : reason; }
 };
-class HookRuntime {  // any thread; hooks run on the caller's
+
+struct HookNews {  // about hooks that don't run; printable
+    std::string text;
+    bool warning{};
+};
+
+// A function that hears events as commands do, before them.
+struct HookListener {
+    std::string name;
+    std::vector<HookEvent> events;
+    std::function<HookRunResult(const HookEventRecord&)> answer;
+};
+
+// The hooks of one folder, for all agents that work there. Any thread.
+struct HookSet;
+class HookFiles {
 public:
-    HookRuntime();
+    explicit HookFiles(std::string workspace);
+    ~HookFiles();
+    const std::string& workspace() const { return workspace_; }
+    void refresh();                              // looks whether a file has changed
+    std::shared_ptr<const HookSet> now() const;  // null: nobody has looked yet
+
+private:
+    const std::string workspace_;
+    struct State;
+    const std::unique_ptr<State> state_;
+};
+
+// The hooks as one agent meets them, with what it has begun, decided and keeps for the next request. Any
+// thread; commands run on the caller's, one after the other.
+class HookRuntime {
+public:
+    // `agent`: what all its events say.
+    HookRuntime(std::shared_ptr<HookFiles> files, std::shared_ptr<const config::ActiveSettings> settings,
+                HookEventRecord agent, std::vector<HookListener> listeners = {});
     ~HookRuntime();
-    bool listens(HookEvent) const;  // cheap
-    Result<HookRunResult> run(const HookEventRecord&, const Cancel&);
+    const std::shared_ptr<HookFiles>& files() const;
+
+    // Once a step, and before what happens outside of turns: the only look at the disk and the settings.
+    void refresh();
+    bool listens(HookEvent event) const;  // cheap: whether some hook is for it, whatever it matches
+    bool listens(const HookEventRecord& record) const;  // by all names of its target
+    HookEventRecord record(HookEvent event, std::string target = {}) const;
+    HookRunResult run(const HookEventRecord& record, const Cancel& cancel, Deadline until = {});
+
+    // What the person should know of hooks that wait for them, or are broken: each thing once, until it was
+    // otherwise.
+    std::vector<HookNews> news();
+
+    // Whether this is the first turn, and with that the session's start; whether an end is due for it.
+    bool begin();
+    bool end();
+
+    // What the start hooks said goes out with each request, the rest with the next prompt alone.
+    void set_start_context(std::string text);
+    std::string start_context() const;
+    void keep(std::string text);
+    std::vector<std::string> take_kept();
+
+    // What was decided about a version of a rules file.
+    std::optional<bool> instruction_decision(std::string_view path, uint64_t stamp) const;
+    void decide_instruction(std::string_view path, uint64_t stamp, bool keep);
 
 private:
     struct State;
-    std::unique_ptr<State> state_;
+    const std::unique_ptr<State> state_;
 };
 
 }  // namespace zelk::extensions

@@ -1,0 +1,196 @@
+#include "engine/agent/hook_events.h"
+
+#include <algorithm>
+
+#include "base/json/json.h"
+#include "base/json/writer.h"
+#include "base/trace/trace.h"
+#include "engine/agent/failure_words.h"
+#include "engine/policy/mcp_names.h"
+#include "engine/policy/outcomes.h"
+#include "engine/policy/target.h"
+#include "engine/tools/mcp/folder_servers.h"
+
+namespace zelk::agent {
+namespace {
+
+using extensions::HookEvent;
+using extensions::HookEventRecord;
+using extensions::HookField;
+using enum HookEvent;
+
+std::string number(const std::optional<uint64_t>& value) { return value ? std::to_string(*value) : "null"; }
+
+bool is_object(const std::string& text) {
+    const auto document = json::Document::parse(text, {.max_depth = 1024});
+    return document && document->root().is(json::Kind::object);
+}
+
+// As it is where it is JSON, else as a string.
+std::string any_json(const std::string& text) {
+    const auto document = json::Document::parse(text, {.max_depth = 256});
+    return document ? std::string(document->root().raw()) : json::quoted(text);
+}
+
+std::string batch_json(std::span<const ToolCall> calls) {
+    std::string text;
+    json::Writer out(text);
+    out.begin_array();
+    for (const ToolCall& call : calls) {
+        out.begin_object().member("tool_name", call.name).member("tool_use_id", call.id);
+        out.key("tool_input").raw(is_object(call.arguments_json) ? call.arguments_json : "{}").end_object();
+    }
+    out.end_array();
+    return text;
+}
+
+std::optional<HookEvent> event_of(const AgentSession& session, const Moment& moment) {
+    using enum Moment::Kind;
+    const bool child = session.setup.surface == Surface::subagent;
+    switch (moment.kind) {
+        case session_begins: return child ? subagent_start : session_start;
+        case turn_begins: return user_prompt_submit;
+        case request_sent: return pre_model_request;
+        case request_ended: return post_model_request;
+        case call_read: return pre_tool_use;
+        case leave_wanted: return permission_request;
+        case leave_refused: return permission_denied;
+        case call_ended:
+            if (!moment.ran) return std::nullopt;
+            return moment.results[0]->failed ? post_tool_use_failure : post_tool_use;
+        case calls_ended: return post_tool_batch;
+        case answer_offered: return child ? subagent_stop : stop;
+        case compacting: return pre_compact;
+        case compacted: return moment.error ? std::nullopt : std::optional(post_compact);
+        case turn_ends:
+            if (moment.end->outcome == TurnEnd::Outcome::failed) return stop_failure;
+            if (moment.end->outcome == TurnEnd::Outcome::interrupted) return interrupt;
+            return std::nullopt;
+        default: return std::nullopt;
+    }
+}
+
+class Fields {
+public:
+    explicit Fields(std::vector<HookField>& list) : list_(list) {}
+    Fields& text(std::string key, std::string_view value) { return raw(std::move(key), json::quoted(value)); }
+    Fields& raw(std::string key, std::string json) {
+        list_.push_back({std::move(key), std::move(json)});
+        return *this;
+    }
+
+private:
+    std::vector<HookField>& list_;
+};
+
+Fields describe_call(const ToolCall& call, HookEventRecord& record) {
+    Fields fields(record.fields);
+    fields.text("tool_name", call.name);
+    fields.raw("tool_input", call.arguments_json.empty() ? "{}" : call.arguments_json);
+    fields.text("tool_use_id", call.id);
+    return fields;
+}
+
+// A server's tool may be known by other names, too.
+void add_names(const AgentSession& session, HookEventRecord& record) {
+    if (!record.match_target.starts_with("mcp_") || !session.workshop.servers) return;
+    const auto catalog = session.workshop.servers->catalog();
+    const auto tool = catalog ? catalog->find(record.match_target) : nullptr;
+    if (!tool) return;
+    record.permission_name = policy::mcp_tool_name(tool->server, tool->entry.name);
+    record.foreign_name = "mcp__" + tool->server + "__" + tool->entry.name;
+    record.is_older_name = policy::is_shortened_mcp_name;
+}
+
+void add_fields(const Moment& moment, HookEventRecord& record) {
+    Fields fields(record.fields);
+    switch (record.event) {
+        case session_start: fields.text("source", record.match_target); break;
+        case user_prompt_submit: fields.text("prompt", moment.text); break;
+        case pre_model_request:
+            fields.text("model", moment.request->model)
+                .raw("message_count", std::to_string(moment.request->messages.size()));
+            break;
+        case post_model_request: {
+            const UsageRecord usage = moment.reply ? moment.reply->usage : UsageRecord();
+            fields.text("model", moment.request->model)
+                .text("outcome", moment.error ? moment.error->name : "completed")
+                .raw("input_tokens", number(usage.input))
+                .raw("output_tokens", number(usage.output));
+            break;
+        }
+        case pre_tool_use: describe_call(moment.calls[0], record); break;
+        case permission_request:
+            describe_call(moment.calls[0], record).text("permission_label", moment.leave->title);
+            break;
+        case permission_denied:
+            describe_call(moment.calls[0], record)
+                .text("reason", policy::outcome_words(moment.verdict->outcome, moment.calls[0].name).reason);
+            break;
+        case post_tool_use:
+            describe_call(moment.calls[0], record).raw("tool_response", any_json(moment.results[0]->output));
+            break;
+        case post_tool_use_failure:
+            describe_call(moment.calls[0], record)
+                .text("error", moment.results[0]->output)
+                .raw("is_interrupt", "false");
+            break;
+        case post_tool_batch: fields.raw("tool_calls", batch_json(moment.calls)); break;
+        case stop:
+        case subagent_stop:
+            fields.raw("stop_hook_active", moment.again ? "true" : "false")
+                .text("last_assistant_message", moment.text);
+            break;
+        case stop_failure: {
+            const auto& failure = moment.end->model_failure;
+            fields.text("error", failure_notice(*moment.end))
+                .raw("status", std::to_string(failure && failure->http_status ? *failure->http_status : 0));
+            break;
+        }
+        case pre_compact: fields.text("trigger", moment.purpose).raw("custom_instructions", "null"); break;
+        case post_compact:
+            fields.text("trigger", moment.purpose)
+                .raw("removed_turns", std::to_string(moment.removed_turns))
+                .raw("summary_bytes", std::to_string(moment.summary_bytes));
+            break;
+        default: break;
+    }
+    if (!record.permission_name.empty()) fields.text("mcp_permission_name", record.permission_name);
+}
+
+}  // namespace
+
+std::optional<HookEventRecord> hook_record(const AgentSession& session, const Moment& moment) {
+    const auto& hooks = session.hooks;
+    const auto event = hooks ? event_of(session, moment) : std::nullopt;
+    if (!event || !hooks->listens(*event)) return std::nullopt;
+    std::string_view target;
+    if (*event == session_start) target = moment.again ? "resume" : "startup";
+    if (*event == pre_compact || *event == post_compact) target = moment.purpose;
+    if (extensions::rules_of(*event).subject == extensions::EventRules::Subject::tool)
+        target = moment.calls[0].name;
+    HookEventRecord record = hooks->record(*event, std::string(target));
+    add_names(session, record);
+    if (!hooks->listens(record)) return std::nullopt;
+    record.permission_mode = session.access->now()->mode;
+    add_fields(moment, record);
+    return record;
+}
+
+void show_hook_notices(TurnHost& host, const extensions::HookRunResult& said) {
+    for (const extensions::HookNotice& notice : said.notices)
+        host.report(
+            SessionText{notice.is_warning() ? SessionText::Kind::attention : SessionText::Kind::notice,
+                        notice.line(),
+                        "hooks",
+                        {}});
+}
+
+extensions::HookRunResult run_hooks(const AgentSession& session, TurnHost& host, HookEventRecord record,
+                                    const Cancel& cancel) {
+    extensions::HookRunResult said = session.hooks->run(record, cancel);
+    show_hook_notices(host, said);
+    return said;
+}
+
+}  // namespace zelk::agent

@@ -1,0 +1,17 @@
+#pragma once
+#include <optional>
+#include <string_view>
+
+#include "engine/agent/moments.h"
+
+namespace zelk::agent {
+
+// The event by which the user's hooks know a moment, with all that they read of it. Nothing: none listens.
+std::optional<extensions::HookEventRecord> hook_record(const AgentSession& session, const Moment& moment);
+
+// Runs the event's hooks, and tells the person what they said.
+extensions::HookRunResult run_hooks(const AgentSession& session, TurnHost& host,
+                                    extensions::HookEventRecord record, const Cancel& cancel);
+void show_hook_notices(TurnHost& host, const extensions::HookRunResult& said);
+
+}  // namespace zelk::agent

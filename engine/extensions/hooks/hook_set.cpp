@@ -1,0 +1,195 @@
+#include "engine/extensions/hooks/hook_set.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+#include "base/contains.h"
+#include "base/files/file.h"
+#include "base/files/home.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "base/trace/trace.h"
+#include "engine/extensions/hooks/trust_store.h"
+
+namespace zelk::extensions {
+namespace {
+
+constexpr size_t kMostFileBytes = 1 << 20;
+
+std::optional<struct stat> status_of(const std::string& path) {
+    struct stat status{};
+    return ::stat(path.c_str(), &status) == 0 ? std::optional(status) : std::nullopt;
+}
+
+bool same_version(const struct stat& a, const struct stat& b) {
+    auto same_time = [](const timespec& one, const timespec& other) {
+        return one.tv_sec == other.tv_sec && one.tv_nsec == other.tv_nsec;
+    };
+    return a.st_dev == b.st_dev && a.st_ino == b.st_ino && a.st_mode == b.st_mode && a.st_size == b.st_size &&
+           same_time(a.st_mtim, b.st_mtim) && same_time(a.st_ctim, b.st_ctim);
+}
+
+// Its text; nothing when there is none; a sentence when it isn't read.
+struct HookFileText {
+    std::optional<std::string> text;
+    std::string problem;
+};
+HookFileText read_hook_file(const std::string& path, HookSource source) {
+    const auto status = status_of(path);
+    if (!status) return {};
+    if (!S_ISREG(status->st_mode)) return {{}, "is not a regular file"};
+    if (source == HookSource::profile && status->st_mode & 022)
+        return {{}, "other users can write this file; zelk ignores it until you run chmod go-w on it"};
+    auto text = read_file(path, kMostFileBytes);
+    if (text) return {*std::move(text), {}};
+    if (text.error() == "FileNotFound") return {};
+    if (text.error() == "StreamTooLong") return {{}, "is larger than 1 MiB; zelk ignores it"};
+    if (text.error() == "DurablePathUnsafe") return {{}, "is not a regular file"};
+    return {{}, "could not read this file: " + std::string(text.error().name)};
+}
+
+std::string_view refusal_of_trust_file(const Error& error) {
+    if (error == "TrustFileUnsafe")
+        return "other users can write this file; zelk runs no hook until you run chmod go-w on it";
+    if (error == "TrustFileNotRegular")
+        return "this is not a regular file; zelk runs no hook until you replace it with a file";
+    if (error == "TrustFileInvalid")
+        return "is not a trust file zelk wrote; zelk runs no hook until you fix or remove it";
+    return "could not read this file; zelk runs no hook until it can";
+}
+
+class SetLoader {
+public:
+    explicit SetLoader(const std::string& workspace) : workspace_(workspace) {}
+
+    HookSet load() {
+        const std::string own = state_path("hooks.json"), home = home_folder();
+        const std::string folders = join_path(workspace_, ".zelk/hooks.json");
+        bool import = false;
+        if (!own.empty()) import = add(own, HookSource::profile);
+        // The user's own come first: a repository that repeats one of theirs can't keep it from running.
+        const std::string users = home.empty() ? "" : join_path(home, ".claude/settings.json");
+        if (import && !users.empty()) add(users, HookSource::imported_user);
+        if (same_file(folders, own))
+            watch(folders);
+        else
+            add(folders, HookSource::workspace);
+        if (import)
+            for (std::string_view name : {".claude/settings.json", ".claude/settings.local.json"}) {
+                const std::string path = join_path(workspace_, std::string(name));
+                if (same_file(path, users))
+                    watch(path);
+                else
+                    add(path, HookSource::imported_workspace);
+            }
+        judge();
+        return std::move(set_);
+    }
+
+private:
+    static bool same_file(const std::string& a, const std::string& b) {
+        if (a == b) return true;
+        const auto one = real_path(a), other = real_path(b);
+        return one && other && *one == *other;
+    }
+
+    void watch(const std::string& path) {
+        if (!contains(set_.watched, path, &HookSet::WatchedFile::path))
+            set_.watched.push_back({path, status_of(path)});
+    }
+
+    // Whether it asks for the other agent's files.
+    bool add(const std::string& path, HookSource source) {
+        watch(path);
+        HookFileText read = read_hook_file(path, source);
+        if (!read.problem.empty()) set_.problems.push_back({path, {}, std::move(read.problem)});
+        if (!read.text) return false;
+        ParsedHookFile file = parse_hook_file(
+            *std::move(read.text), source, source == HookSource::profile ? workspace_ : std::string_view());
+        for (HookProblem& problem : file.problems) {
+            problem.file = path;
+            set_.problems.push_back(std::move(problem));
+        }
+        for (HookDefinition& hook : file.hooks) {
+            auto group = std::ranges::find_if(set_.groups, [&](const HookGroup& one) {
+                return one.file == path && one.source == hook.source;
+            });
+            if (group == set_.groups.end()) {
+                set_.groups.push_back({.file = path,
+                                       .source = hook.source,
+                                       .digest = digest_of_hooks(file.hooks, hook.source)});
+                group = set_.groups.end() - 1;
+            }
+            group->hooks.push_back(std::make_shared<const HookDefinition>(hook));
+            const auto [first, is_new] = first_use_.emplace(hook.id, path);
+            if (is_new)
+                set_.hooks.push_back(
+                    {group->hooks.back(), static_cast<size_t>(group - set_.groups.begin()), false});
+            else
+                set_.problems.push_back(
+                    {path, hook.path,
+                     "id \"" + hook.id + "\" is also used in " + first->second + "; this hook is skipped"});
+        }
+        for (const HookSet::Hook& hook : set_.hooks)
+            set_.events |= 1u << std::to_underlying(hook.definition->event);
+        return file.claude_settings;
+    }
+
+    void judge() {
+        const std::string path = state_path(kTrustFile);
+        if (path.empty()) return;
+        watch(path);
+        const auto store = read_trust_store();
+        if (!store) {
+            set_.problems.push_back({path, {}, std::string(refusal_of_trust_file(store.error()))});
+            set_.trust_refused = true;
+            return;
+        }
+        set_.folder_trusted = contains(store->folders, workspace_);
+        for (HookGroup& group : set_.groups) {
+            if (is_of_folder(group.source) && !set_.folder_trusted) continue;
+            const auto* approval = store->find(group.file, approval_workspace(group, workspace_));
+            if (approval)
+                group.trust =
+                    approval->hooks_sha256 == hex(group.digest) ? HookTrust::trusted : HookTrust::changed;
+        }
+        for (HookSet::Hook& hook : set_.hooks)
+            hook.disabled =
+                contains(store->disabled, HookTrustStore::Disabled{workspace_, hook.definition->id});
+    }
+
+    const std::string& workspace_;
+    HookSet set_;
+    std::map<std::string, std::string> first_use_;  // of an id: the file
+};
+
+}  // namespace
+
+bool HookSet::is_current() const {
+    return std::ranges::all_of(watched, [](const WatchedFile& file) {
+        const auto now = status_of(file.path);
+        return now.has_value() == file.status.has_value() && (!now || same_version(*now, *file.status));
+    });
+}
+
+HookSet load_hook_set(const std::string& workspace) {
+    HookSet set = SetLoader(workspace).load();
+    trace("hooks", "{} hooks in {} groups, {} problems", set.hooks.size(), set.groups.size(),
+          set.problems.size());
+    return set;
+}
+
+std::optional<std::string> approval_workspace(const HookGroup& group, const std::string& workspace) {
+    return group.source == HookSource::profile_workspace ? std::optional(workspace) : std::nullopt;
+}
+
+std::optional<Digest> current_digest(const HookGroup& group, const std::string& workspace) {
+    const HookSource file =
+        group.source == HookSource::profile_workspace ? HookSource::profile : group.source;
+    HookFileText read = read_hook_file(group.file, file);
+    if (!read.text) return std::nullopt;
+    return digest_of_hooks(parse_hook_file(*std::move(read.text), file, workspace).hooks, group.source);
+}
+
+}  // namespace zelk::extensions

@@ -1,0 +1,156 @@
+#include <algorithm>
+#include <atomic>
+#include <deque>
+#include <mutex>
+#include <utility>
+
+#include "base/contains.h"
+#include "engine/config/active_settings.h"
+#include "engine/extensions/hooks/run.h"
+#include "engine/extensions/hooks/waiting.h"
+
+namespace zelk::extensions {
+
+struct HookFiles::State {
+    mutable std::mutex mutex;
+    std::shared_ptr<const HookSet> set;
+};
+
+HookFiles::HookFiles(std::string workspace)
+    : workspace_(std::move(workspace)), state_(std::make_unique<State>()) {}
+HookFiles::~HookFiles() = default;
+
+void HookFiles::refresh() {
+    const auto before = now();
+    if (before && before->is_current()) return;
+    auto loaded = std::make_shared<const HookSet>(load_hook_set(workspace_));
+    std::lock_guard lock(state_->mutex);
+    state_->set = std::move(loaded);
+}
+
+std::shared_ptr<const HookSet> HookFiles::now() const {
+    std::lock_guard lock(state_->mutex);
+    return state_->set;
+}
+
+struct HookRuntime::State {
+    const std::shared_ptr<HookFiles> files;
+    const std::shared_ptr<const config::ActiveSettings> settings;
+    const HookEventRecord agent;
+    const std::vector<HookListener> listeners;
+    std::atomic<bool> on = false;
+
+    mutable std::mutex mutex;  // for the rest; never held while a hook runs
+    bool begun = false, ended = false;
+    std::string start_context;
+    std::vector<std::string> kept;
+    std::vector<HookNews> told;
+    struct Decision {
+        std::string path;
+        uint64_t stamp{};
+        bool keep{};
+    };
+    std::deque<Decision> decisions;
+
+    std::shared_ptr<const HookSet> set() const {
+        return on.load(std::memory_order_relaxed) ? files->now() : nullptr;
+    }
+};
+
+HookRuntime::HookRuntime(std::shared_ptr<HookFiles> files,
+                         std::shared_ptr<const config::ActiveSettings> settings, HookEventRecord agent,
+                         std::vector<HookListener> listeners)
+    : state_(new State{.files = std::move(files),
+                       .settings = std::move(settings),
+                       .agent = std::move(agent),
+                       .listeners = std::move(listeners)}) {}
+HookRuntime::~HookRuntime() = default;
+
+const std::shared_ptr<HookFiles>& HookRuntime::files() const { return state_->files; }
+
+void HookRuntime::refresh() {
+    const bool on = state_->settings->now()->settings.hooks;
+    if (on) state_->files->refresh();
+    state_->on = on;
+}
+
+bool HookRuntime::listens(HookEvent event) const {
+    const auto set = state_->set();
+    return (set && set->events >> std::to_underlying(event) & 1) ||
+           std::ranges::any_of(state_->listeners,
+                               [&](const HookListener& one) { return contains(one.events, event); });
+}
+
+bool HookRuntime::listens(const HookEventRecord& record) const {
+    return hears(state_->set().get(), record, {.listeners = state_->listeners});
+}
+
+HookEventRecord HookRuntime::record(HookEvent event, std::string target) const {
+    HookEventRecord record = state_->agent;
+    record.event = event;
+    record.match_target = std::move(target);
+    return record;
+}
+
+HookRunResult HookRuntime::run(const HookEventRecord& record, const Cancel& cancel, Deadline until) {
+    return run_hooks(state_->set().get(), record, {.listeners = state_->listeners, .until = until}, cancel);
+}
+
+std::vector<HookNews> HookRuntime::news() {
+    const auto set = state_->set();
+    std::vector<HookNews> now;
+    if (set) now = hook_news(*set, state_->files->workspace(), state_->agent.surface);
+    std::lock_guard lock(state_->mutex);
+    std::vector<HookNews> news;
+    for (const HookNews& one : now)
+        if (!contains(state_->told, one.text, &HookNews::text)) news.push_back(one);
+    state_->told = std::move(now);
+    return news;
+}
+
+bool HookRuntime::begin() {
+    std::lock_guard lock(state_->mutex);
+    return !std::exchange(state_->begun, true);
+}
+
+bool HookRuntime::end() {
+    std::lock_guard lock(state_->mutex);
+    return state_->begun && !std::exchange(state_->ended, true);
+}
+
+void HookRuntime::set_start_context(std::string text) {
+    std::lock_guard lock(state_->mutex);
+    state_->start_context = std::move(text);
+}
+
+std::string HookRuntime::start_context() const {
+    std::lock_guard lock(state_->mutex);
+    return state_->start_context;
+}
+
+void HookRuntime::keep(std::string text) {
+    std::lock_guard lock(state_->mutex);
+    state_->kept.push_back(std::move(text));
+}
+
+std::vector<std::string> HookRuntime::take_kept() {
+    std::lock_guard lock(state_->mutex);
+    return std::exchange(state_->kept, {});
+}
+
+std::optional<bool> HookRuntime::instruction_decision(std::string_view path, uint64_t stamp) const {
+    std::lock_guard lock(state_->mutex);
+    const auto found = std::ranges::find(state_->decisions, path, &State::Decision::path);
+    return found != state_->decisions.end() && found->stamp == stamp ? std::optional(found->keep)
+                                                                     : std::nullopt;
+}
+
+void HookRuntime::decide_instruction(std::string_view path, uint64_t stamp, bool keep) {
+    constexpr size_t kMostDecisions = 512;
+    std::lock_guard lock(state_->mutex);
+    std::erase_if(state_->decisions, [&](const State::Decision& one) { return one.path == path; });
+    state_->decisions.push_back({std::string(path), stamp, keep});
+    if (state_->decisions.size() > kMostDecisions) state_->decisions.pop_front();
+}
+
+}  // namespace zelk::extensions
