@@ -44,11 +44,15 @@ std::string batch_json(std::span<const ToolCall> calls) {
     return text;
 }
 
+std::string_view trigger_of(const Moment& compaction) {
+    return compaction.purpose == "manual" ? "manual" : "auto";
+}
+
 std::optional<HookEvent> event_of(const AgentSession& session, const Moment& moment) {
     using enum Moment::Kind;
     const bool child = session.setup.surface == Surface::subagent;
     switch (moment.kind) {
-        case session_begins: return child ? subagent_start : session_start;
+        case session_begins: return child ? subagent_start : session_start;  // told by meet_hooks
         case turn_begins: return user_prompt_submit;
         case request_sent: return pre_model_request;
         case request_ended: return post_model_request;
@@ -147,9 +151,11 @@ void add_fields(const Moment& moment, HookEventRecord& record) {
                 .raw("status", std::to_string(failure && failure->http_status ? *failure->http_status : 0));
             break;
         }
-        case pre_compact: fields.text("trigger", moment.purpose).raw("custom_instructions", "null"); break;
+        case pre_compact:
+            fields.text("trigger", trigger_of(moment)).raw("custom_instructions", "null");
+            break;
         case post_compact:
-            fields.text("trigger", moment.purpose)
+            fields.text("trigger", trigger_of(moment))
                 .raw("removed_turns", std::to_string(moment.removed_turns))
                 .raw("summary_bytes", std::to_string(moment.summary_bytes));
             break;
@@ -160,13 +166,25 @@ void add_fields(const Moment& moment, HookEventRecord& record) {
 
 }  // namespace
 
+std::shared_ptr<extensions::HookRuntime> hooks_of(const AgentSession& session,
+                                                  const std::shared_ptr<extensions::HookFiles>& files) {
+    if (!files) return nullptr;
+    const AgentSetup& setup = session.setup;
+    HookEventRecord agent;
+    if (!setup.session_id.empty()) agent.session_id = setup.session_id;
+    if (!setup.agent_name.empty()) agent.agent_name = setup.agent_name;
+    agent.cwd = agent.project_dir = setup.workspace_root;
+    agent.surface = setup.surface;
+    return std::make_shared<extensions::HookRuntime>(files, session.settings, std::move(agent));
+}
+
 std::optional<HookEventRecord> hook_record(const AgentSession& session, const Moment& moment) {
     const auto& hooks = session.hooks;
     const auto event = hooks ? event_of(session, moment) : std::nullopt;
     if (!event || !hooks->listens(*event)) return std::nullopt;
     std::string_view target;
     if (*event == session_start) target = moment.again ? "resume" : "startup";
-    if (*event == pre_compact || *event == post_compact) target = moment.purpose;
+    if (*event == pre_compact || *event == post_compact) target = trigger_of(moment);
     if (extensions::rules_of(*event).subject == extensions::EventRules::Subject::tool)
         target = moment.calls[0].name;
     HookEventRecord record = hooks->record(*event, std::string(target));

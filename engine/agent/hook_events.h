@@ -6,6 +6,10 @@
 
 namespace zelk::agent {
 
+// The hooks as this agent meets them; null where its folder has none.
+std::shared_ptr<extensions::HookRuntime> hooks_of(const AgentSession& session,
+                                                  const std::shared_ptr<extensions::HookFiles>& files);
+
 // The event by which the user's hooks know a moment, with all that they read of it. Nothing: none listens.
 std::optional<extensions::HookEventRecord> hook_record(const AgentSession& session, const Moment& moment);
 

@@ -8,6 +8,7 @@
 #include "base/files/home.h"
 #include "base/test_switches.h"
 #include "base/text/display.h"
+#include "engine/agent/hook_events.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/warming/cache_warmer.h"
 #include "engine/config/model_choice.h"
@@ -273,6 +274,7 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     // While the person types; else there is time once the first request is on its way.
     if (request.surface != Surface::ask) tools::get_ready(session.setup.tools);
     session.settings = std::move(request.settings);
+    session.hooks = hooks_of(session, session.workshop.hooks);
     if (tools::find_tool(session.setup.tools, "subagent")) {
         session.team = std::make_shared<Team>(session);
         std::ranges::move(session.team->restore(prepared.loaded), std::back_inserter(prepared.notes));

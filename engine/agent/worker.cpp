@@ -202,9 +202,7 @@ std::optional<Worker::Order> Worker::next() {
 
 void Worker::carry_out(const Order& order) {
     if (!std::exchange(begun_, true))
-        tell(session_, host_,
-             {.kind = Moment::Kind::session_begins, .again = !session_.dialogue.history.empty()},
-             order.cancel);
+        host_.hear({.kind = Moment::Kind::session_begins, .again = !session_.dialogue.history.empty()});
     if (const auto* prompt = std::get_if<PromptBegun>(&order.what)) {
         run_prompt(session_, *prompt, host_, order.cancel);
         session_.dialogue.crashes = 0;  // this process outlived it

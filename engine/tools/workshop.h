@@ -9,7 +9,7 @@
 namespace zelk::extensions {
 class HookFiles;
 class SkillCatalog;
-}
+}  // namespace zelk::extensions
 
 namespace zelk::workspace {
 class Captures;

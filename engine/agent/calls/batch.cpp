@@ -49,7 +49,15 @@ public:
         if (!ran) return std::unexpected(std::move(ran).error());
         return std::move(end_);
     }
-    std::span<const std::shared_ptr<const ToolResult>> results() const { return results_; }
+    // The calls as they ran, and what came of them.
+    extensions::HookRunResult tell_of_all(const std::vector<ToolCall>& asked) const {
+        std::vector<ToolCall> ran;
+        if (turn_.session.hooks && turn_.session.hooks->listens(extensions::HookEvent::post_tool_batch))
+            for (const PendingCall& pending : calls_) ran.push_back(pending.call);
+        return turn_.tell({.kind = Moment::Kind::calls_ended,
+                           .calls = ran.empty() ? std::span(asked) : std::span(std::as_const(ran)),
+                           .results = results_});
+    }
 
 private:
     void plan();
@@ -289,7 +297,13 @@ void Batch::finish(size_t i) {
     result->tool_name = pending.through ? pending.through->name : pending.call.name;
     result->created_at_ms = wall_ms();
     results_[i] = result;
-    turn_.tell({.kind = Moment::Kind::call_ended, .calls = {&pending.call, 1}, .results = {&results_[i], 1}});
+    auto hooks_say = turn_.tell({.kind = Moment::Kind::call_ended,
+                                 .ran = pending.ran,
+                                 .calls = {&pending.call, 1},
+                                 .results = {&results_[i], 1}});
+    if (hooks_say.ran)
+        follow_after_call(turn_, pending.call, *result, std::move(hooks_say), most_output(turn_),
+                          end_.ended_by_hook);
     note_tool_call(pending.call, result->output, pending.stage, pending.started_at_ms, pending.card);
     fit_output(*result, most_output(turn_), turn_.session.files());
     if (pending.stage == Stage::failed && pending.call.argument_integrity == ToolCall::Arguments::valid) {
@@ -338,7 +352,8 @@ Result<BatchEnd> run_tool_calls(RunningTurn& turn, const std::vector<ToolCall>& 
                                 const std::function<Result<void>()>& record) {
     Batch batch(turn, calls);
     auto end = batch.run(record);
-    turn.tell({.kind = Moment::Kind::calls_ended, .calls = calls, .results = batch.results()});
+    auto hooks_say = batch.tell_of_all(calls);
+    if (end) follow_after_batch(turn, std::move(hooks_say), end->ended_by_hook);
     return end;
 }
 

@@ -259,6 +259,7 @@ Result<Verdict> judge_for_command(const RunningTurn& turn, const policy::Action&
 
 void run(PendingCall& pending) {
     if (pending.context.cancel->requested()) return pending.cancel();
+    pending.ran = true;
     auto output = guarded([&] { return pending.run->run(pending.context); });
     if (!output) return end_with_error(pending, output.error());
     const Stage stage = output->result.failed ? Stage::failed : Stage::completed;

@@ -19,6 +19,8 @@ struct PendingCall {
     std::unique_ptr<tools::ToolRun> run;  // what was allowed
     int64_t started_at_ms = monotonic_ms();
 
+    bool ran{};  // the tool had it
+
     // How it ended.
     std::optional<tools::ToolOutput> output;
     ToolActivity::Stage stage{};

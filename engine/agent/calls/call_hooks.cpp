@@ -10,6 +10,7 @@
 namespace zelk::agent {
 namespace {
 
+using extensions::HookEvent;
 using extensions::HookRunResult;
 using Stage = ToolActivity::Stage;
 
@@ -73,6 +74,39 @@ CallOrders ask_before_call(RunningTurn& turn, PendingCall& pending) {
     if (said.decision == Decision::allow) pending.hooks_say = policy::Hearing::Hook::allow;
     if (said.decision == Decision::ask) pending.hooks_say = policy::Hearing::Hook::ask;
     return orders;
+}
+
+void follow_after_call(RunningTurn& turn, const ToolCall& call, ToolResult& result, HookRunResult said,
+                       uint64_t limit, std::optional<std::string>& ended_by_hook) {
+    if (said.replacement_output) {
+        if (said.replacement_output->size() > limit)
+            turn.host.report(SessionText{SessionText::Kind::notice,
+                                         "Hook output for " + printable(call.name) + " was cut to " +
+                                             std::to_string(limit) + " bytes, the tool result limit",
+                                         "hooks",
+                                         {}});
+        // Nothing stays by which the model could get at what was taken out.
+        ToolResult replaced{.call_id = result.call_id,
+                            .tool_name = result.tool_name,
+                            .output = *std::move(said.replacement_output),
+                            .created_at_ms = result.created_at_ms,
+                            .file = result.file,
+                            .process = result.process,
+                            .terminal_action = result.terminal_action};
+        result = std::move(replaced);
+    }
+    const auto event = result.failed ? HookEvent::post_tool_use_failure : HookEvent::post_tool_use;
+    if (said.added_context)
+        turn.log.queued.emplace_back(
+            hook_context(extensions::event_name(event), *said.added_context, call.name));
+    if (said.stop_reason && !ended_by_hook) ended_by_hook = std::move(said.stop_reason);
+}
+
+void follow_after_batch(RunningTurn& turn, HookRunResult said, std::optional<std::string>& ended_by_hook) {
+    if (said.added_context)
+        turn.log.queued.emplace_back(
+            hook_context(extensions::event_name(HookEvent::post_tool_batch), *said.added_context));
+    if (said.stop_reason && !ended_by_hook) ended_by_hook = std::move(said.stop_reason);
 }
 
 std::optional<policy::Verdict> leave_by_hooks(const RunningTurn& turn, const policy::Action& action,

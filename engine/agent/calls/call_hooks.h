@@ -14,6 +14,15 @@ struct CallOrders {
 };
 CallOrders ask_before_call(RunningTurn& turn, PendingCall& pending);
 
+// What they say of a call that ran, as the moment `call_ended` brought it: they may replace its output, of
+// which the model gets at most `limit` bytes, add to it, or end the turn.
+void follow_after_call(RunningTurn& turn, const ToolCall& call, ToolResult& result,
+                       extensions::HookRunResult said, uint64_t limit,
+                       std::optional<std::string>& ended_by_hook);
+// The same for all calls of an answer.
+void follow_after_batch(RunningTurn& turn, extensions::HookRunResult said,
+                        std::optional<std::string>& ended_by_hook);
+
 // What they answer in the person's place; nothing: the person is asked.
 std::optional<policy::Verdict> leave_by_hooks(const RunningTurn& turn, const policy::Action& action,
                                               const extensions::HookRunResult& said);

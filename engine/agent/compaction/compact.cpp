@@ -21,6 +21,7 @@
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/agent/retry/supervisor.h"
 #include "engine/agent/turn/start.h"
+#include "engine/agent/turn/turn_hooks.h"
 #include "engine/sessions/load/turn_builder.h"
 #include "engine/sessions/store/store.h"
 
@@ -332,13 +333,46 @@ std::string failure_text(const Error& error, Why why) {
     return "Compaction failed. Try /compact again.";
 }
 
+CompactedSummary summary_of(const RunningTurn& turn) {
+    const History& history = turn.session.dialogue.history;
+    const auto* summary = history.empty() ? nullptr : std::get_if<CompactedSummary>(history.front().get());
+    return summary ? *summary : CompactedSummary();
+}
+
+std::unexpected<Error> blocked(const RunningTurn& turn, const CompactionOrder& order,
+                               const extensions::HookRunResult& said) {
+    const bool changed = said.by_changed_hook();
+    std::string text =
+        (changed ? "Compaction stopped: " : "A hook blocked this compaction: ") + printable(said.why());
+    if (order.why == Why::asked)
+        turn.host.report(ContextCompaction{.state = State::failed, .text = std::move(text)});
+    else
+        turn.host.report(SessionText{SessionText::Kind::attention, std::move(text), "hooks", {}});
+    const std::string why = changed ? "zelk stopped it because a PreCompact hook changed since you trusted "
+                                      "this folder."
+                                    : "a PreCompact hook blocked it.";
+    return fail("CompactionBlockedByHook", "This session needs a new summary before " +
+                                               printable(turn.session.route.model.model) + " can continue; " +
+                                               why);
+}
+
 // The person reads in a line what happened.
-Result<std::optional<Compaction::Taken>> run_and_tell(RunningTurn& turn, const CompactionOrder& order) {
+Result<std::optional<Compaction::Taken>> run_and_tell(RunningTurn& turn, CompactionOrder order) {
     const std::string_view why = kWhy[order.why];
     const int64_t started = monotonic_ms();
-    turn.tell({.kind = Moment::Kind::compacting, .purpose = why});
+    const auto hooks_say = turn.tell({.kind = Moment::Kind::compacting, .purpose = why});
+    if (turn.cancel.requested()) return fail("Cancelled");
+    if (hooks_say.denied()) return blocked(turn, order, hooks_say);
+    if (hooks_say.added_context) order.instructions += "\n\n" + *hooks_say.added_context;
+    const uint64_t removed_before = summary_of(turn).removed_turns;
     auto taken = Compaction(turn, order).run();
-    turn.tell({.kind = Moment::Kind::compacted, .purpose = why, .error = taken ? nullptr : &taken.error()});
+    const CompactedSummary summary = summary_of(turn);
+    if (!taken || *taken)
+        turn.tell({.kind = Moment::Kind::compacted,
+                   .purpose = why,
+                   .removed_turns = summary.removed_turns - std::min(removed_before, summary.removed_turns),
+                   .summary_bytes = summary.summary.size(),
+                   .error = taken ? nullptr : &taken.error()});
     auto tell = [&](State state, std::string text, bool changed = false) {
         turn.host.report(ContextCompaction{.state = state, .text = std::move(text), .changed = changed});
     };
@@ -399,6 +433,7 @@ Result<bool> compact_turn(RunningTurn& turn, const CompactionOrder& order) {
 Result<bool> compact_session(AgentSession& session, TurnHost& host, const std::string& instructions,
                              const Cancel& cancel) {
     RunningTurn turn{.session = session, .host = host, .cancel = cancel};
+    meet_hooks(session, host, cancel);
     auto refuse = [&](Error error) -> Result<bool> {
         host.report(ContextCompaction{.state = State::failed, .text = failure_text(error, Why::asked)});
         return std::unexpected(std::move(error));

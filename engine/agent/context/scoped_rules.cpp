@@ -10,6 +10,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/context/context_memory.h"
 #include "engine/agent/context/instruction_file.h"
+#include "engine/agent/turn/turn_hooks.h"
 
 namespace zelk::agent {
 namespace {
@@ -81,8 +82,10 @@ std::vector<SystemMessage> scoped_rules(RunningTurn& turn) {
     for (const ContextSource& file : memory.scoped_rules) reached.scoped_files.push_back(file.path);
     reached.loaded_files = reached.scoped_files;
     reached.may_read_outside = [&](const std::string& path) { return may_read(turn, path); };
-    NestedInstructions found = nested_instructions(
-        {.workspace_root = session.setup.workspace_root, .limits = now->settings.context_limits}, reached);
+    NestedInstructions found = nested_instructions({.workspace_root = session.setup.workspace_root,
+                                                    .limits = now->settings.context_limits,
+                                                    .keep = instructions_by_hooks(session, turn.cancel)},
+                                                   reached);
     memory.visited_folders.insert(memory.visited_folders.end(), found.visited_folders.begin(),
                                   found.visited_folders.end());
     for (std::string& notice : found.notices)

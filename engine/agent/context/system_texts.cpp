@@ -2,6 +2,7 @@
 
 #include "engine/agent/context/base_prompt.h"
 #include "engine/agent/context/context_memory.h"
+#include "engine/agent/turn/turn_hooks.h"
 
 namespace zelk::agent {
 namespace {
@@ -15,11 +16,12 @@ constexpr std::string_view kProfiles =
     "leaves unset:\n- agent: A copy of the agent that starts it";
 
 const std::string& project_instructions(AgentSession& session, const config::ContextLimits& limits,
-                                        Texts& notices) {
+                                        Texts& notices, const Cancel& cancel) {
     ContextMemory& memory = context_memory(session);
     if (memory.instructions.examined.empty() || !still_current(memory.instructions)) {
-        memory.instructions =
-            session_instructions({.workspace_root = session.setup.workspace_root, .limits = limits});
+        memory.instructions = session_instructions({.workspace_root = session.setup.workspace_root,
+                                                    .limits = limits,
+                                                    .keep = instructions_by_hooks(session, cancel)});
         memory.instructions_told = false;
         for (const std::string& notice : memory.instructions.notices)
             if (memory.first_time(notice)) notices.push_back(notice);
@@ -30,7 +32,8 @@ const std::string& project_instructions(AgentSession& session, const config::Con
 }  // namespace
 
 std::vector<SystemMessage> system_texts(AgentSession& session, const Texts& runtime_context,
-                                        const std::string& toolbox_menu, Texts& notices) {
+                                        const std::string& toolbox_menu, Texts& notices,
+                                        const Cancel& cancel) {
     std::vector<SystemMessage> messages;
     auto add = [&](std::string_view text) {
         if (!text.empty()) messages.push_back({.text = std::string(text)});
@@ -46,8 +49,10 @@ std::vector<SystemMessage> system_texts(AgentSession& session, const Texts& runt
     if (session.team) add(kProfiles);
     const auto now = session.settings->now();
     if (now->settings.project_instructions)
-        add(project_instructions(session, now->settings.context_limits, notices));
+        add(project_instructions(session, now->settings.context_limits, notices, cancel));
     messages.back().cache_breakpoint = true;
+    if (std::string start = session.hooks ? session.hooks->start_context() : std::string(); !start.empty())
+        messages.push_back({.text = std::move(start), .cache_breakpoint = true});
     return messages;
 }
 

@@ -115,7 +115,8 @@ void begin_request(RunningTurn& turn, bool goes_on) {
     if (!turn.draft.told.at_start) turn.draft.told.at_start = runtime_context(session);
     turn.log.record.execution.runtime_context = *turn.draft.told.at_start;
     Texts notices;
-    turn.draft.request.system = system_texts(session, *turn.draft.told.at_start, toolbox_menu(turn), notices);
+    turn.draft.request.system =
+        system_texts(session, *turn.draft.told.at_start, toolbox_menu(turn), notices, turn.cancel);
     for (std::string& notice : notices)
         turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), "context", {}});
     ContextMemory& memory = context_memory(session);

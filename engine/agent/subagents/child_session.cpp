@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/json.h"
+#include "engine/agent/hook_events.h"
 #include "engine/agent/subagents/words.h"
 #include "engine/agent/warming/cache_warmer.h"
 #include "engine/sessions/log/record.h"
@@ -54,8 +55,7 @@ TeamHome::TeamHome(const AgentSession& parent)
       access(parent.access),
       inbox(parent.inbox),
       store(parent.saved_in() && !parent.saved_in()->kept_by_host() ? parent.store : nullptr),
-      workshop(parent.workshop),
-      hooks(parent.hooks) {
+      workshop(parent.workshop) {
     workshop.jobs.reset();
     workshop.calls.reset();
     workshop.bridge.reset();
@@ -75,7 +75,6 @@ Texts child_texts(const TeamHome& home, const std::string& name, const std::stri
 Result<AgentSession> open_child_session(const TeamHome& home, const ChildSetup& child) {
     AgentSession session;
     session.settings = home.settings;
-    session.hooks = home.hooks;
     session.route = child.route;
     std::string instructions = child.instructions;
     std::vector<UserContent> undelivered;
@@ -116,6 +115,7 @@ Result<AgentSession> open_child_session(const TeamHome& home, const ChildSetup& 
     session.setup.surface = Surface::subagent;
     session.setup.system_texts = child_texts(home, child.name, instructions);
     add_tools(session, home);
+    session.hooks = hooks_of(session, home.workshop.hooks);
     return session;
 }
 

@@ -16,7 +16,6 @@ struct TeamHome {
     std::shared_ptr<sessions::Inbox> inbox;
     std::shared_ptr<sessions::OpenSession> store;  // null: nobody's conversation is saved
     tools::Workshop workshop;                      // but for what is the parent's own
-    std::shared_ptr<extensions::HookRuntime> hooks;
 };
 
 // Who a subagent is, and how it works.

@@ -9,6 +9,7 @@
 #include "engine/agent/turn/mail.h"
 #include "engine/agent/turn/output_limit.h"
 #include "engine/agent/turn/request_options.h"
+#include "engine/agent/turn/turn_hooks.h"
 
 namespace zelk::agent {
 namespace {
@@ -99,6 +100,13 @@ Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& 
         text = "Done.";
         turn.host.report(SessionText{SessionText::Kind::answer, text, {}, {}});
         turn.host.report(SessionText{SessionText::Kind::answer_ended, {}, {}, {}});
+    }
+    if (auto go_on = !empty && more_steps ? hear_stop_hooks(turn, text) : std::nullopt) {
+        if (joined || blank) reply.message = {.text = text};
+        turn.log.messages.emplace_back(std::move(reply.message));
+        turn.log.messages.emplace_back(*std::move(go_on));
+        memory.empty_reply_nudged = false;
+        return std::nullopt;
     }
     // As it came, with what the provider wants to see again; a text put together from
     // several can't have that.

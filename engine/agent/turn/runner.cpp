@@ -17,6 +17,7 @@
 #include "engine/agent/turn/mail.h"
 #include "engine/agent/turn/recent_prompts.h"
 #include "engine/agent/turn/start.h"
+#include "engine/agent/turn/turn_hooks.h"
 #include "engine/tools/command_calls.h"
 
 namespace zelk::agent {
@@ -64,6 +65,7 @@ private:
     Result<MaybeEnding> step() {
         if (turn_.cancel.requested()) return interrupted();
         if (auto ending = take_input()) return ending;
+        if (turn_.session.hooks) turn_.session.hooks->refresh();
         ++turn_.counts.steps;
         take_tools(turn_);
 
@@ -221,7 +223,8 @@ Result<Ending> run(RunningTurn& turn, const PromptBegun& begun) {
 
 }  // namespace
 
-TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& host, const Cancel& cancel) {
+TurnEnd run_prompt(AgentSession& session, const PromptBegun& asked, TurnHost& host, const Cancel& cancel) {
+    PromptBegun begun = asked;
     RunningTurn turn{.session = session, .host = host, .cancel = cancel, .order = {.prompt = begun.prompt}};
     turn.counts.summary.started_at_ms = wall_ms();
     turn.captures = TurnCaptures::of(session);
@@ -234,11 +237,13 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& begun, TurnHost& ho
         });
     const uint64_t noted = note_prompt(session.setup.session_id, session.route.model.model,
                                        session.route.model.effort, begun.prompt.text);
+    meet_hooks(session, host, cancel);
+    std::optional<Ending> refused = hear_prompt_hooks(turn, begun);
     host.report(begun);
-    turn.tell({.kind = Moment::Kind::turn_begins,
+    host.hear({.kind = Moment::Kind::turn_begins,
                .text = begun.prompt.text,
                .again = begun.how == PromptBegun::How::resumed});
-    auto ran = run(turn, begun);
+    auto ran = refused ? Result<Ending>(std::move(*refused)) : run(turn, begun);
     Ending ending;
     if (ran) {
         ending = std::move(*ran);

@@ -65,8 +65,9 @@ struct TurnLog {  // what was said and done
 struct TurnCounts {
     TurnSummary summary;
     UsageRecord usage;
-    uint64_t steps{}, requests{};  // with the one that runs
-    unsigned retries_by_hooks{};   // of calls that the safety review had held
+    uint64_t steps{}, requests{};   // with the one that runs
+    unsigned retries_by_hooks{};    // of calls that the safety review had held
+    unsigned continued_by_hooks{};  // when the model was done
 };
 
 // One prompt's turn while it runs: what its steps share. It lives on the turn's own thread; a tool that runs

@@ -107,10 +107,11 @@ TEST_F(TurnTest, TellsEachMoment) {
     using enum Moment::Kind;
     run({call_tool("note", "a"), {.text = "Done."}});
     EXPECT_EQ(host.moments,
-              (std::vector{turn_begins,   step_begins,   request_sent, request_admitted, answer_begins,
-                           request_ended, call_read,     call_started, call_ended,       call_recorded,
-                           calls_ended,   step_ends,     step_begins,  request_sent,     request_admitted,
-                           answer_begins, request_ended, step_ends,    answer_stands,    turn_ends}));
+              (std::vector{turn_begins,   step_begins,   request_sent,   request_admitted, answer_begins,
+                           request_ended, call_read,     call_started,   call_ended,       call_recorded,
+                           calls_ended,   step_ends,     step_begins,    request_sent,     request_admitted,
+                           answer_begins, request_ended, answer_offered, step_ends,        answer_stands,
+                           turn_ends}));
 }
 
 TEST_F(TurnTest, StopsWhereItIsCancelled) {

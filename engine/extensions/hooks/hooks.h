@@ -101,6 +101,7 @@ public:
 
     // Once a step, and before what happens outside of turns: the only look at the disk and the settings.
     void refresh();
+    bool on() const;                      // the setting
     bool listens(HookEvent event) const;  // cheap: whether some hook is for it, whatever it matches
     bool listens(const HookEventRecord& record) const;  // by all names of its target
     HookEventRecord record(HookEvent event, std::string target = {}) const;
@@ -110,8 +111,9 @@ public:
     // otherwise.
     std::vector<HookNews> news();
 
-    // Whether this is the first turn, and with that the session's start; whether an end is due for it.
+    // Whether this is the first turn, and with that the session's start.
     bool begin();
+    // Whether an end is due for it: once. Ends what runs; only session_end is heard from then on.
     bool end();
 
     // What the start hooks said goes out with each request, the rest with the next prompt alone.

@@ -39,6 +39,7 @@ struct HookRuntime::State {
     const HookEventRecord agent;
     const std::vector<HookListener> listeners;
     std::atomic<bool> on = false;
+    const Cancel over{};  // requested once nothing but the end is to be heard
 
     mutable std::mutex mutex;  // for the rest; never held while a hook runs
     bool begun = false, ended = false;
@@ -93,7 +94,10 @@ HookEventRecord HookRuntime::record(HookEvent event, std::string target) const {
 }
 
 HookRunResult HookRuntime::run(const HookEventRecord& record, const Cancel& cancel, Deadline until) {
-    return run_hooks(state_->set().get(), record, {.listeners = state_->listeners, .until = until}, cancel);
+    const Cancel either = cancel.child();
+    std::optional<Cancel::Callback> on_end;
+    if (record.event != HookEvent::session_end) on_end.emplace(state_->over, [&] { either.request(); });
+    return run_hooks(state_->set().get(), record, {.listeners = state_->listeners, .until = until}, either);
 }
 
 std::vector<HookNews> HookRuntime::news() {
@@ -113,7 +117,10 @@ bool HookRuntime::begin() {
     return !std::exchange(state_->begun, true);
 }
 
+bool HookRuntime::on() const { return state_->on.load(std::memory_order_relaxed); }
+
 bool HookRuntime::end() {
+    state_->over.request();
     std::lock_guard lock(state_->mutex);
     return state_->begun && !std::exchange(state_->ended, true);
 }

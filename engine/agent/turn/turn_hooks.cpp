@@ -1,0 +1,110 @@
+#include "engine/agent/turn/turn_hooks.h"
+
+#include "base/json/writer.h"
+#include "base/text/display.h"
+#include "engine/agent/conversation/injected_frames.h"
+#include "engine/agent/hook_events.h"
+
+namespace zelk::agent {
+namespace {
+
+using extensions::HookEvent;
+using extensions::HookEventRecord;
+using extensions::HookRunResult;
+
+HookEventRecord record_now(const AgentSession& session, HookEvent event, std::string target = {}) {
+    HookEventRecord record = session.hooks->record(event, std::move(target));
+    record.permission_mode = session.access->now()->mode;
+    return record;
+}
+
+std::string_view name_of(const AgentSession& session, HookEvent own, HookEvent childs) {
+    return extensions::event_name(session.setup.surface == Surface::subagent ? childs : own);
+}
+
+}  // namespace
+
+void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cancel) {
+    const auto& hooks = session.hooks;
+    if (!hooks) return;
+    hooks->refresh();
+    if (!hooks->on()) return;
+    for (extensions::HookNews& news : hooks->news())
+        host.report(SessionText{news.warning ? SessionText::Kind::attention : SessionText::Kind::notice,
+                                std::move(news.text),
+                                "hooks",
+                                {}});
+    if (!hooks->begin()) return;
+    const Moment begins{.kind = Moment::Kind::session_begins, .again = !session.dialogue.history.empty()};
+    auto record = hook_record(session, begins);
+    if (!record) return;
+    const HookRunResult said = run_hooks(session, host, *std::move(record), cancel);
+    if (said.added_context)
+        hooks->set_start_context(
+            hook_context(name_of(session, HookEvent::session_start, HookEvent::subagent_start),
+                         *said.added_context)
+                .content.text);
+}
+
+std::optional<Ending> hear_prompt_hooks(RunningTurn& turn, PromptBegun& begun) {
+    const auto& hooks = turn.session.hooks;
+    if (!hooks || !hooks->on()) return std::nullopt;
+    HookRunResult said;
+    if (begun.prompt.by == UserContent::By::user && begun.how != PromptBegun::How::resumed)
+        if (auto record =
+                hook_record(turn.session, {.kind = Moment::Kind::turn_begins, .text = begun.prompt.text}))
+            said = run_hooks(turn.session, turn.host, *std::move(record), turn.cancel);
+    if (turn.cancel.requested()) return std::nullopt;  // whatever they said came too late
+    if (said.denied() || said.stop_reason)
+        return Ending{
+            .outcome = TurnEnd::Outcome::completed,
+            .finish_reason = "prompt_blocked",
+            .notice = (said.by_changed_hook() ? "Prompt stopped: " : "A hook blocked this prompt: ") +
+                      printable(said.denied() ? said.why() : *said.stop_reason)};
+    if (said.replacement_input) begun.prompt.text = turn.order.prompt.text = *said.replacement_input;
+    if (said.added_context)
+        turn.log.queued.emplace_back(
+            hook_context(extensions::event_name(HookEvent::user_prompt_submit), *said.added_context));
+    for (std::string& text : hooks->take_kept())
+        turn.log.queued.emplace_back(
+            UserMessage{.content = {.text = std::move(text)}, .kind = UserMessage::Kind::hook_context});
+    return std::nullopt;
+}
+
+std::optional<UserMessage> hear_stop_hooks(RunningTurn& turn, std::string_view answer) {
+    constexpr unsigned kMostTimes = 3;
+    if (turn.counts.continued_by_hooks >= kMostTimes) return std::nullopt;
+    const HookRunResult said = turn.tell(
+        {.kind = Moment::Kind::answer_offered, .text = answer, .again = turn.counts.continued_by_hooks > 0});
+    if (!said.continue_text || turn.cancel.requested()) return std::nullopt;
+    ++turn.counts.continued_by_hooks;
+    return hook_context(name_of(turn.session, HookEvent::stop, HookEvent::subagent_stop),
+                        *said.continue_text);
+}
+
+std::function<bool(const std::string&, bool, uint64_t)> instructions_by_hooks(const AgentSession& session,
+                                                                              const Cancel& cancel) {
+    const auto& hooks = session.hooks;
+    if (!hooks || !hooks->listens(HookEvent::instructions_loaded)) return {};
+    return [&session, &cancel, hooks](const std::string& path, bool nested, uint64_t stamp) {
+        if (auto decided = hooks->instruction_decision(path, stamp)) return *decided;
+        const std::string reason = nested ? "nested_traversal" : "session_start";
+        HookEventRecord record = record_now(session, HookEvent::instructions_loaded, reason);
+        if (!hooks->listens(record)) return true;
+        record.fields = {{"file_path", json::quoted(path)}, {"load_reason", json::quoted(reason)}};
+        const HookRunResult said = hooks->run(record, cancel);
+        if (said.ran + said.skipped == 0 || said.cancelled) return true;
+        hooks->decide_instruction(path, stamp, !said.denied());
+        return !said.denied();
+    };
+}
+
+void end_hooks(const AgentSession& session, std::string_view reason, Deadline until) {
+    const auto& hooks = session.hooks;
+    if (!hooks || !hooks->end() || session.setup.surface == Surface::subagent) return;
+    HookEventRecord record = record_now(session, HookEvent::session_end, std::string(reason));
+    record.fields = {{"reason", json::quoted(reason)}};
+    hooks->run(record, Cancel::never(), until);
+}
+
+}  // namespace zelk::agent

@@ -1,0 +1,29 @@
+#pragma once
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "engine/agent/turn/running_turn.h"
+
+namespace zelk::agent {
+
+// What hooks have to say around a turn. Those around its calls are in calls/call_hooks.h.
+
+// Ahead of each turn: looks for changed hook files, tells the person what waits for them, and begins the
+// session when this is its first turn.
+void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cancel);
+
+// They may replace the prompt, add to it, or refuse it: then this is the turn's end.
+std::optional<Ending> hear_prompt_hooks(RunningTurn& turn, PromptBegun& begun);
+
+// What the model is to go on with in place of ending its turn with that answer; at most three times.
+std::optional<UserMessage> hear_stop_hooks(RunningTurn& turn, std::string_view answer);
+
+// For the search for rules files: whether one may be read. Empty: no hook wants to know.
+std::function<bool(const std::string& path, bool nested, uint64_t stamp)> instructions_by_hooks(
+    const AgentSession& session, const Cancel& cancel);
+
+// The session is over: its SessionEnd hooks run, once. Whatever else of its hooks runs still is ended first.
+void end_hooks(const AgentSession& session, std::string_view reason, Deadline until);
+
+}  // namespace zelk::agent
