@@ -170,16 +170,23 @@ Result<Child> Child::start(const Command& command) {
         extra.emplace_back(copy.get(), childs);
         open.push_back(std::move(copy));
     }
-    TRY(place_stream(command.in, 0, child.in_));
-    TRY(place_stream(command.out, 1, child.out_));
-    TRY(place_stream(command.err, 2, child.err_));
+    if (command.terminal.empty()) {
+        TRY(place_stream(command.in, 0, child.in_));
+        TRY(place_stream(command.out, 1, child.out_));
+        TRY(place_stream(command.err, 2, child.err_));
+    } else {
+        // The first terminal that a new session's leader opens is the session's.
+        posix_spawn_file_actions_addopen(&setup.actions, 0, command.terminal.c_str(), O_RDWR, 0);
+        place(0, 1);
+        place(0, 2);
+    }
     for (auto [copy, childs] : extra) place(copy, childs);
     if (!command.cwd.empty()) posix_spawn_file_actions_addchdir_np(&setup.actions, command.cwd.c_str());
     if (child.in_) ignore_broken_pipes();
 
     child.leads_group_ = !command.same_group && !command.join_group;
     short flags = POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK;
-    if (command.new_session) {
+    if (command.new_session || !command.terminal.empty()) {
         flags |= POSIX_SPAWN_SETSID;
         child.leads_group_ = true;
     } else if (!command.same_group) {

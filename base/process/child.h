@@ -29,6 +29,9 @@ struct Command {
     pid_t join_group = 0;           // of an unreaped child: a later part of its pipeline
     std::optional<AtExit> at_exit;  // none: ended with its group, or alone where that isn't its own
     std::vector<std::pair<int, int>> extra_fds;  // ours, and the number that the child finds it under
+    // A terminal's path: its three streams, which also hears Ctrl-C and is told when the terminal goes. The
+    // child leads a session of its own.
+    std::string terminal{};
 };
 
 struct ChildEnd {

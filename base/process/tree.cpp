@@ -249,14 +249,14 @@ void TreeEnding::step(ProcessTree& tree, bool forced, int64_t now_ms, pid_t spar
     }
 }
 
-bool end_led_session(pid_t leader) {
+bool end_led_session(pid_t leader, bool leader_too) {
     // Nobody else can get the leader's number while it is unreaped.
     auto members = [&] {
         std::vector<Fd> found;
         std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir("/proc"), closedir);
         while (dirent* entry = folder ? readdir(folder.get()) : nullptr) {
             auto pid = positive(entry->d_name);
-            if (!pid || *pid == leader || getsid(*pid) != leader) continue;
+            if (!pid || (*pid == leader && !leader_too) || getsid(*pid) != leader) continue;
             Fd process(pidfd_open(*pid, 0));
             auto status = process_status(*pid);
             if (process && status && !status->dead && getsid(*pid) == leader)

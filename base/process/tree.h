@@ -73,8 +73,8 @@ private:
 };
 
 // Kills what runs in the session that an unreaped child of ours led, and waits up to a second for its end.
-// Whether there was anything.
-bool end_led_session(pid_t leader);
+// Whether there was anything. `leader_too`: of a terminal that still has it.
+bool end_led_session(pid_t leader, bool leader_too = false);
 
 // Ends a process of earlier days with all that it started, TERM first and KILL 250 ms later, if it is still
 // the one with this identity. ProcessIdentityMismatch when it isn't, ProcessIdentityIndeterminate when nobody

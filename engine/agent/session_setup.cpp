@@ -241,6 +241,7 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.access = std::make_shared<policy::Access>(request.settings, settings.permission_mode);
     session.workshop = tools::make_workshop(request.settings, request.beside);
     session.workshop.slash_commands = request.surface == Surface::interactive;
+    session.workshop.terminals = !request.keeper && (session.store || request.save);
     session.workshop.calls = std::make_shared<tools::CommandCalls>(session.access);
     session.workshop.bridge =
         std::make_shared<tools::CommandBridge>(session.workshop.calls, session.workshop.servers);

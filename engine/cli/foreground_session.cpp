@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
+#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/signalfd.h>
 #include <sys/wait.h>
@@ -77,14 +78,16 @@ std::vector<std::string> hand_over_environment() {
 
 class Supervision {
 public:
-    Supervision(Child& child, std::string_view script, const Limit& limit, int signals)
+    // `session`: the one that the command is in.
+    Supervision(Child& child, pid_t session, std::string_view script, const Limit& limit, int signals)
         : child_(child),
+          session_(session),
           script_(script),
           limit_(limit),
           signals_(signals),
           tree_(child.pid()),
           ending_(limit.grace) {
-        fcntl(child_.in().get(), F_SETFL, O_NONBLOCK);
+        if (child_.in()) fcntl(child_.in().get(), F_SETFL, O_NONBLOCK);
         if (script_.empty()) child_.in().reset();
     }
 
@@ -142,6 +145,8 @@ private:
 
     void end_tree() {
         (void)tree_.look_and_reap();
+        // Shells that people type into don't listen to TERM, but end with their terminal.
+        if (session_ != getsid(0) && !std::exchange(hung_up_, true)) tree_.signal(SIGHUP, getpgrp());
         ending_.step(tree_, stop_ == Stop::forced, monotonic_ms(), getpgrp());
     }
 
@@ -154,7 +159,7 @@ private:
             if (stop_ == Stop::none) {
                 if (!has_session_members() || now - began >= kAfterEnd) return;
                 // A service may be on its way into a session of its own: `setsid server &` returns at once.
-                if (now - began >= kToLeave) tree_.kill_in_session(getsid(0));
+                if (now - began >= kToLeave) tree_.kill_in_session(session_);
             } else {
                 if (!tree_.alive()) return;
                 const int64_t over = asked_at_ + limit_.grace;
@@ -168,10 +173,11 @@ private:
     }
 
     bool has_session_members() const {
-        return std::ranges::any_of(tree_.descendants(), [](pid_t pid) { return getsid(pid) == getsid(0); });
+        return std::ranges::any_of(tree_.descendants(), [&](pid_t pid) { return getsid(pid) == session_; });
     }
 
     Child& child_;
+    pid_t session_;
     std::string_view script_;
     const Limit& limit_;
     int signals_;
@@ -179,7 +185,21 @@ private:
     TreeEnding ending_;
     Stop stop_ = Stop::none;
     int64_t asked_at_ = 0;
+    bool hung_up_ = false;
 };
+
+// The other side of our standard output, for a child's own streams.
+std::string terminal_path() {
+    char path[64]{};
+    return ttyname_r(1, path, sizeof path) == 0 ? path : std::string();
+}
+
+// Nobody else can read it, and it is gone with the last who has it open.
+Fd as_file(std::string_view script) {
+    Fd file(memfd_create("script", MFD_CLOEXEC));
+    if (file && (!write_all(file.get(), script) || lseek(file.get(), 0, SEEK_SET) != 0)) file.reset();
+    return file;
+}
 
 [[noreturn]] void not_run(std::string_view token, std::string_view error) {
     std::string text = std::string(kFailureMark) + std::string(token) + ":" + std::string(error) + "\n";
@@ -203,19 +223,31 @@ void run_foreground_session(std::vector<std::string> words) {
     if (!signals || prctl(PR_SET_CHILD_SUBREAPER, 1) != 0 || !write_all(2, {&kReady, 1})) _exit(1);
 
     auto order = read_exactly(kOrderSize);
-    if (!order || (*order)[kTokenSize] != kOrderKind) _exit(1);
+    const char kind = order ? (*order)[kTokenSize] : '\0';
+    if (kind != kOrderKind && kind != kTerminalOrder) _exit(1);
     std::string_view token = std::string_view(*order).substr(0, kTokenSize);
     auto script = read_exactly(script_size(*order));
     if (!script) not_run(token, "InvalidForegroundSessionRelease");
 
     words.erase(words.begin());
-    auto child = Child::start({.argv = std::move(words),
-                               .environment = hand_over_environment(),
-                               .in = Command::Stream::pipe,
-                               .out = Command::Stream::inherit,
-                               .err = Command::Stream::inherit});
+    Command command{.argv = std::move(words),
+                    .environment = hand_over_environment(),
+                    .in = Command::Stream::pipe,
+                    .out = Command::Stream::inherit,
+                    .err = Command::Stream::inherit};
+    Fd file;
+    if (kind == kTerminalOrder) {
+        command.terminal = terminal_path();
+        file = as_file(*script);
+        if (command.terminal.empty() || !file) not_run(token, "PtyUnavailable");
+        if (!script->empty()) command.extra_fds = {{file.get(), kScriptFile}};
+        script->clear();
+    }
+    auto child = Child::start(command);
     if (!child) not_run(token, child.error().name);
-    ChildEnd end = Supervision(*child, *script, *limit, signals.get()).run();
+    file.reset();
+    const pid_t session = kind == kTerminalOrder ? child->pid() : getsid(0);
+    ChildEnd end = Supervision(*child, session, *script, *limit, signals.get()).run();
     prctl(PR_SET_DUMPABLE, 0);  // the command's core file is enough
     exit_like(end);
 }

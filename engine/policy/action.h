@@ -42,11 +42,16 @@ struct FileMutation {
 struct McpIdentity {
     std::string server, tool, selected_by;
 };
+struct TypedInput {            // what is typed into a terminal that runs
+    std::string terminal;      // its id
+    std::string command, cwd;  // that it was started with
+    std::string text, screen;  // as it is sent, and what a person would see there before
+};
 struct Action {  // exactly what will run
     std::string call_id, tool, arguments_json;
     std::string kind;  // the rules' word: read, edit, bash…
     Texts targets;     // what rules compare; none: undecided
-    std::variant<std::monostate, CommandAction, FileMutation, McpIdentity> detail;
+    std::variant<std::monostate, CommandAction, FileMutation, McpIdentity, TypedInput> detail;
     bool read_only{}, host_tool{};
     std::string bound;         // what a yes for good holds for besides the targets
     std::vector<Action> more;  // what the same call does as well: it runs when all of it may

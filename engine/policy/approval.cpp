@@ -6,6 +6,7 @@
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "engine/policy/each_time.h"
 #include "engine/policy/risk_note.h"
@@ -65,6 +66,7 @@ std::string always_label(const Action& action) {
     }
     std::string_view what = "request";
     if (action.kind == "bash") what = "exact command";
+    if (std::holds_alternative<TypedInput>(action.detail)) what = "terminal";
     if (action.kind == "monitor:stream") what = "monitor command";
     if (action.kind.starts_with("monitor:scheduled:")) what = "scheduled command";
     if (action.kind.starts_with("monitor:reminder:")) what = "reminder";
@@ -86,6 +88,10 @@ ApprovalRequest approval_request(Action action, const Verdict& verdict) {
 
 ApprovalPreview approval_preview(const Action& action, std::string_view title) {
     if (auto* run = std::get_if<CommandAction>(&action.detail)) return command_preview(*run);
+    if (auto* typed = std::get_if<TypedInput>(&action.detail))
+        return {.header = "shell.interact " + cut_printable(typed->text, 120),
+                .description = "Typed into the terminal that runs " + one_line_of(typed->command, 120),
+                .command = typed->text};
     ApprovalPreview preview{.header = std::string(title)};
     if (action.kind.starts_with("monitor:reminder:")) {
         auto arguments = json::Document::parse(action.arguments_json);

@@ -49,6 +49,9 @@ bool names_secret(const CommandAction& run, const std::vector<Texts>& commands) 
     });
 }
 
+// A shell may take it for a command.
+CommandAction command_of(const TypedInput& typed) { return {.command = typed.text, .cwd = typed.cwd}; }
+
 bool reaches(const CommandAction& run) {
     const std::vector<Texts> commands = started_commands(run.command);
     // Of the programs that run without a shell only git shows what files hold.
@@ -70,6 +73,7 @@ std::string_view own_path(const Action& action, const OwnFiles& own) {
 
 bool reaches_own_files(const Action& action, const Permissions& permissions) {
     if (auto* run = std::get_if<CommandAction>(&action.detail)) return reaches(*run);
+    if (auto* typed = std::get_if<TypedInput>(&action.detail)) return reaches(command_of(*typed));
     const OwnFiles own = OwnFiles::find();
     const std::string_view path = own_path(action, own);
     if (path.empty()) return false;
@@ -81,6 +85,7 @@ bool reaches_own_files(const Action& action, const Permissions& permissions) {
 
 bool needs_each_yes(const Action& action) {
     if (auto* run = std::get_if<CommandAction>(&action.detail)) return run->reload || reaches(*run);
+    if (auto* typed = std::get_if<TypedInput>(&action.detail)) return reaches(command_of(*typed));
     auto* change = std::get_if<FileMutation>(&action.detail);
     return (change && is_protected_place(change->path)) || !own_path(action, OwnFiles::find()).empty();
 }

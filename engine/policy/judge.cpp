@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/files/resolve_path.h"
+#include "base/text/cut.h"
 #include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/policy/action.h"
@@ -65,6 +66,8 @@ private:
     Result<Verdict> decide_by_rules() const {
         if (is_tool_denied(permissions_.rules, action_)) return refuse(PermissionOutcome::policy_denied);
         if (auto* change = std::get_if<FileMutation>(&action_.detail)) return decide_change(*change);
+        if (auto* typed = std::get_if<TypedInput>(&action_.detail); typed && is_denied_line(*typed))
+            return refuse(PermissionOutcome::policy_denied);
 
         // Every target must be allowed, and there must be one: what names nothing is undecided.
         bool asked = false, allowed = !action_.targets.empty(), by_grant = false;
@@ -87,6 +90,16 @@ private:
 
     std::optional<Rule> rule_of(const Action& action, std::string_view target) const {
         return rule_decision(permissions_.rules, action, target, {.workspace = workspace_});
+    }
+
+    // The program may be a shell, and the text a command.
+    bool is_denied_line(const TypedInput& typed) const {
+        const Action command{.tool = action_.tool, .kind = "bash"};
+        std::string lines = typed.text;  // enter and other keys stand between commands
+        std::ranges::replace_if(lines, [](unsigned char c) { return c < ' ' && c != '\t'; }, '\n');
+        return std::ranges::any_of(split(lines, '\n'), [&](std::string_view line) {
+            return !trim(line).empty() && rule_of(command, trim(line)) == Rule::deny;
+        });
     }
 
     bool is_granted_now(const Action& action, std::string_view target) const {

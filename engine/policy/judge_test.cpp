@@ -384,6 +384,23 @@ TEST(Judge, AlwaysHoldsForACommandAsItWas) {
     EXPECT_EQ(judged(reading("/etc/shadow"), permissions).decision, Decision::ask);
 }
 
+// `less` takes "!sh": what was allowed to a command says nothing of what is typed into it.
+TEST(Judge, AllowsKeysForTheirTerminalOnly) {
+    auto typing = [](std::string text, std::string terminal = "shell-a") {
+        return describe_typing(
+            {.id = "1", .name = "shell"},
+            {.terminal = std::move(terminal), .command = "bash", .cwd = "/project", .text = std::move(text)});
+    };
+    Permissions permissions = with_rules({{"bash", "*", Rule::allow}, {"bash", "git push*", Rule::deny}});
+    allow_always(shell("bash"), permissions);
+    EXPECT_EQ(judged(typing("ls\r"), permissions).decision, Decision::ask);
+    EXPECT_EQ(judged(typing("ls\r"), permissions, auto_).decision, Decision::ask);
+    allow_always(typing("ls\r"), permissions);
+    EXPECT_EQ(judged(typing("make\r"), permissions).decision, Decision::run);
+    EXPECT_EQ(judged(typing("make\r", "shell-b"), permissions).decision, Decision::ask);
+    EXPECT_EQ(judged(typing("\x15git push origin\r"), permissions).decision, Decision::refuse);
+}
+
 // In the home folder everything is near: also what decides about all of this.
 class OwnFilesInTheWorkspace : public testing::Test {
 protected:

@@ -64,6 +64,12 @@ Action describe_command(const ToolCall& call, CommandAction run) {
     return action;
 }
 
+Action describe_typing(const ToolCall& call, TypedInput input) {
+    Action action = describe(call, "shell_input", input.terminal);
+    action.detail = std::move(input);
+    return action;
+}
+
 Action describe_path(const ToolCall& call, std::string path, bool read_only) {
     Action action = describe(call, std::string(kind_of_tool(call.name)), std::move(path));
     action.read_only = read_only;

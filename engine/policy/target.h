@@ -13,6 +13,9 @@ std::string_view kind_of_tool(std::string_view tool);
 
 // A command in a shell, once or as a monitor.
 Action describe_command(const ToolCall& call, CommandAction run);
+// Keys for a terminal. No rule or grant for commands allows them, since the program there decides what they
+// mean; what the rules deny a command isn't typed either.
+Action describe_typing(const ToolCall& call, TypedInput input);
 // Something at a path: absolute, links resolved.
 Action describe_path(const ToolCall& call, std::string path, bool read_only);
 // Showing what the file holds, whatever tool does it.

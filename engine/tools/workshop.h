@@ -41,6 +41,7 @@ struct Workshop {
     std::shared_ptr<CommandCalls> calls;                     // that its commands make; null: none can
     std::shared_ptr<CommandBridge> bridge;                   // by which they reach the servers
     bool slash_commands{};                                   // the person can be told to type one
+    bool terminals{};                                        // commands may have one: the session is saved
 };
 // Shares what is the process's with `beside`, and what is the folder's if the settings are the same.
 Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, const Workshop& beside = {});

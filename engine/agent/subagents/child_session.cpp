@@ -32,6 +32,7 @@ std::string instructions_in(sessions::OpenSession& store) {
 // Its own commands and calls; all else is shared.
 void add_tools(AgentSession& session, const TeamHome& home) {
     session.workshop = tools::make_workshop(home.settings, home.workshop);
+    session.workshop.terminals = session.store != nullptr;
     session.workshop.calls = std::make_shared<tools::CommandCalls>(session.access);
     session.workshop.bridge =
         std::make_shared<tools::CommandBridge>(session.workshop.calls, session.workshop.servers);

@@ -19,6 +19,7 @@
 #include "engine/agent/turn/start.h"
 #include "engine/agent/turn/turn_hooks.h"
 #include "engine/tools/command_calls.h"
+#include "engine/tools/shell/jobs.h"
 
 namespace zelk::agent {
 namespace {
@@ -255,6 +256,8 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& asked, TurnHost& ho
     }
     note_prompt_end(noted, ending.outcome);
     if (calls) calls->end_turn();
+    if (ending.outcome == TurnEnd::Outcome::interrupted && session.workshop.jobs)
+        session.workshop.jobs->end_terminals(turn.order.number);
     if (session.team) session.team->turn_over();
     return finish_turn(turn, std::move(ending));
 }

@@ -18,6 +18,8 @@ namespace {
 
 constexpr size_t kMostString = 4096, kMostHeld = 1 << 20, kMostReplies = 4096, kMostMarks = 64;
 constexpr size_t kMostParameters = 16;
+// What "`" to "~" stand for in the character set with which programs draw frames.
+constexpr std::u32string_view kDrawn = U"◆▒␉␌␍␊°±␤␋┘┐┌└┼⎺⎻─⎼⎽├┤┴┬│≤≥π≠£·";
 constexpr std::string_view kEndOfUpdate = "\x1b[?2026l";
 
 struct Pen {
@@ -58,6 +60,10 @@ struct VtScreen::State {
     std::vector<bool> tabs;
     TextPool marks, links;
     std::deque<std::string> scrollback;
+    uint64_t rows_gone{};
+    std::array<bool, 2> draws{};  // which of the two character sets is the one for frames
+    size_t set{};                 // the one in use
+    char32_t repeated{};          // what CSI b prints again
     std::string replies;
     std::function<void(std::string_view)> other;
 
@@ -107,6 +113,7 @@ struct VtScreen::State {
     // ---- scrolling
 
     void scroll_up(int top, int end, int count) {
+        if (top == 0 && !primary) rows_gone += static_cast<uint64_t>(std::min(count, end));
         if (top == 0 && !primary && options.scrollback > 0) {
             for (int i = 0; i < std::min(count, end); ++i) {
                 scrollback.push_back(text_of(page.grid.row(i)));
@@ -132,6 +139,7 @@ struct VtScreen::State {
         if (c == '\r' || (c == '\n' && options.line_feed_returns)) page.column = 0;
         if (c == '\n') line_feed();
         if (c == '\t') tab();
+        if (c == 0x0e || c == 0x0f) set = c == 0x0e;
     }
 
     void tab() {
@@ -143,6 +151,33 @@ struct VtScreen::State {
         if (all.size() > kMostMarks) return;
         if (marks.full()) collect_texts();
         if (uint32_t number = marks.add(all)) cell.marks = number;
+    }
+
+    // Plain letters, which most output is, as far as nothing that follows can belong to them. Returns how
+    // many.
+    size_t print_letters(std::string_view text) {
+        if (!page.wraps || page.inserts || draws[set]) return 0;
+        size_t size = 0;
+        while (size < text.size() && text[size] >= ' ' && text[size] < 0x7f) ++size;
+        if (size > 0 && (size == text.size() || static_cast<unsigned char>(text[size]) >= 0x80)) --size;
+        const VtCell look{.link = page.pen.link, .style = page.pen.style};
+        for (size_t at = 0; at < size;) {
+            if (page.wraps_next) page.column = 0, page.wraps_next = false, line_feed();
+            const size_t room = static_cast<size_t>(columns() - page.column);
+            const size_t count = std::min(size - at, room);
+            const auto row = page.grid.row(page.row);
+            for (size_t i = 0; i < count; ++i) {
+                const int column = page.column + static_cast<int>(i);
+                VtCell& cell = row[static_cast<size_t>(column)];
+                if (cell.width != 1) page.grid.release(page.row, column, blank());
+                cell = look;
+                cell.character = static_cast<unsigned char>(text[at + i]);
+            }
+            at += count;
+            advance(static_cast<int>(count));
+        }
+        if (size > 0) last.reset(), repeated = static_cast<unsigned char>(text[size - 1]);
+        return size;
     }
 
     // One character with all that belongs to it.
@@ -172,7 +207,8 @@ struct VtScreen::State {
         if (page.inserts) page.grid.insert(page.row, page.column, width, empty);
         for (int i = 0; i < width; ++i) page.grid.release(page.row, page.column + i, empty);
         VtCell& cell = row[page.column];
-        cell = {.character = first.valid ? first.character : U'\uFFFD',
+        repeated = first.valid ? first.character : U'\uFFFD';
+        cell = {.character = repeated,
                 .link = page.pen.link,
                 .style = page.pen.style,
                 .width = static_cast<uint8_t>(width)};
@@ -332,6 +368,7 @@ struct VtScreen::State {
                 case In::escape: escape(c), ++at; break;
                 case In::designation:
                     if (c < 0x20 || c > 0x2f) in = In::text;
+                    if (c >= 0x30 && (between == "(" || between == ")")) draws[between == ")"] = c == '0';
                     if (c >= 0x30 || (c >= 0x20 && c <= 0x2f)) ++at;
                     break;
                 case In::control:
@@ -358,6 +395,15 @@ struct VtScreen::State {
             if (cut && c < 0xf8) return 0;
             if (last) {
                 if (size_t taken = extend(text)) return taken;
+            }
+        }
+        if (c < 0x80) {
+            if (size_t taken = print_letters(text)) return taken;
+            if (draws[set] && c >= '`' && c <= '~') {
+                std::string drawn;
+                append_utf8(drawn, kDrawn[c - '`']);
+                print(drawn, 1);
+                return 1;
             }
         }
         WidthStep step = width_step(text, 0);
@@ -400,7 +446,7 @@ struct VtScreen::State {
             case '=': modes.keypad = true; break;
             case '>': modes.keypad = false; break;
             default:
-                if (c >= 0x20 && c <= 0x2f) in = In::designation;
+                if (c >= 0x20 && c <= 0x2f) in = In::designation, between = c;
         }
     }
 
@@ -490,10 +536,12 @@ struct VtScreen::State {
         auto kept_other = std::move(other);
         auto kept_replies = std::move(replies);
         auto kept_scrollback = std::move(scrollback);
+        const uint64_t gone = rows_gone;
         *this = State(Options{columns(), rows(), options.scrollback, options.line_feed_returns});
         other = std::move(kept_other);
         replies = std::move(kept_replies);
         scrollback = std::move(kept_scrollback);
+        rows_gone = gone;
     }
 
     void reply(std::string_view text) {
@@ -583,6 +631,14 @@ struct VtScreen::State {
                     scroll_up(row, page.end, count);
                 page.wraps_next = false;
                 last.reset();
+                break;
+            case 'b':
+                if (repeated != 0 && !marker) {
+                    std::string again;
+                    append_utf8(again, repeated);
+                    const int width = width_step(again, 0).columns;
+                    for (int i = std::min(count, columns() * rows()); i > 0; --i) print(again, width);
+                }
                 break;
             case 'S': scroll_up(page.top, page.end, count); break;
             case 'T': grid.scroll_down(page.top, page.end, count, empty); break;
@@ -758,6 +814,8 @@ std::string_view VtScreen::link(const VtCell& cell) const {
     return link.substr(link.find(';') + 1);
 }
 const std::deque<std::string>& VtScreen::scrollback() const { return state_->scrollback; }
+
+uint64_t VtScreen::rows_gone() const { return state_->rows_gone; }
 
 VtScreen::Cursor VtScreen::cursor() const {
     const Page& page = state_->page;

@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <poll.h>
 #include <signal.h>
+#include <sys/ioctl.h>
 #include <sys/wait.h>
 
 #include <algorithm>
@@ -26,9 +27,11 @@ constexpr milliseconds kDrainQuiet{500};
 
 class Session {
 public:
-    Session(Child child, std::string token, std::string order, const CommandLimits& limits,
-            const CommandHooks& hooks)
+    Session(Child child, terminal::LiveTerminal* terminal, std::string token, std::string order,
+            const CommandLimits& limits, const CommandHooks& hooks)
         : child_(std::move(child)),
+          terminal_(terminal),
+          hears_terminal_(terminal != nullptr),
           order_(std::move(order)),
           unsent_(order_),
           mark_(std::string(kFailureMark) + token + ":"),
@@ -41,23 +44,25 @@ public:
 
     Result<CommandEnd> finish() {
         for (bool ended = false; !ended;) {
-            enum { in, out, err, end, cancel, force };
+            enum { in, out, err, end, cancel, force, typed };
             pollfd waits[]{{unsent_.empty() ? -1 : child_.in().get(), POLLOUT, 0},
-                           {child_.out().get(), POLLIN, 0},
+                           wait_for_output(),
                            {child_.err().get(), POLLIN, 0},
                            {child_.pid_fd(), POLLIN, 0},
                            {stopping() ? -1 : limits_.cancel.fd(), POLLIN, 0},
-                           {stopping() && !forced_ ? limits_.force.fd() : -1, POLLIN, 0}};
+                           {stopping() && !forced_ ? limits_.force.fd() : -1, POLLIN, 0},
+                           {terminal_ ? terminal_->news() : -1, POLLIN, 0}};
             if (poll(waits, std::size(waits), next_event().poll_ms()) < 0) continue;
             if (waits[in].revents) send_order();
-            if (waits[out].revents) read(child_.out(), false);
+            if (waits[typed].revents || waits[out].revents & POLLOUT) terminal_->write();
+            if (waits[out].revents & ~POLLOUT) read_output();
             if (waits[err].revents) read(child_.err(), true);
             ended = waits[end].revents != 0;
             if (!ended && !stop_where_due()) break;
             if (!ready_ && (ended || setup_.passed() || !child_.err() || !setup_error_.empty()))
                 return give_up();
         }
-        const bool left_alone = !result_.end && was_killed() && end_led_session(child_.pid());
+        const bool left_alone = !result_.end && was_killed() && end_rest();
         if (!result_.end) result_.end = child_.stop(milliseconds(0));
         if (left_alone) {
             trace("shell", "the command's session was killed under it");
@@ -84,6 +89,24 @@ private:
         siginfo_t info{};
         return waitid(P_PID, static_cast<id_t>(child_.pid()), &info, WEXITED | WNOHANG | WNOWAIT) == 0 &&
                (info.si_code == CLD_KILLED || info.si_code == CLD_DUMPED);
+    }
+
+    bool end_rest() const {
+        pid_t leader = 0;
+        return terminal_ ? ioctl(terminal_->fd(), TIOCGSID, &leader) == 0 && end_led_session(leader, true)
+                         : end_led_session(child_.pid());
+    }
+
+    pollfd wait_for_output() {
+        if (!terminal_) return {child_.out().get(), POLLIN, 0};
+        return {hears_terminal_ ? terminal_->fd() : -1, terminal_->awaited(), 0};
+    }
+
+    void read_output() {
+        if (!terminal_) return read(child_.out(), false);
+        const auto heard = terminal_->read(printed_);
+        hears_terminal_ = heard != terminal::LiveTerminal::Heard::end;
+        if (heard == terminal::LiveTerminal::Heard::something) hooks_.output(false, printed_);
     }
 
     Deadline next_event() const {
@@ -179,11 +202,12 @@ private:
     void drain() {
         Deadline limit = Deadline::in(stopping() ? kDrainQuiet : limits_.drain);
         bool heard = false;
-        while (child_.out() || child_.err()) {
+        while (child_.out() || hears_terminal_ || child_.err()) {
             Deadline quiet = Deadline::in(kDrainQuiet);
-            pollfd waits[]{{child_.out().get(), POLLIN, 0},
+            pollfd waits[]{wait_for_output(),
                            {child_.err().get(), POLLIN, 0},
                            {stopping() ? -1 : limits_.cancel.fd(), POLLIN, 0}};
+            waits[0].events = POLLIN;
             int ready = poll(waits, std::size(waits), quiet.or_earlier(limit).poll_ms());
             if (ready < 0) continue;
             if (ready == 0 && (quiet.passed() || !heard)) {
@@ -191,7 +215,7 @@ private:
                 return;
             }
             heard = true;
-            if (waits[0].revents) read(child_.out(), false);
+            if (waits[0].revents) read_output();
             if (waits[1].revents) read(child_.err(), true);
             if (limit.passed() || waits[2].revents) {
                 result_.output_incomplete = true;
@@ -203,6 +227,9 @@ private:
     }
 
     Child child_;
+    terminal::LiveTerminal* terminal_;
+    bool hears_terminal_;
+    std::string printed_;
     std::string order_;
     std::string_view unsent_;
     std::string mark_, held_;
@@ -233,10 +260,24 @@ Result<CommandEnd> run_in_session(const CommandStart& command, const CommandLimi
                     .new_session = true,
                     .at_exit = AtExit::signal_usr1};
     session.argv.insert(session.argv.end(), command.argv.begin(), command.argv.end());
+    terminal::LiveTerminal* terminal = command.terminal.get();
+    struct Served {
+        terminal::LiveTerminal* terminal;
+        ~Served() {
+            if (terminal) terminal->end();
+        }
+    } served{terminal};
+    Fd slave;
+    if (terminal) {
+        slave = terminal->take_slave();
+        session.out = Command::Stream::inherit;
+        session.extra_fds = {{slave.get(), 1}};
+    }
     Child child = TRY(Child::start(session));
+    slave.reset();  // or nobody would see that its last program has gone
     if (hooks.started) hooks.started(child.pid());
-    std::string order = make_order(token, command.script);
-    return Session(std::move(child), std::move(token), std::move(order), limits, hooks).finish();
+    std::string order = make_order(token, command.script, terminal ? kTerminalOrder : kOrderKind);
+    return Session(std::move(child), terminal, std::move(token), std::move(order), limits, hooks).finish();
 }
 
 }  // namespace zelk::tools::shell

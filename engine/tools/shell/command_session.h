@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/process/child.h"
+#include "engine/terminal/session/live_terminal.h"
 
 namespace zelk::tools::shell {
 
@@ -15,6 +16,8 @@ struct CommandStart {
     std::string cwd;
     std::vector<std::string> environment;  // "NAME=value"
     std::string script;                    // its standard input; then that ends
+    // All that it prints and reads; then the script is the file kScriptFile. This thread serves it.
+    std::shared_ptr<terminal::LiveTerminal> terminal;
 };
 
 struct CommandLimits {

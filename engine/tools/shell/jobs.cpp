@@ -6,6 +6,7 @@
 #include "base/files/file.h"
 #include "base/process/identity.h"
 #include "base/trace/trace.h"
+#include "engine/terminal/session/live_terminal.h"
 
 namespace zelk::tools::shell {
 namespace {
@@ -14,6 +15,8 @@ constexpr size_t kMostRunning = 64, kMostEnded = 32;
 constexpr int64_t kQuiet = 120'000;
 constexpr int64_t kSteeringGrace = 1000;
 constexpr uint64_t kBusy = 10'000'000;  // nanoseconds of CPU time between two looks
+// So long a program has said nothing when it seems to wait for keys: after an answer, and without one.
+constexpr int64_t kAnswered = 250, kUnanswered = 1000;
 
 std::optional<sessions::BlobWriter> writer_of(sessions::OpenSession* session) {
     if (!session) return std::nullopt;
@@ -74,6 +77,7 @@ void Job::take_output(bool to_stderr, std::string_view bytes) {
         last_output_ = monotonic_ms();
         (to_stderr ? stderr_bytes_ : stdout_bytes_) += bytes.size();
         held_.add(bytes);
+        has_escapes_ |= start_.terminal && bytes.contains('\x1b');
         replay_.add(to_stderr, bytes);
     }
     std::lock_guard lock(listener_mutex_);
@@ -106,6 +110,51 @@ Result<void> Job::wait(Deadline until, const Cancel& cancel, const Cancel& steer
     return {};
 }
 
+// Of all its processes so far.
+uint64_t Job::cpu_time() {
+    pid_t pid = 0;
+    {
+        std::lock_guard lock(mutex_);
+        pid = pid_;
+    }
+    ProcessTree tree(pid);
+    if (pid != 0) (void)tree.look();
+    uint64_t time = 0;
+    for (pid_t each : tree.descendants())
+        if (auto status = process_status(each)) time += static_cast<uint64_t>(status->cpu_time.count());
+    return time;
+}
+
+uint64_t Job::printed() const {
+    std::lock_guard lock(mutex_);
+    return stdout_bytes_ + stderr_bytes_;
+}
+
+Result<void> Job::wait_for_answer(Deadline until, std::optional<uint64_t> printed, const Cancel& cancel,
+                                  const Cancel& steer, const Listener& listener) {
+    const int64_t began = monotonic_ms();
+    std::optional<uint64_t> before;
+    for (int64_t pause = kAnswered;;) {
+        TRY(wait(until.or_earlier(Deadline::in_ms(pause)), cancel, steer, listener));
+        if (ended() || until.passed() || steer.requested()) return {};
+        int64_t last = 0;
+        bool answered = false;
+        {
+            std::lock_guard lock(mutex_);
+            last = last_output_;
+            answered = stdout_bytes_ > printed.value_or(0);
+        }
+        if (!answered && !printed) continue;
+        const int64_t quiet = monotonic_ms() - std::max(last, began);
+        pause = (answered ? kAnswered : kUnanswered) - quiet;
+        if (pause > 0) continue;
+        const uint64_t busy = cpu_time();
+        if (before && busy < *before + kBusy) return {};
+        before = busy;
+        pause = 50;
+    }
+}
+
 // A server can be quiet for hours; a command that hangs should be seen.
 std::optional<CommandOutcome::Quiet> Job::look_at_quiet() {
     const int64_t quiet = monotonic_ms() - last_output_;
@@ -131,6 +180,19 @@ std::optional<CommandOutcome::Quiet> Job::quiet() {
     return end_ ? std::nullopt : look_at_quiet();
 }
 
+// Text with escape sequences says little: the model sees what a person would.
+void Job::show_screen(CommandOutcome& outcome) {
+    auto picture = start_.terminal->picture();
+    outcome.tty = outcome.persistent = true;
+    if (has_escapes_) {
+        // What has left the top since the last answer isn't in this one.
+        outcome.truncated |= picture.rows_gone > rows_gone_;
+        outcome.output = std::move(picture.text);
+    }
+    has_escapes_ = false;
+    rows_gone_ = picture.rows_gone;
+}
+
 Job::Report Job::report(sessions::OpenSession* session) {
     using State = CommandOutcome::State;
     auto next = writer_of(session);
@@ -146,6 +208,7 @@ Job::Report Job::report(sessions::OpenSession* session) {
         outcome.cwd = start_.cwd;
         outcome.output = std::move(output.text);
         outcome.truncated = output.truncated;
+        if (start_.terminal) show_screen(outcome);
         outcome.stdout_bytes = stdout_bytes_;
         outcome.stderr_bytes = stderr_bytes_;
         outcome.elapsed_ms = static_cast<uint64_t>((end_ ? ended_ : monotonic_ms()) - began_);
@@ -190,13 +253,24 @@ Result<std::shared_ptr<Job>> Jobs::start(Job::Start start, sessions::OpenSession
             oldest = std::move(*first);
             jobs_.erase(first);
         }
-        job = std::make_shared<Job>("shell-" + std::to_string(next_++), std::move(start));
+        std::string id = start.terminal ? start.terminal->id() : "shell-" + std::to_string(next_++);
+        job = std::make_shared<Job>(std::move(id), std::move(start));
         jobs_.push_back(job);
     }
     auto begun = job->begin(session);
     if (begun) return job;
     forget(job);
     return std::unexpected(begun.error());
+}
+
+void Jobs::end_terminals(uint64_t turn) {
+    std::vector<std::shared_ptr<Job>> ended;
+    {
+        std::lock_guard lock(mutex_);
+        for (const auto& job : jobs_)
+            if (job->terminal() && job->turn() == turn) ended.push_back(job);
+    }
+    for (const auto& job : ended) job->stop(false);
 }
 
 bool Jobs::running() const {

@@ -13,6 +13,10 @@
 #include "engine/tools/shell/held_output.h"
 #include "engine/tools/shell/result_json.h"
 
+namespace zelk::terminal {
+class LiveTerminal;
+}
+
 namespace zelk::tools::shell {
 
 // A command that runs on a thread of its own, for as long as it takes: calls look in on it.
@@ -21,6 +25,8 @@ public:
     struct Start {
         std::string command, cwd;
         std::optional<uint64_t> timeout_ms;
+        std::shared_ptr<terminal::LiveTerminal> terminal;  // it runs there, and has its id
+        uint64_t turn{};                                   // that began it
         // Runs the command to its end, stopped by the first token, at once by the second.
         std::function<Result<CommandEnd>(const CommandHooks&, const Cancel& stop, const Cancel& force)> run;
     };
@@ -32,13 +38,22 @@ public:
 
     const std::string& id() const { return id_; }
     const std::string& command() const { return start_.command; }
+    const std::string& cwd() const { return start_.cwd; }
     std::optional<uint64_t> timeout_ms() const { return start_.timeout_ms; }
+    terminal::LiveTerminal* terminal() const { return start_.terminal.get(); }
+    uint64_t turn() const { return start_.turn; }
     bool ended() const;
     void stop(bool force);
 
     // Waits for its end, and tells the listener what it prints meanwhile. Returns early when it is steered:
     // the user has said something that the model should read. Cancelled.
     Result<void> wait(Deadline until, const Cancel& cancel, const Cancel& steer, const Listener& listener);
+    // The same, but in a terminal it is also enough that the program seems to wait for more keys: it has
+    // answered, prints no more and doesn't work. `printed`: how much it had before the keys were typed, since
+    // some programs answer nothing to some keys; none: it has only begun.
+    Result<void> wait_for_answer(Deadline until, std::optional<uint64_t> printed, const Cancel& cancel,
+                                 const Cancel& steer, const Listener& listener);
+    uint64_t printed() const;  // bytes so far
 
     // How it stands, with the output that nobody has taken yet. What the model can't be shown whole is kept
     // in the session.
@@ -53,6 +68,8 @@ public:
 private:
     void run();
     void take_output(bool to_stderr, std::string_view bytes);
+    void show_screen(CommandOutcome& outcome);
+    uint64_t cpu_time();
     std::optional<CommandOutcome::Quiet> look_at_quiet();
 
     const std::string id_;
@@ -66,6 +83,8 @@ private:
     int64_t began_ = monotonic_ms(), ended_ = 0, last_output_ = began_;
     uint64_t stdout_bytes_ = 0, stderr_bytes_ = 0;
     HeldOutput held_;
+    bool has_escapes_ = false;  // what is held
+    uint64_t rows_gone_ = 0;    // of the terminal, when it was last reported
     Replay replay_;
     pid_t pid_ = 0;
     struct Activity {
@@ -86,7 +105,8 @@ public:
     Result<std::shared_ptr<Job>> start(Job::Start start, sessions::OpenSession* session);
     std::shared_ptr<Job> find(std::string_view id) const;
     void forget(const std::shared_ptr<Job>& job);
-    bool running() const;  // one at least
+    void end_terminals(uint64_t turn);  // that this one began
+    bool running() const;               // one at least
 
 private:
     mutable std::mutex mutex_;

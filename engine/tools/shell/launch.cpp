@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/config/agent_environment.h"
 #include "engine/tools/shell/direct_run.h"
@@ -17,6 +18,15 @@ using std::chrono::milliseconds;
 constexpr std::string_view kChangedFiles =
     "zelk did not run this command: the shell startup files changed after it was approved. Request it again "
     "to ask for approval.\n";
+
+// What programs find there, whatever our own terminal is.
+void set_terminal(std::vector<std::string>& environment) {
+    std::erase_if(environment, [](std::string_view entry) {
+        return is_one_of(entry.substr(0, entry.find('=')),
+                         {"TERM", "TERMCAP", "COLUMNS", "LINES", "TERM_PROGRAM", "TERM_PROGRAM_VERSION"});
+    });
+    environment.emplace_back("TERM=xterm-256color");
+}
 
 class Launcher {
 public:
@@ -49,6 +59,11 @@ public:
 
 private:
     Result<CommandEnd> run_snapshot(const std::shared_ptr<const ShellSnapshot>& snapshot) {
+        if (what_.terminal) {
+            SnapshotCommand restored = snapshot_for_terminal(*snapshot, what_.action.command);
+            return run_shell(std::move(restored.argv), std::move(restored.script), snapshot->environment,
+                             hooks_);
+        }
         SnapshotCommand restored = snapshot_command(*snapshot, what_.action.command);
         MarkFilter filter(restored.failure_mark);
         CommandHooks hooks = hooks_;
@@ -79,7 +94,9 @@ private:
         CommandStart command{.argv = std::move(argv),
                              .cwd = what_.action.cwd,
                              .environment = config::agent_environment(what_.identity, std::move(environment)),
-                             .script = std::move(script)};
+                             .script = std::move(script),
+                             .terminal = what_.terminal};
+        if (what_.terminal) set_terminal(command.environment);
         return run_in_session(command, limits(), hooks);
     }
 

@@ -16,6 +16,7 @@ struct Launch {
     std::optional<std::chrono::milliseconds> time;  // from now on, waits for the login shell included
     // Of the start-up files that the approval was given for; none: nobody was asked.
     std::optional<uint64_t> approved_generation;
+    std::shared_ptr<terminal::LiveTerminal> terminal;  // for one that a person could type into
 };
 
 // Runs a command the way that its action says: without a shell, in a clean one, or in one as the user's

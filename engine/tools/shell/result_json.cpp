@@ -114,7 +114,9 @@ std::string render(const CommandOutcome& outcome, std::string_view output, bool 
     const bool has_session = !outcome.session_id.empty();
     if (has_session) json.member("session_id", outcome.session_id);
     json.member("state", kStates[outcome.state]);
-    if (has_session) json.member("backend", "captured").member("persistence", "process");
+    if (has_session || outcome.tty) json.member("backend", outcome.tty ? "tty" : "captured");
+    if (has_session || outcome.persistent)
+        json.member("persistence", outcome.persistent ? "session" : "process");
     if (truncated) json.member("output_truncated", true);
     if (outcome.incomplete) json.member("output_incomplete", true);
     if (safe) json.member("output_terminal_safe", true);
@@ -126,6 +128,7 @@ std::string render(const CommandOutcome& outcome, std::string_view output, bool 
     json.member(outcome.state == State::running ? "running_ms" : "duration_ms", outcome.elapsed_ms);
     if (outcome.quiet)
         json.member("quiet_ms", outcome.quiet->ms).member("quiet_notice", quiet_notice(*outcome.quiet));
+    if (outcome.accepted_bytes) json.member("accepted_bytes", *outcome.accepted_bytes);
     if (!outcome.error.empty()) json.member("error", outcome.error);
     if (std::string_view words = advice(outcome); !words.empty()) json.member("retry_guidance", words);
     if (safe)

@@ -16,6 +16,8 @@ struct CommandOutcome {
     std::optional<ChildEnd> end;
     std::string output;  // what is new
     bool truncated{}, incomplete{};
+    bool tty{}, persistent{};                // in a terminal; one that outlives the call
+    std::optional<uint64_t> accepted_bytes;  // that were typed
     std::string full_output_handle;
     uint64_t stdout_bytes{}, stderr_bytes{};
     std::string error;  // TimeoutExpired

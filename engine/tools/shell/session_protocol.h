@@ -14,6 +14,9 @@
 // SIGTERM asks the command to end, SIGUSR1 and the end of standard input end it at once. It ends as the
 // command did; with kNotRun, and kFailureMark + token + ":NAME\n" as the first words of standard error, when
 // the command could not run.
+//
+// In the other kind of order standard output is a terminal, which the program gets for its three streams; it
+// finds the script as the file kScriptFile. Standard error stays the session's own.
 namespace zelk::tools::shell {
 
 inline constexpr std::string_view kSessionForm = "__zelk_foreground_session__";
@@ -25,11 +28,12 @@ inline constexpr int kStandardGrace = 700;
 // The order: a token of 32 hexadecimal digits, a 6, the script's length in eight bytes (the
 // least first), the script.
 inline constexpr size_t kTokenSize = 32, kOrderSize = 41;
-inline constexpr char kOrderKind = 6;
+inline constexpr char kOrderKind = 6, kTerminalOrder = 7;
+inline constexpr int kScriptFile = 8;
 
-inline std::string make_order(std::string_view token, std::string_view script) {
+inline std::string make_order(std::string_view token, std::string_view script, char kind = kOrderKind) {
     std::string order(token);
-    order += kOrderKind;
+    order += kind;
     for (int i = 0; i < 8; ++i) order += static_cast<char>(uint64_t{script.size()} >> (8 * i) & 0xff);
     return order.append(script);
 }

@@ -5,10 +5,14 @@
 
 #include <algorithm>
 
+#include "base/crypto/random.h"
 #include "base/files/resolve_path.h"
+#include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "engine/policy/direct_plan.h"
 #include "engine/policy/target.h"
+#include "engine/terminal/session/failure.h"
+#include "engine/terminal/session/live_terminal.h"
 #include "engine/tools/answer.h"
 #include "engine/tools/mcp/command_bridge.h"
 #include "engine/tools/shell/arguments.h"
@@ -24,7 +28,9 @@ using policy::CommandAction;
 
 constexpr std::string_view kName = "shell";
 constexpr uint32_t kShortestLook = 5000;
-constexpr std::chrono::milliseconds kStopLimit{6000};
+constexpr uint32_t kLongestAnswer = 30'000;
+constexpr std::chrono::milliseconds kStopLimit{6000}, kToType{20'000}, kReaction{100};
+constexpr int kColumns = 80, kRows = 24;
 constexpr std::string_view kSteered =
     "New steering arrived, so this call returned while the command keeps running. Read the steering first. "
     "The session stays yours: use interact with this session_id to follow it, or stop to end it.";
@@ -33,6 +39,7 @@ struct Shell {  // what lasts from call to call
     std::shared_ptr<LoginShell> login;
     std::shared_ptr<Jobs> jobs;
     std::shared_ptr<CommandBridge> bridge;
+    bool terminals{};
 };
 
 ToolOutput shell_failure(const Error& error) { return failure(error_json(error.name)); }
@@ -48,7 +55,7 @@ std::optional<conversation::ActionEnd> process_end(const CommandOutcome& outcome
 
 // What the model, the user and the session get to know of a command after a call.
 ToolOutput answer_with(const Shell& shell, const std::shared_ptr<Job>& job, const ToolContext& context,
-                       bool first) {
+                       bool first, std::optional<uint64_t> typed = {}) {
     using State = CommandOutcome::State;
     auto [outcome, replay, never_ran] = job->report(context.session);
     const bool running = outcome.state == State::running;
@@ -56,6 +63,7 @@ ToolOutput answer_with(const Shell& shell, const std::shared_ptr<Job>& job, cons
     if (never_ran && outcome.state != State::stopped) return shell_failure(*never_ran);
     if (running || !first) outcome.session_id = job->id();
     if (running && context.steer && context.steer->requested()) outcome.steering_notice = kSteered;
+    outcome.accepted_bytes = typed;
     outcome.notice = shell.login->take_notice();
     if (outcome.error == "TimeoutExpired") {
         if (!outcome.notice.empty()) outcome.notice += '\n';
@@ -88,9 +96,24 @@ Result<void> wait_for(Job& job, uint32_t ms, const ToolContext& context) {
     }
 }
 
+Result<void> wait_for_answer(Job& job, uint32_t ms, std::optional<uint64_t> printed,
+                             const ToolContext& context) {
+    return job.wait_for_answer(Deadline::in_ms(ms), printed, *context.cancel,
+                               context.steer ? *context.steer : Cancel::never(), context.output);
+}
+
+std::string new_terminal_id() { return "shell-" + base64url(random_bytes(16)); }
+
 Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, uint64_t generation,
                                const Request& request, const ToolContext& context) {
     Launch what{.action = action};
+    if (request.tty) {
+        auto terminal = terminal::LiveTerminal::open(new_terminal_id(), kColumns, kRows);
+        if (!terminal)
+            return failure(terminal::failure_json(
+                {.action = terminal::Operation::start, .code = terminal::code_of(terminal.error())}));
+        what.terminal = *std::move(terminal);
+    }
     if (context.session) what.identity.session_id = context.session->id();
     auto calls = shell.bridge ? shell.bridge->admit() : nullptr;
     if (calls) {
@@ -104,15 +127,19 @@ Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, 
         shell.login->reload();
     else if (context.mode != PermissionMode::full_access)
         what.approved_generation = generation;
+    auto terminal = what.terminal;
     auto run = [login = shell.login, what = std::move(what), calls = std::move(calls)](
                    const CommandHooks& hooks, const Cancel& stop, const Cancel& force) mutable {
         const auto ends_with_it = std::move(calls);
         return launch(what, *login, hooks, stop, force);
     };
-    auto started = shell.jobs->start({action.command, action.cwd, limit, std::move(run)}, context.session);
+    auto started = shell.jobs->start(
+        {action.command, action.cwd, limit, std::move(terminal), context.turn, std::move(run)},
+        context.session);
     if (!started) return shell_failure(started.error());
     std::shared_ptr<Job> job = *std::move(started);
-    auto waited = wait_for(*job, request.yield_time_ms, context);
+    auto waited = job->terminal() ? wait_for_answer(*job, request.yield_time_ms, {}, context)
+                                  : wait_for(*job, request.yield_time_ms, context);
     if (waited) return answer_with(shell, job, context, true);
     job->stop(false);
     (void)job->wait(Deadline::in(kStopLimit), Cancel::never(), Cancel::never(), context.output);
@@ -120,10 +147,26 @@ Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, 
     return std::unexpected(waited.error());
 }
 
+Result<ToolOutput> type(const Shell& shell, const Request& request, const ToolContext& context) {
+    auto job = shell.jobs->find(request.session_id);
+    if (!job) return shell_failure({"ExecutionNotFound", {}});
+    if (job->ended()) return shell_failure({"ExecutionTerminal", {}});
+    if (!job->terminal()) return shell_failure({"InvalidBackend", {}});
+    const uint64_t printed = job->printed();
+    auto typed = job->terminal()->type(*request.chars, Deadline::in(kToType), *context.cancel);
+    if (!typed && typed.error() == "Cancelled") return std::unexpected(typed.error());
+    if (!typed && typed.error() != "InvalidLifecycle") return shell_failure(typed.error());
+    if (request.yield_time_ms == 0)
+        TRY(job->wait(Deadline::in(kReaction), *context.cancel, Cancel::never(), context.output));
+    else
+        TRY(wait_for_answer(*job, std::min(request.yield_time_ms, kLongestAnswer), printed, context));
+    return answer_with(shell, job, context, false,
+                       typed ? std::optional<uint64_t>(request.chars->size()) : std::nullopt);
+}
+
 Result<ToolOutput> look_in(const Shell& shell, const Request& request, const ToolContext& context) {
     auto job = shell.jobs->find(request.session_id);
     if (!job) return shell_failure({"ExecutionNotFound", {}});
-    if (request.chars) return shell_failure({job->ended() ? "ExecutionTerminal" : "InvalidBackend", {}});
     TRY(wait_for(*job, std::max(request.yield_time_ms, kShortestLook), context));
     return answer_with(shell, job, context, false);
 }
@@ -154,17 +197,23 @@ Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall&
     if (!cwd || ::stat(cwd->c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
         return "shell: cwd is not a folder: " + (cwd ? *cwd : request.cwd.value_or(""));
     action.cwd = *std::move(cwd);
-    auto path = command_shell(login_shell());
+    auto path = request.shell ? Result<std::string>(request.shell->path) : command_shell(login_shell());
+    if (path && request.shell && (!path->starts_with('/') || !shell_kind(*path)))
+        return terminal::failure_json(
+            {.action = terminal::Operation::start, .code = terminal::ErrorCode::invalid_request});
     if (!path) return "shell: the environment for this profile could not be prepared";
     action.shell_path = *std::move(path);
-    action.env =
-        request.profile == Request::Profile::clean ? CommandAction::Env::clean : CommandAction::Env::user;
+    const bool clean =
+        request.profile == Request::Profile::clean || (request.shell && request.shell->clean_start);
+    action.env = clean ? CommandAction::Env::clean : CommandAction::Env::user;
+    if (request.tty) action.run = CommandAction::Run::tty;
     // A program that only reads needs no shell, and nobody's approval, unless the user's shell has another
     // one of that name.
     auto known = shell->login->peek();
     const bool may_differ =
         action.env == CommandAction::Env::user && known && known->may_name(action.command);
-    if (context.mode != PermissionMode::full_access && !may_differ)
+    // In a terminal even one that reads takes commands: `less` does "!sh".
+    if (context.mode != PermissionMode::full_access && !may_differ && !request.tty)
         policy::plan_without_shell(action, context.mode, *context.cancel);
     auto described = policy::describe_command(call, action);
     const uint64_t generation = shell->login->generation(action.shell_path);
@@ -174,52 +223,87 @@ Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall&
                     });
 }
 
+Result<Prepared> prepare_typing(const std::shared_ptr<const Shell>& shell, const ToolCall& call,
+                                Request request) {
+    auto run = [shell, request](const ToolContext& running) { return type(*shell, request, running); };
+    auto job = shell->jobs->find(request.session_id);
+    // Nothing will be typed, so nobody is asked.
+    if (!job || job->ended() || !job->terminal()) return make_run(policy::describe_plain(call, true), run);
+    return make_run(policy::describe_typing(call, {.terminal = job->id(),
+                                                   .command = job->command(),
+                                                   .cwd = job->cwd(),
+                                                   .text = *request.chars,
+                                                   .screen = job->terminal()->picture().text}),
+                    run);
+}
+
 Result<Prepared> prepare(const std::shared_ptr<const Shell>& shell, const ToolCall& call,
                          const ToolContext& context) {
     auto read = read_request(call.arguments_json, context.session != nullptr);
     if (auto* refusal = std::get_if<std::string>(&read)) return std::move(*refusal);
     Request request = std::get<Request>(std::move(read));
-    if (request.action == Request::Action::run && !request.tty)
+    if (request.action == Request::Action::run) {
+        if (request.tty && !shell->terminals) return error_json("unavailable");
         return prepare_run(shell, call, context, std::move(request));
+    }
+    if (request.action == Request::Action::interact && request.chars && !request.chars->empty())
+        return prepare_typing(shell, call, std::move(request));
     return make_run(policy::describe_plain(call, true),
-                    [shell, request = std::move(request)](const ToolContext& running) -> Result<ToolOutput> {
-                        if (request.tty) return answer(error_json("unavailable"));
+                    [shell, request = std::move(request)](const ToolContext& running) {
                         return request.action == Request::Action::stop ? stop(*shell, request, running)
                                                                        : look_in(*shell, request, running);
                     });
 }
 
+constexpr std::string_view kPlainFields =
+    R"("command":{"type":"string"},"cwd":{"type":"string"},)"
+    R"("profile":{"type":"string","enum":["clean","user"]},"yield_time_ms":{"type":"integer"},)"
+    R"("timeout_ms":{"type":"integer"},"session_id":{"type":"string"},"force":{"type":"boolean"}})";
+constexpr std::string_view kAllFields =
+    R"("command":{"type":"string"},"cwd":{"type":"string"},)"
+    R"("profile":{"type":"string","enum":["clean","user"]},"shell":{"type":"object","properties":{)"
+    R"("kind":{"type":"string","enum":["executable"]},"path":{"type":"string"},)"
+    R"("clean_start":{"type":"boolean"}},"additionalProperties":false,"required":["kind","path"]},)"
+    R"("tty":{"type":"boolean"},"yield_time_ms":{"type":"integer"},"timeout_ms":{"type":"integer"},)"
+    R"("reload":{"type":"boolean"},"session_id":{"type":"string"},"chars":{"type":"string"},)"
+    R"("force":{"type":"boolean"}})";
+
+ToolDefinition definition(bool terminals) {
+    std::string parameters =
+        R"({"type":"object","properties":{"action":{"type":"string","enum":["run","interact","stop"]},)";
+    parameters.append(terminals ? kAllFields : kPlainFields)
+        .append(R"(,"additionalProperties":false,"required":["action"]})");
+    return {.name = std::string(kName),
+            .description = fmt::format(
+                "Run a shell command. Each call starts a new shell with the user's startup files, so cd and "
+                "export do not carry over. If the command is still running after yield_time_ms, you get a "
+                "session_id: call again with action=interact to wait for more output, or action=stop to end "
+                "it. Never rerun it. Owned sessions end when zelk exits; & and nohup jobs end with their "
+                "command. To keep a service running, use `setsid <cmd> >log 2>&1 &` and check it is ready in "
+                "that call. In zsh, quote globs meant for another program. {}To list, find, or read files, "
+                "use glob_files, grep_files, and read_file, not ls, find, grep, or cat.",
+                terminals ? "For an interactive program, run it with tty=true, then type into it with "
+                            "action=interact and chars. "
+                          : ""),
+            .parameters = std::move(parameters)};
+}
+
 }  // namespace
 
 Tool shell_tool(const Workshop& workshop) {
-    auto shell = std::make_shared<const Shell>(workshop.login, workshop.jobs, workshop.bridge);
-    return {
-        .definition =
-            {.name = std::string(kName),
-             .description =
-                 "Run a shell command. Each call starts a new shell with the user's startup files, so cd "
-                 "and export do not carry over. If the command is still running after yield_time_ms, you "
-                 "get a session_id: call again with action=interact to wait for more output, or action=stop "
-                 "to end it. Never rerun it. Owned sessions end when zelk exits; & and nohup jobs end with "
-                 "their command. To keep a service running, use `setsid <cmd> >log 2>&1 &` and check it is "
-                 "ready in that call. In zsh, quote globs meant for another program. To list, find, or read "
-                 "files, use glob_files, grep_files, and read_file, not ls, find, grep, or cat.",
-             .parameters =
-                 R"({"type":"object","properties":{"action":{"type":"string","enum":["run","interact","stop"]},)"
-                 R"("command":{"type":"string"},"cwd":{"type":"string"},)"
-                 R"("profile":{"type":"string","enum":["clean","user"]},"yield_time_ms":{"type":"integer"},)"
-                 R"("timeout_ms":{"type":"integer"},"session_id":{"type":"string"},"force":{"type":"boolean"}},)"
-                 R"("required":["action"],"additionalProperties":false})"},
-        .verb_now = "Running",
-        .verb_done = "Ran",
-        .subject = "command",
-        .noun = "shell request",
-        .prepare = [shell](const ToolCall& call,
-                           const ToolContext& context) { return prepare(shell, call, context); },
-        .get_ready =
-            [shell] {
-                if (auto path = command_shell(login_shell())) shell->login->prepare(*path);
-            }};
+    auto shell =
+        std::make_shared<const Shell>(workshop.login, workshop.jobs, workshop.bridge, workshop.terminals);
+    return {.definition = definition(workshop.terminals),
+            .verb_now = "Running",
+            .verb_done = "Ran",
+            .subject = "command",
+            .noun = "shell request",
+            .prepare = [shell](const ToolCall& call,
+                               const ToolContext& context) { return prepare(shell, call, context); },
+            .get_ready =
+                [shell] {
+                    if (auto path = command_shell(login_shell())) shell->login->prepare(*path);
+                }};
 }
 
 }  // namespace zelk::tools

@@ -5,6 +5,7 @@
 #include "base/crypto/random.h"
 #include "base/text/shell_quote.h"
 #include "engine/tools/shell/invocation.h"
+#include "engine/tools/shell/session_protocol.h"
 
 namespace zelk::tools::shell {
 namespace {
@@ -19,7 +20,7 @@ constexpr std::string_view kBashStart =
 constexpr std::string_view kReport = "if [[ -z ${__zelk_snapshot_restored-} ]]; then \\builtin printf '%s' ";
 // A command that a signal ended looks so from outside, too.
 constexpr std::string_view kEnd =
-    " >&2; \\builtin exit 125; fi; case $__zelk_snapshot_status in 129|130|137|143) \\builtin kill "
+    "case $__zelk_snapshot_status in 129|130|137|143) \\builtin kill "
     "-$((__zelk_snapshot_status - 128)) $$;; esac; \\builtin exit $__zelk_snapshot_status";
 
 }  // namespace
@@ -29,7 +30,7 @@ SnapshotCommand snapshot_command(const ShellSnapshot& snapshot, std::string_view
     SnapshotCommand made;
     made.failure_mark = "zelk-shell-snapshot-replay-failed:" + random_hex(16);
     std::string wrapper(zsh ? kZshStart : kBashStart);
-    wrapper.append(kReport).append("'" + made.failure_mark + "'").append(kEnd);
+    wrapper.append(kReport).append("'" + made.failure_mark + "' >&2; \\builtin exit 125; fi; ").append(kEnd);
     if (zsh)
         made.argv = {snapshot.shell_path, "-f", "-c", std::move(wrapper)};
     else
@@ -40,6 +41,30 @@ SnapshotCommand snapshot_command(const ShellSnapshot& snapshot, std::string_view
     made.script += "__zelk_snapshot_restored=1\n";
     if (zsh) made.script += kZshPrefix;
     made.script.append("\\builtin eval -- ").append(shell_quote(command)).append(" </dev/null 2>&9 9>&-\n");
+    return made;
+}
+
+SnapshotCommand snapshot_for_terminal(const ShellSnapshot& snapshot, std::string_view command) {
+    const bool zsh = shell_kind(snapshot.shell_path) == ShellKind::zsh;
+    const std::string file = "/dev/fd/" + std::to_string(kScriptFile);
+    const std::string close = " 2>&9 9>&- " + std::to_string(kScriptFile) + "<&-";
+    SnapshotCommand made;
+    const std::string exec = zsh ? "\\builtin exec" : "exec";
+    std::string wrapper = exec + " 9>&2 2>/dev/null; \\builtin source " + file + "; ";
+    wrapper += "__zelk_snapshot_status=$?; if [[ -z ${__zelk_snapshot_restored-} ]]; then " + exec;
+    if (auto again = user_shell(snapshot.shell_path, command))
+        for (const std::string& word : *again) wrapper += " " + shell_quote(word);
+    wrapper.append(close).append("; fi; ").append(kEnd);
+    if (zsh)
+        made.argv = {snapshot.shell_path, "-f", "-c", std::move(wrapper)};
+    else
+        made.argv = {snapshot.shell_path, "--noprofile", "--norc",          "-O",
+                     "expand_aliases",    "-c",          std::move(wrapper)};
+    made.script = snapshot.replay;
+    if (!made.script.ends_with('\n')) made.script += '\n';
+    made.script += "__zelk_snapshot_restored=1\n";
+    if (zsh) made.script += kZshPrefix;
+    made.script.append("\\builtin eval -- ").append(shell_quote(command)).append(close + "\n");
     return made;
 }
 

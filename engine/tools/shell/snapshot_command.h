@@ -16,6 +16,9 @@ struct SnapshotCommand {
     std::string failure_mark;
 };
 SnapshotCommand snapshot_command(const ShellSnapshot& snapshot, std::string_view command);
+// The same in a terminal, where the command has the terminal as its input. When restoring fails, the shell
+// runs the start-up files after all.
+SnapshotCommand snapshot_for_terminal(const ShellSnapshot& snapshot, std::string_view command);
 
 // Takes a mark out of a stream, however it is cut into pieces.
 class MarkFilter {

@@ -144,6 +144,13 @@ const std::vector<Line>& ApprovalCard::request_rows(int columns, const Theme& th
         wrap_below({{shell_remark(*command), theme.dim, {}}}, "  $ ", "    ", theme.dim, columns - 1, rows);
         wrap_below(coloured_code(command->command, find_code_language("sh"), theme, theme.text), "    ",
                    "    ", theme.dim, columns - 1, rows);
+    } else if (auto* typed = std::get_if<policy::TypedInput>(&action.detail)) {
+        wrap_below({{"$ " + printable(typed->command), theme.dim, {}}}, "  ", "    ", theme.dim, columns - 1,
+                   rows);
+        if (!typed->screen.empty())
+            wrap_below({{printable(typed->screen, Keep::lines), theme.dim, {}}}, "  │ ", "  │ ", theme.border,
+                       columns - 1, rows);
+        wrap_below({{printable(typed->text), theme.text, {}}}, "  > ", "    ", theme.tag, columns - 1, rows);
     } else if (change_) {
         if (const auto& preview = change_->preview)
             rows =

@@ -17,7 +17,7 @@ constexpr std::string_view kEllipsis = "…";
 using policy::Action;
 using policy::CommandAction;
 
-enum class Family { command, monitor, scheduled, reminder, write, edit, mcp, subagent, skill, other };
+enum class Family { command, monitor, scheduled, reminder, write, edit, mcp, subagent, skill, typing, other };
 
 Family family_of(const Action& action) {
     if (auto* command = std::get_if<CommandAction>(&action.detail))
@@ -27,6 +27,7 @@ Family family_of(const Action& action) {
     if (auto* change = std::get_if<policy::FileMutation>(&action.detail))
         return change->edit ? Family::edit : Family::write;
     if (std::holds_alternative<policy::McpIdentity>(action.detail)) return Family::mcp;
+    if (std::holds_alternative<policy::TypedInput>(action.detail)) return Family::typing;
     if (action.kind.starts_with("monitor:reminder:")) return Family::reminder;
     if (action.tool == "subagent") return Family::subagent;
     return action.tool == "skill" ? Family::skill : Family::other;
@@ -72,9 +73,9 @@ std::string approval_title(const policy::ApprovalRequest& request) {
 }
 
 std::string_view approval_kind(const Action& action) {
-    constexpr std::string_view kLabels[] = {"Command",    "Monitor",   "Scheduled monitor", "Reminder",
-                                            "Write file", "Edit file", "MCP tool",          "Subagent",
-                                            "Skill",      "Tool"};
+    constexpr std::string_view kLabels[] = {
+        "Command",  "Monitor", "Scheduled monitor", "Reminder", "Write file", "Edit file", "MCP tool",
+        "Subagent", "Skill",   "Terminal",          "Tool"};
     return kLabels[static_cast<int>(family_of(action))];
 }
 
@@ -97,6 +98,7 @@ std::string approval_question(const Action& action) {
         case Family::mcp: return "Allow this MCP tool call?";
         case Family::subagent: return "Would you like to start this subagent task?";
         case Family::skill: return "Would you like to run this skill?";
+        case Family::typing: return "Would you like to type this into the terminal?";
         case Family::other: break;
     }
     return "Would you like to allow this action?";
