@@ -204,6 +204,19 @@ void show_hook_notices(TurnHost& host, const extensions::HookRunResult& said) {
                         {}});
 }
 
+void notify_waiting(const AgentSession& session, std::string_view type) {
+    // A subagent asks its parent.
+    if (!session.hooks || session.setup.surface == Surface::subagent) return;
+    const std::string_view message = type == "question"            ? "zelk has a question for you"
+                                     : type == "permission_prompt" ? "zelk needs your permission to continue"
+                                                                   : "zelk needs you to choose how to "
+                                                                     "continue the request";
+    HookEventRecord record = session.hooks->record(notification, std::string(type));
+    record.permission_mode = session.access->now()->mode;
+    Fields(record.fields).text("notification_type", type).text("message", message);
+    session.hooks->run_beside(std::move(record));
+}
+
 extensions::HookRunResult run_hooks(const AgentSession& session, TurnHost& host, HookEventRecord record,
                                     const Cancel& cancel) {
     extensions::HookRunResult said = session.hooks->run(record, cancel);

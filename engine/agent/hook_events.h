@@ -16,6 +16,11 @@ std::optional<extensions::HookEventRecord> hook_record(const AgentSession& sessi
 // Runs the event's hooks, and tells the person what they said.
 extensions::HookRunResult run_hooks(const AgentSession& session, TurnHost& host,
                                     extensions::HookEventRecord record, const Cancel& cancel);
+
+// The person is asked something: "permission_prompt", "question" or "route_recovery". The hooks that tell
+// them run beside the wait.
+void notify_waiting(const AgentSession& session, std::string_view type);
+
 void show_hook_notices(TurnHost& host, const extensions::HookRunResult& said);
 
 }  // namespace zelk::agent

@@ -14,6 +14,7 @@
 #include "engine/cli/config_command.h"
 #include "engine/cli/doctor/command.h"
 #include "engine/cli/help.h"
+#include "engine/cli/hooks/command.h"
 #include "engine/cli/mcp/command.h"
 #include "engine/cli/provider_commands.h"
 #include "engine/cli/sessions/inspect.h"
@@ -446,6 +447,7 @@ constexpr CommandSpec kCommands[] = {
      .aliases = "hooks",
      .usage = "hook <command> ...",
      .summary = "List, show, trust, enable, and disable hooks without opening the interactive shell",
+     .run = run_hook,
      .subcommands = kHook,
      .notes = kHookNotes},
     {.name = "mod",

@@ -63,7 +63,11 @@ void InterruptGuard::wait_for_signals() {
     trace("core", "signal {}", static_cast<int>(byte));
     cancel_.request();
     pollfd next{woken_.get(), POLLIN, 0};
-    if (::poll(&next, 1, kPatienceMs) == 1 && ::read(woken_.get(), &byte, 1) == 1 && byte == 0) return;
+    for (int64_t patience = kPatienceMs; patience > 0; patience = given_ms_ - monotonic_ms()) {
+        if (::poll(&next, 1, static_cast<int>(patience)) != 1) continue;
+        if (::read(woken_.get(), &byte, 1) == 1 && byte == 0) return;
+        break;
+    }
     end_interrupted();
 }
 

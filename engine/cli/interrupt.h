@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "base/files/fd.h"
 #include "base/sync/cancel.h"
+#include "base/sync/deadline.h"
 #include "base/sync/thread.h"
 
 namespace zelk::cli {
@@ -18,6 +19,8 @@ public:
 
     const Cancel& cancel() const { return cancel_; }
     bool interrupted() const { return signal_ != 0; }
+    // For something that has to be done on the way out, however it came to that.
+    void give_time(Deadline until) const { given_ms_ = until.poll_ms() + monotonic_ms(); }
     // What a command ends with: its own status, or that of an interrupted one.
     Result<int> status_of(Result<int> status) const { return signal_ ? Result<int>(128 + signal_) : status; }
     // Ends the process by the signal that came, so that whoever started it sees an interrupted program.
@@ -29,6 +32,7 @@ private:
 
     Cancel cancel_;
     std::atomic<int> signal_{0};
+    mutable std::atomic<int64_t> given_ms_{0};
     Fd woken_, wake_;
     Thread thread_;
 };

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/trace/trace.h"
+#include "engine/agent/turn/turn_hooks.h"
 #include "engine/server/prompt.h"
 #include "engine/server/requests.h"
 
@@ -94,9 +95,11 @@ private:
         ActiveSession* session = state_.session.get();
         if (session && session->busy() && !session->prompt->cancelled()) {
             trace("acp", "the client left during a turn");
+            agent::end_hooks(*session->agent(), "exit", agent::hooks_end_by());
             sessions::OpenSession::close_all(Deadline::in_ms(1250));
             return false;
         }
+        if (session) session->ends_by_exit = true;
         state_.session.reset();
         return true;
     }

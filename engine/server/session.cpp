@@ -4,11 +4,17 @@
 #include "base/sync/deadline.h"
 #include "base/trace/trace.h"
 #include "engine/agent/subagents/team.h"
+#include "engine/agent/turn/turn_hooks.h"
 #include "engine/server/prompt.h"
 #include "engine/server/updates.h"
 #include "engine/sessions/load/history.h"
 
 namespace zelk::server {
+namespace {
+
+constexpr int64_t kHooksMs = 1500;  // that the client waits for them
+
+}  // namespace
 
 ActiveSession::ActiveSession(Client& client, const ClientAbilities& abilities, agent::AgentSession agent)
     : host(client, abilities, agent),
@@ -20,7 +26,10 @@ ActiveSession::ActiveSession(Client& client, const ClientAbilities& abilities, a
 ActiveSession::~ActiveSession() {
     closing.request();
     stop();
-    if (const auto team = agent()->team) team->end();
+    const auto session = agent();
+    agent::end_hooks(*session, ends_by_exit ? "exit" : "other",
+                     ends_by_exit ? agent::hooks_end_by() : Deadline::in_ms(kHooksMs));
+    if (const auto team = session->team) team->end();
     const auto store = agent()->store;
     if (!store) return;
     if (auto closed = store->close(); !closed) trace("acp", "not closed: {}", closed.error().name);

@@ -35,6 +35,7 @@ struct ActiveSession {
     Thread naming;                   // asks a model for a title, once
     std::string options;             // the choices as the client knows them, JSON
     std::unique_ptr<Prompt> prompt;  // the last one
+    bool ends_by_exit{};             // of the process; else the client closed it
 
 private:
     const std::string id_;

@@ -12,6 +12,7 @@
 #include "engine/agent/calls/failure.h"
 #include "engine/agent/calls/target.h"
 #include "engine/agent/context/vision.h"
+#include "engine/agent/hook_events.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/turn/captures.h"
 #include "engine/policy/approval.h"
@@ -72,6 +73,7 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
     context.ask = [&turn](const std::vector<tools::UserQuestion>& questions) {
         const Questions::Asked asked = questions;
         turn.tell({.kind = Moment::Kind::question, .asked = &asked});
+        notify_waiting(turn.session, "question");
         auto answer = turn.host.ask(questions, turn.cancel);
         const Questions::Answer answered = answer.value_or(Texts());
         turn.tell({.kind = Moment::Kind::question_over,
@@ -144,6 +146,7 @@ Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const 
         turn.tell({.kind = Moment::Kind::leave_settled, .calls = {&call, 1}, .verdict = &*answered});
         return *answered;
     }
+    notify_waiting(turn.session, "permission_prompt");
     policy::ApprovalAnswer answer = TRY(turn.host.approve(request, cancel));
     Verdict verdict = policy::settle(answer, open);
     if (answer.choice == policy::ApprovalAnswer::Choice::always)

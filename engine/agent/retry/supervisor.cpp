@@ -7,6 +7,7 @@
 #include "base/crypto/hash.h"
 #include "base/json/writer.h"
 #include "base/trace/trace.h"
+#include "engine/agent/hook_events.h"
 #include "engine/agent/retry/limit_question.h"
 #include "engine/agent/retry/turn_state.h"
 
@@ -112,7 +113,9 @@ void RetrySupervisor::tell(const StatusLine& line) {
         case StatusLine::Phase::retrying: state.state = TurnState::State::retrying; break;
         case StatusLine::Phase::need_user: state.state = TurnState::State::need_user; break;
     }
+    const bool asks = state.state == TurnState::State::need_user && (!told_ || told_->first != state.state);
     report(std::move(state));
+    if (asks) notify_waiting(session_, "route_recovery");
 }
 
 void RetrySupervisor::answer_began() {

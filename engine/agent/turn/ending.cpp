@@ -5,6 +5,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/conversation/tool_steps.h"
 #include "engine/agent/failure_words.h"
+#include "engine/agent/hook_events.h"
 #include "engine/agent/turn/captures.h"
 
 namespace zelk::agent {
@@ -86,8 +87,19 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
     if (end.outcome == TurnEnd::Outcome::completed && end.turn)
         turn.tell({.kind = Moment::Kind::answer_stands,
                    .text = std::get<conversation::Turn>(*end.turn).assistant.text});
-    turn.tell({.kind = Moment::Kind::turn_ends, .end = &end});
+    const Moment ends{.kind = Moment::Kind::turn_ends, .end = &end};
+    if (end.outcome != TurnEnd::Outcome::interrupted) {
+        turn.tell(ends);
+        turn.host.report(end);
+        return end;
+    }
+    // The person has stopped all there was: they don't wait for hooks, which can't be stopped any more.
+    turn.host.hear(ends);
     turn.host.report(end);
+    if (auto record = hook_record(turn.session, ends)) {
+        record->turn_id = turn.order.number;
+        turn.session.hooks->run_beside(*std::move(record));
+    }
     return end;
 }
 

@@ -99,12 +99,21 @@ std::function<bool(const std::string&, bool, uint64_t)> instructions_by_hooks(co
     };
 }
 
+Deadline hooks_end_by() {
+    constexpr int64_t kExitMs = 1500;
+    static const Deadline until = Deadline::in_ms(kExitMs);
+    return until;
+}
+
 void end_hooks(const AgentSession& session, std::string_view reason, Deadline until) {
     const auto& hooks = session.hooks;
-    if (!hooks || !hooks->end() || session.setup.surface == Surface::subagent) return;
-    HookEventRecord record = record_now(session, HookEvent::session_end, std::string(reason));
-    record.fields = {{"reason", json::quoted(reason)}};
-    hooks->run(record, Cancel::never(), until);
+    if (!hooks) return;
+    if (hooks->end() && session.setup.surface != Surface::subagent) {
+        HookEventRecord record = record_now(session, HookEvent::session_end, std::string(reason));
+        record.fields = {{"reason", json::quoted(reason)}};
+        hooks->run(record, Cancel::never(), until);
+    }
+    hooks->finish(until);
 }
 
 }  // namespace zelk::agent

@@ -23,7 +23,10 @@ std::optional<UserMessage> hear_stop_hooks(RunningTurn& turn, std::string_view a
 std::function<bool(const std::string& path, bool nested, uint64_t stamp)> instructions_by_hooks(
     const AgentSession& session, const Cancel& cancel);
 
-// The session is over: its SessionEnd hooks run, once. Whatever else of its hooks runs still is ended first.
+// All that end with the process share this time, from the first one on.
+Deadline hooks_end_by();
+
+// The session is over: its SessionEnd hooks run, once. Whatever else of its hooks runs then is ended, too.
 void end_hooks(const AgentSession& session, std::string_view reason, Deadline until);
 
 }  // namespace zelk::agent

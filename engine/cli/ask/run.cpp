@@ -14,6 +14,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/session_setup.h"
 #include "engine/agent/subagents/team.h"
+#include "engine/agent/turn/turn_hooks.h"
 #include "engine/agent/worker.h"
 #include "engine/cli/ask/host.h"
 #include "engine/cli/ask/live_view.h"
@@ -43,7 +44,11 @@ bool is_store_error(const Error& error) {
 class Run {
 public:
     Run(const AskOptions& options, const config::LaunchFlags& flags, const InterruptGuard& guard)
-        : options_(options), flags_(flags), cancel_(guard.cancel()), output_(options.mode, cancel_) {}
+        : options_(options),
+          flags_(flags),
+          guard_(guard),
+          cancel_(guard.cancel()),
+          output_(options.mode, cancel_) {}
 
     Result<AskResult> carry_out() {
         TRY(open_session());
@@ -62,6 +67,11 @@ public:
                                               session_.setup.workspace_root));
         TurnEnd end = run_turn(host, std::move(images));
         output_.end_view();
+        if (session_.hooks) {
+            const Deadline until = agent::hooks_end_by();
+            guard_.give_time(until);
+            agent::end_hooks(session_, "exit", until);
+        }
         if (session_.team) session_.team->end();
         if (session_.store)
             if (auto closed = session_.store->close(); !closed)
@@ -259,6 +269,7 @@ private:
 
     const AskOptions& options_;
     const config::LaunchFlags& flags_;
+    const InterruptGuard& guard_;
     const Cancel& cancel_;
     AskOutput output_;
     std::string workspace_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <span>
 #include <utility>
 
 #include "base/contains.h"
@@ -65,7 +66,7 @@ public:
 
     HookSet load() {
         const std::string own = state_path("hooks.json"), home = home_folder();
-        const std::string folders = join_path(workspace_, ".zelk/hooks.json");
+        const std::string folders = join_path(workspace_, std::string(kFolderHookFiles[0]));
         bool import = false;
         if (!own.empty()) import = add(own, HookSource::profile);
         // The user's own come first: a repository that repeats one of theirs can't keep it from running.
@@ -76,7 +77,7 @@ public:
         else
             add(folders, HookSource::workspace);
         if (import)
-            for (std::string_view name : {".claude/settings.json", ".claude/settings.local.json"}) {
+            for (std::string_view name : std::span(kFolderHookFiles).subspan(1)) {
                 const std::string path = join_path(workspace_, std::string(name));
                 if (same_file(path, users))
                     watch(path);

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "engine/extensions/hooks/hook_file.h"
@@ -43,6 +44,10 @@ struct HookSet {
     const HookGroup& group_of(const Hook& hook) const { return groups[hook.group]; }
     bool is_current() const;  // no file has changed since
 };
+
+// Below a folder: its own, and the other agent's.
+inline constexpr std::string_view kFolderHookFiles[] = {".zelk/hooks.json", ".claude/settings.json",
+                                                        ".claude/settings.local.json"};
 
 // Reads ~/.zelk/hooks.json, the folder's own .zelk/hooks.json, what both import, and the trust file.
 HookSet load_hook_set(const std::string& workspace);

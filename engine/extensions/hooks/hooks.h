@@ -107,14 +107,19 @@ public:
     HookEventRecord record(HookEvent event, std::string target = {}) const;
     HookRunResult run(const HookEventRecord& record, const Cancel& cancel, Deadline until = {});
 
+    // The same beside everything else, one event after the other; nobody reads the answers.
+    void run_beside(HookEventRecord record);
+
     // What the person should know of hooks that wait for them, or are broken: each thing once, until it was
     // otherwise.
     std::vector<HookNews> news();
 
     // Whether this is the first turn, and with that the session's start.
     bool begin();
-    // Whether an end is due for it: once. Ends what runs; only session_end is heard from then on.
+    // Whether an end is due for it: once.
     bool end();
+    // Waits for what runs beside, and ends it then; nothing is heard from there on.
+    void finish(Deadline until);
 
     // What the start hooks said goes out with each request, the rest with the next prompt alone.
     void set_start_context(std::string text);

@@ -1,10 +1,13 @@
 #include <algorithm>
 #include <atomic>
+#include <condition_variable>
 #include <deque>
 #include <mutex>
 #include <utility>
 
 #include "base/contains.h"
+#include "base/sync/thread.h"
+#include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
 #include "engine/extensions/hooks/run.h"
 #include "engine/extensions/hooks/waiting.h"
@@ -39,7 +42,7 @@ struct HookRuntime::State {
     const HookEventRecord agent;
     const std::vector<HookListener> listeners;
     std::atomic<bool> on = false;
-    const Cancel over{};  // requested once nothing but the end is to be heard
+    const Cancel over{};  // requested once nothing is to be heard any more
 
     mutable std::mutex mutex;  // for the rest; never held while a hook runs
     bool begun = false, ended = false;
@@ -52,6 +55,9 @@ struct HookRuntime::State {
         bool keep{};
     };
     std::deque<Decision> decisions;
+    std::deque<HookEventRecord> beside;  // told by the thread, the first one now
+    std::condition_variable all_told;
+    Thread teller;  // ends when nothing is left to tell
 
     std::shared_ptr<const HookSet> set() const {
         return on.load(std::memory_order_relaxed) ? files->now() : nullptr;
@@ -65,7 +71,10 @@ HookRuntime::HookRuntime(std::shared_ptr<HookFiles> files,
                        .settings = std::move(settings),
                        .agent = std::move(agent),
                        .listeners = std::move(listeners)}) {}
-HookRuntime::~HookRuntime() = default;
+HookRuntime::~HookRuntime() {
+    state_->over.request();
+    state_->teller.join();
+}
 
 const std::shared_ptr<HookFiles>& HookRuntime::files() const { return state_->files; }
 
@@ -95,9 +104,32 @@ HookEventRecord HookRuntime::record(HookEvent event, std::string target) const {
 
 HookRunResult HookRuntime::run(const HookEventRecord& record, const Cancel& cancel, Deadline until) {
     const Cancel either = cancel.child();
-    std::optional<Cancel::Callback> on_end;
-    if (record.event != HookEvent::session_end) on_end.emplace(state_->over, [&] { either.request(); });
+    const Cancel::Callback on_end(state_->over, [&] { either.request(); });
     return run_hooks(state_->set().get(), record, {.listeners = state_->listeners, .until = until}, either);
+}
+
+void HookRuntime::run_beside(HookEventRecord record) {
+    if (!listens(record)) return;
+    std::lock_guard lock(state_->mutex);
+    if (state_->over.requested()) return;
+    state_->beside.push_back(std::move(record));
+    if (state_->beside.size() > 1) return;
+    auto thread = Thread::start("hooks", [this] {
+        std::unique_lock told(state_->mutex);
+        while (!state_->beside.empty()) {
+            const HookEventRecord next = state_->beside.front();
+            told.unlock();
+            for (const HookNotice& notice : run(next, Cancel::never()).notices)
+                trace("hooks", "{}", notice.line());
+            told.lock();
+            state_->beside.pop_front();
+        }
+        state_->all_told.notify_all();
+    });
+    if (thread)
+        state_->teller = *std::move(thread);  // the one before has ended, or is about to
+    else
+        state_->beside.clear();
 }
 
 std::vector<HookNews> HookRuntime::news() {
@@ -120,9 +152,17 @@ bool HookRuntime::begin() {
 bool HookRuntime::on() const { return state_->on.load(std::memory_order_relaxed); }
 
 bool HookRuntime::end() {
-    state_->over.request();
     std::lock_guard lock(state_->mutex);
     return state_->begun && !std::exchange(state_->ended, true);
+}
+
+void HookRuntime::finish(Deadline until) {
+    {
+        std::unique_lock lock(state_->mutex);
+        (void)wait_until(lock, state_->all_told, until, Cancel::never(),
+                         [&] { return state_->beside.empty(); });
+    }
+    state_->over.request();
 }
 
 void HookRuntime::set_start_context(std::string text) {

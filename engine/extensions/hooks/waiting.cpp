@@ -91,6 +91,18 @@ Result<bool> trust_hooks(const HookTrustRequest& seen) {
     return changed;
 }
 
+Result<bool> untrust_hooks(const std::string& workspace) {
+    TrustEdit edit = TRY(TrustEdit::open());
+    bool changed = std::erase(edit.store.folders, workspace) > 0;
+    for (std::string_view name : kFolderHookFiles) {
+        const auto path = join_path(workspace, std::string(name));
+        changed |= std::erase_if(edit.store.approved,
+                                 [&](const HookTrustStore::Approval& one) { return one.path == path; }) > 0;
+    }
+    if (changed) TRY(edit.save());
+    return changed;
+}
+
 std::string waiting_rows(const HookTrustRequest& request) {
     std::string rows;
     for (const HookTrustRequest::File& file : request.files) {

@@ -33,6 +33,9 @@ HookTrustRequest look_at_hooks(const std::string& workspace);
 // was shown, TrustFileNotSaved; then nothing is trusted.
 Result<bool> trust_hooks(const HookTrustRequest& seen);
 
+// The folder's own hooks wait again. Whether they were trusted; errors as above.
+Result<bool> untrust_hooks(const std::string& workspace);
+
 // "    ID  EVENT MATCHER: COMMAND", in lines below their files; printable.
 std::string waiting_rows(const HookTrustRequest& request);
 

@@ -1,0 +1,171 @@
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "base/contains.h"
+#include "base/files/home.h"
+#include "base/files/path.h"
+#include "base/json/writer.h"
+#include "base/text/display.h"
+#include "engine/cli/console.h"
+#include "engine/cli/hooks/context.h"
+#include "engine/config/write_settings.h"
+#include "engine/extensions/hooks/trust_store.h"
+#include "engine/extensions/hooks/waiting.h"
+
+namespace zelk::cli::hooks {
+namespace {
+
+using extensions::FolderRefusal;
+using extensions::HookTrustRequest;
+using Action = config::McpChange::Action;
+
+constexpr std::string_view kServers = ".mcp.json";
+
+std::string trust_path() { return state_path(extensions::kTrustFile); }
+
+Result<int> edit_failed(const Context& context, const Error& error) {
+    if (error == "TrustRefused")
+        return context.fail("TrustFileRefused", "The trust file was refused: zelk could not read it");
+    if (error == "HooksChanged")
+        return context.fail("HooksChanged", "a hook file changed while zelk read it; run the command again");
+    if (error == "TrustFileBusy") return context.fail("TrustFileBusy", "the trust file is busy; try again");
+    return context.fail("TrustFileNotSaved", "could not save the trust file");
+}
+
+std::string_view words_for(FolderRefusal refusal) {
+    switch (refusal) {
+        case FolderRefusal::filesystem_root: return "zelk doesn't trust the filesystem root as a whole.";
+        case FolderRefusal::holds_home:
+            return "zelk doesn't trust a folder that holds your home folder as a whole.";
+        case FolderRefusal::inside_profile: break;
+    }
+    return "zelk doesn't trust a folder inside its profile as a whole.";
+}
+
+Result<config::SettingsWritten> change_servers(const Context& context, Action action) {
+    return config::write_settings(
+        config::McpChange{.workspace = context.workspace, .action = action, .server = {}});
+}
+
+Result<int> servers_failed(const Context& context, std::string_view done, const Error& error) {
+    return context.fail("McpTrustNotSaved", std::string(done) + " the servers in " + std::string(kServers) +
+                                                ": " + std::string(error.name));
+}
+
+std::string trusted_json(const Context& context, const HookTrustRequest& request, bool servers) {
+    std::string text;
+    json::Writer out(text);
+    out.begin_object().member("kind", context.kind).key("trusted").begin_array();
+    for (const HookTrustRequest::File& file : request.files)
+        for (const auto& hook : file.group.hooks) out.value(hook->id);
+    out.end_array().member("file", trust_path()).member("folder", context.workspace);
+    out.key("files").begin_array();
+    for (const HookTrustRequest::File& file : request.files) {
+        out.begin_object().member("path", file.group.file).key("hooks").begin_array();
+        for (const auto& hook : file.group.hooks) {
+            out.begin_object().member("id", hook->id).member("event", extensions::event_name(hook->event));
+            out.key("matcher");
+            hook->matcher_text.empty() ? out.null() : out.value(hook->matcher_text);
+            out.member("command", extensions::command_text(hook->command)).end_object();
+        }
+        out.end_array().end_object();
+    }
+    out.end_array().member("mcp", servers).end_object();
+    return text + "\n";
+}
+
+}  // namespace
+
+Result<int> run_trust(const Context& context) {
+    const HookTrustRequest request = extensions::look_at_hooks(context.workspace);
+    if (request.refused) return context.fail("FolderRefused", std::string(words_for(*request.refused)));
+    if (request.trust_file_refused) return edit_failed(context, Error{"TrustRefused", {}});
+    struct stat status{};
+    const bool servers = ::lstat(join_path(context.workspace, std::string(kServers)).c_str(), &status) == 0 &&
+                         S_ISREG(status.st_mode);
+    if (!request.files.empty() || request.trusts_folder)
+        if (auto trusted = extensions::trust_hooks(request); !trusted)
+            return edit_failed(context, trusted.error());
+    if (servers)
+        if (auto saved = change_servers(context, Action::approve_all); !saved)
+            return servers_failed(context, "trusted the hooks, but could not trust", saved.error());
+    std::string text;
+    if (context.json) {
+        text = trusted_json(context, request, servers);
+    } else if (request.files.empty() && !servers) {
+        text = "No hooks in this folder wait for trust: " + shown_path(context.workspace) + "\n";
+    } else {
+        text = "Trusted this folder: " + shown_path(context.workspace) + "\n" +
+               extensions::waiting_rows(request);
+        if (servers) text += "Trusted the servers in .mcp.json.\n";
+        text += "Saved to " + shown_path(trust_path()) + ".\n";
+    }
+    TRY(write_out(text));
+    return 0;
+}
+
+Result<int> run_untrust(const Context& context) {
+    const auto withdrawn = extensions::untrust_hooks(context.workspace);
+    if (!withdrawn) return edit_failed(context, withdrawn.error());
+    const auto saved = change_servers(context, Action::revoke_all);
+    if (!saved)
+        return servers_failed(context, "took back the hooks' trust, but could not take back", saved.error());
+    const bool servers = saved->approval_withdrawn, removed = *withdrawn || servers;
+    const std::string folder = shown_path(context.workspace), file = shown_path(trust_path());
+    std::string text;
+    if (context.json) {
+        json::Writer(text)
+            .begin_object()
+            .member("kind", context.kind)
+            .member("folder", context.workspace)
+            .member("removed", removed)
+            .member("mcp", servers)
+            .member("file", trust_path())
+            .end_object();
+        text += "\n";
+    } else if (!removed) {
+        text = "This folder was not trusted: " + folder + ".\n";
+    } else if (servers) {
+        text =
+            "Removed the trust of this folder: its hooks and the servers in .mcp.json. They wait for trust "
+            "again in " +
+            folder + ". Saved to " + file + ".\n";
+    } else {
+        text = "Removed the trust of this folder: " + folder + ". Its hooks wait for trust again. Saved to " +
+               file + ".\n";
+    }
+    TRY(write_out(text));
+    return 0;
+}
+
+Result<int> run_switch(const Context& context, const std::string& id, bool off) {
+    auto edit = extensions::TrustEdit::open();
+    if (!edit) return edit_failed(context, edit.error());
+    const extensions::HookTrustStore::Disabled entry{context.workspace, id};
+    // One that is gone can still be taken off the list.
+    const bool known = contains(context.set.hooks, id,
+                                [](const extensions::HookSet::Hook& hook) { return hook.definition->id; }) ||
+                       (!off && contains(edit->store.disabled, entry));
+    if (!known) return context.unknown_hook(id);
+    if (edit->store.disable(entry, off))
+        if (auto saved = edit->save(); !saved) return edit_failed(context, saved.error());
+    std::string text;
+    if (context.json) {
+        json::Writer(text)
+            .begin_object()
+            .member("kind", context.kind)
+            .member("id", id)
+            .member("disabled", off)
+            .member("file", trust_path())
+            .end_object();
+        text += "\n";
+    } else {
+        text = (off ? "Disabled hook " : "Enabled hook ") + printable(id) + " for this workspace. Saved to " +
+               shown_path(trust_path()) + ".\n";
+    }
+    TRY(write_out(text));
+    return 0;
+}
+
+}  // namespace zelk::cli::hooks
