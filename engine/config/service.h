@@ -70,6 +70,12 @@
 #ifndef ZELK_XAI_ORIGIN
 #define ZELK_XAI_ORIGIN ""
 #endif
+#ifndef ZELK_SKILL_REPOSITORIES
+#define ZELK_SKILL_REPOSITORIES "https://github.com/"
+#endif
+#ifndef ZELK_SKILL_CATALOGUE
+#define ZELK_SKILL_CATALOGUE ""
+#endif
 
 namespace zelk::config {
 
@@ -102,5 +108,9 @@ constexpr std::string_view kGoogleHelpPage = ZELK_GOOGLE_HELP_PAGE;
 
 constexpr std::string_view kGeminiOrigin = ZELK_GEMINI_ORIGIN;  // open to anybody's key
 constexpr std::string_view kXaiOrigin = ZELK_XAI_ORIGIN;        // tells which of Grok's models see images
+
+constexpr std::string_view kSkillRepositories = ZELK_SKILL_REPOSITORIES;  // where "owner/name" is
+constexpr std::string_view kSkillCatalogue =
+    ZELK_SKILL_CATALOGUE;  // a host and "/", before "owner/name/skill"
 
 }  // namespace zelk::config

@@ -77,10 +77,11 @@ Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, c
         servers = beside.servers;
         skills = beside.skills;
         hooks = beside.hooks;
-    } else if (settings && !settings->workspace().empty()) {
-        servers = std::make_shared<FolderServers>(settings->workspace());
-        skills = std::make_shared<extensions::SkillCatalog>(settings);
-        hooks = std::make_shared<extensions::HookFiles>(settings->workspace());
+    }
+    if (settings && !settings->workspace().empty()) {
+        if (!servers) servers = std::make_shared<FolderServers>(settings->workspace());
+        if (!skills) skills = std::make_shared<extensions::SkillCatalog>(settings);
+        if (!hooks) hooks = std::make_shared<extensions::HookFiles>(settings->workspace());
     }
     return {.login = beside.login ? beside.login : std::make_shared<shell::LoginShell>(),
             .settings = std::move(settings),

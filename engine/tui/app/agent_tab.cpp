@@ -11,6 +11,7 @@
 #include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
 #include "engine/conversation/image.h"
+#include "engine/extensions/skills/skill_catalog.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/open_session.h"
 #include "engine/tools/mcp/tool_identities.h"
@@ -35,7 +36,9 @@ AgentTab::AgentTab(Face& face)
                [&face](const CommandEntry& command) {
                    return command.words ? command.words(face) : std::vector<PaletteWord>();
                },
-           .offered = [&face](const CommandEntry& command) { return is_offered(command, face); }}) {
+           .offered = [&face](const CommandEntry& command) { return is_offered(command, face); }},
+          {.catalog = [this] { return session_ ? session_->workshop.skills : nullptr; },
+           .wake = [&loop = face.loop] { loop.post([] {}); }}) {
     const auto now = face.settings->now();
     if (now->settings.prompt_history) prompt_.composer().use_history();
     prompt_.palette().show_sections(now->settings.slash_menu_categories);
@@ -76,6 +79,7 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint6
                                       .extra = {}});
     prompt_.composer().number_images_from(conversation::next_image_id(session.dialogue.history));
     models_.ask();
+    if (session.workshop.skills) session.workshop.skills->look();
     // A turn that only waited, for the network or a limit, goes on waiting.
     if (broken_off_ && !session.dialogue.recovery.empty()) resume();
     for (UserContent& prompt : take_waiting()) submit(std::move(prompt));
@@ -205,8 +209,14 @@ void AgentTab::compact() {
 void AgentTab::submit(UserContent prompt) {
     if (child_) return child_->team->tell(child_->id, std::move(prompt));
     if (!work_) return waiting_.push_back(std::move(prompt));
-    if (!running_) return start({.how = {}, .prompt = std::move(prompt), .skills = {}});
+    std::vector<std::string> skills = prompt_.skills().chosen(prompt.text);
+    if (!running_)
+        return start(
+            {.how = skills.empty() ? agent::PromptBegun::How::typed : agent::PromptBegun::How::with_skills,
+             .prompt = std::move(prompt),
+             .skills = std::move(skills)});
     sessions::Mail mail;
+    mail.skills = prompt_.skills().called(prompt.text);  // they come with a turn of their own
     mail.content = std::move(prompt);
     if (auto posted = session_->inbox->post(std::move(mail)); !posted)
         trace("tui", "a prompt is lost: {}", posted.error().name);

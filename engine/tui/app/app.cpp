@@ -328,7 +328,9 @@ private:
             prompt().changed();
             return run_command(face_, *command);
         }
-        if (!with_images && is_failed_command(line))
+        const bool calls_skill = !command && prompt().skills().calls_skill(line);
+        if (calls_skill && prompt().listing() && !with_images) prompt().set_text(line);  // as it was chosen
+        if (!with_images && !calls_skill && is_failed_command(line))
             return say("command", std::string(kUnknownCommand), Notice::Tone::error);
         AgentTab& reader = agents_.for_prompts();
         if (!reader.takes_prompts())

@@ -231,7 +231,9 @@ void open_agent(Face& face, AgentToOpen wanted) {
     opening.wanted = std::move(wanted);
     Order order{opening.wanted.saved, face.settings, overrides_now(face), {}, {}};
     if (const AgentTab& shows = face.agents.shown(); shows.is_open())
-        order.beside.login = shows.workshop().login;
+        order.beside = {.login = shows.workshop().login,
+                        .settings = shows.workshop().settings,
+                        .skills = shows.workshop().skills};
     if (order.saved) order.given_back = face.agents.ending(order.saved->id);
     const bool shows_early = face.agents.find(opening.id) == opening.tab;
     auto started = opening.tab->opening().start(

@@ -8,8 +8,18 @@
 
 namespace zelk::tui {
 
+PromptArea::PromptArea(Jobs& jobs, std::string workspace, FileMenu::Folders folders,
+                       SlashPalette::Source commands, SkillMenu::Source skills)
+    : composer_(std::move(workspace)), files_(jobs, std::move(folders)), skills_(std::move(skills)) {
+    commands.skills = [this](std::string_view typed, bool with_source) {
+        return skills_.named(typed, with_source);
+    };
+    palette_ = SlashPalette(std::move(commands));
+}
+
 bool PromptArea::list_key(const Key& key) {
-    if (palette_.key(key, composer_) || files_.key(key, composer_)) return true;
+    if (palette_.key(key, composer_) || files_.key(key, composer_) || skills_.key(key, composer_))
+        return true;
     if (key.kind != Key::Kind::tab || key.shift || suggestion().empty()) return false;
     composer_.insert(suggestion());
     changed();
@@ -25,6 +35,7 @@ bool PromptArea::key(const Key& key) {
 void PromptArea::changed() {
     palette_.update(composer_);
     files_.update(composer_);
+    skills_.update(composer_);
 }
 
 void PromptArea::set_text(std::string text) {
@@ -52,8 +63,10 @@ Layer::View PromptArea::view(const Room& room, const Theme& theme) {
     if (!listing()) return view;
     view.rows.push_back(rule_row(room.columns, theme));
     const int left = std::min(rows, room.terminal.rows - 5) - static_cast<int>(view.rows.size()) + 1;
-    std::ranges::move(palette_.open() ? palette_.view(room.columns, std::clamp(left, 1, 8), theme)
-                                      : files_.view(room.columns, std::clamp(left, 1, 8), theme),
+    const int height = std::clamp(left, 1, 8);
+    std::ranges::move(palette_.open() ? palette_.view(room.columns, height, theme)
+                      : files_.open() ? files_.view(room.columns, height, theme)
+                                      : skills_.view(room.columns, height, theme),
                       std::back_inserter(view.rows));
     return view;
 }

@@ -5,18 +5,21 @@
 #include "engine/tui/composer/composer.h"
 #include "engine/tui/menus/file_menu.h"
 #include "engine/tui/menus/slash_palette.h"
+#include "engine/tui/skills/skill_menu.h"
 #include "engine/tui/view/layer.h"
 
 namespace zelk::tui {
 
-// Where the person writes: the composer, with the lists that help while a command or a file's name is typed.
+// Where the person writes: the composer, with the lists that help while a command is typed, or the name of a
+// file or a skill.
 class PromptArea : public Layer {
 public:
-    PromptArea(Jobs& jobs, std::string workspace, FileMenu::Folders folders, SlashPalette::Source commands)
-        : composer_(std::move(workspace)), palette_(std::move(commands)), files_(jobs, std::move(folders)) {}
+    PromptArea(Jobs& jobs, std::string workspace, FileMenu::Folders folders, SlashPalette::Source commands,
+               SkillMenu::Source skills);
 
     Composer& composer() { return composer_; }
     SlashPalette& palette() { return palette_; }
+    SkillMenu& skills() { return skills_; }
 
     // For the lists, which get keys before all others that belong to the composer.
     bool list_key(const Key& key);
@@ -33,7 +36,7 @@ public:
         changed();
     }
 
-    bool listing() const { return palette_.open() || files_.open(); }
+    bool listing() const { return palette_.open() || files_.open() || skills_.open(); }
     // What enter means: the text, or the command that is selected.
     std::string line() const { return palette_.open() ? palette_.line(composer_) : composer_.text(); }
 
@@ -45,6 +48,7 @@ private:
     Composer composer_;
     SlashPalette palette_;
     FileMenu files_;
+    SkillMenu skills_;
 };
 
 }  // namespace zelk::tui

@@ -19,6 +19,7 @@
 #include "engine/tui/commands/status_panel.h"
 #include "engine/tui/mcp/mcp_commands.h"
 #include "engine/tui/mcp/trust_command.h"
+#include "engine/tui/skills/skill_commands.h"
 
 namespace zelk::tui {
 namespace {
@@ -71,7 +72,8 @@ constexpr CommandEntry kCommands[] = {
      "Extensions", nullptr, Takes::may},
     {"/skills", "",
      "/skills [list|add|install|show|create|remove|path] [name|url|path] ($ opens skill search)",
-     "browse and manage skills", "Extensions", nullptr, Takes::may},
+     "browse and manage skills", "Extensions", run_skills, Takes::may,
+     "list add install show create remove path"},
     {"/copy", "", "/copy [all|target]", "copy the latest reply or a named target from recent replies",
      "Session", run_copy, Takes::may, "", copy_words},
     {"/feedback", "", "/feedback", "open the zelk feedback form", "Product"},

@@ -49,8 +49,4 @@ TEST(Mention, OfASkillEndsWhereItsNameDoes) {
     for (auto [text, query] : {std::pair{"use $mod:review, please", "mod:review"}, std::pair{"use $", ""},
                                std::pair{"use $größe!", "größe"}, std::pair{"use it", "-"}})
         EXPECT_EQ(skill_query(text, 4).value_or("-"), query) << text;
-    EXPECT_EQ(skill_query("$review", 0, 4), "rev") << "what stands behind the cursor isn't looked for";
-    EXPECT_EQ(chosen_skill({4, 2, 7}, 5, 9), 7u) << "the selection goes round";
-    EXPECT_EQ(chosen_skill({4, 9}, 1, 9), std::nullopt);
-    EXPECT_EQ(chosen_skill({}, 1, 9), std::nullopt);
 }

@@ -6,20 +6,13 @@
 
 namespace zelk::tui {
 
-std::optional<std::string_view> skill_query(std::string_view text, size_t at, size_t end) {
+std::optional<std::string_view> skill_query(std::string_view text, size_t at) {
     if (at >= text.size() || text[at] != '$') return std::nullopt;
-    if (end > at) text = text.substr(0, end);
     text.remove_prefix(std::min(at + 1, text.size()));
     auto belongs = [](char c) {
         return is_letter_or_digit(c) || std::string_view("-._:").contains(c) || (c & 0x80);
     };
     return text.substr(0, static_cast<size_t>(std::ranges::find_if_not(text, belongs) - text.begin()));
-}
-
-std::optional<size_t> chosen_skill(const std::vector<size_t>& listed, size_t selection, size_t catalogue) {
-    if (listed.empty()) return std::nullopt;
-    const size_t place = listed[selection % listed.size()];
-    return place < catalogue ? std::optional(place) : std::nullopt;
 }
 
 }  // namespace zelk::tui

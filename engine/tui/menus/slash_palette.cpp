@@ -89,6 +89,9 @@ void SlashPalette::list_commands(string_view typed) {
     std::ranges::stable_sort(found, std::greater(), &Found::rank);
     std::vector<ListView::Item> items;
     for (Found& entry : found) items.push_back(std::move(entry.item));
+    if (source_.skills)
+        for (ListView::Item& skill : source_.skills(typed.substr(1), sections_))
+            if (!find_command(skill.name)) items.push_back(std::move(skill));
     list_ = ListView(std::move(items), {}, {});
     open_ = true;
     chosen_by_enter_ = !find_command(typed);
@@ -131,7 +134,9 @@ bool SlashPalette::key(const Key& key, Composer& composer) {
     std::string line = before_ + word;
     const CommandEntry* command = find_command(line);
     const bool goes_on = std::ranges::find(going_on_, word) != going_on_.end();
-    if (goes_on || (command && command->argument != CommandEntry::Argument::none)) line += ' ';
+    const bool takes_words =
+        command ? command->argument != CommandEntry::Argument::none : before_.empty();  // as skills do
+    if (goes_on || takes_words) line += ' ';
     composer.replace(0, composer.shown().size(), line);
     update(composer);
     return true;

@@ -27,6 +27,8 @@ public:
     struct Source {  // what the command table knows only at each moment
         std::function<std::vector<PaletteWord>(const CommandEntry&)> words;  // that can follow it
         std::function<bool(const CommandEntry&)> offered{};                  // none: all are
+        // Skills by such a name, with where they come from if that is wanted; none: there are none.
+        std::function<std::vector<ListView::Item>(std::string_view typed, bool with_source)> skills{};
     };
     SlashPalette() = default;
     explicit SlashPalette(Source source) : source_(std::move(source)) {}

@@ -1,0 +1,155 @@
+#include "engine/tui/skills/skill_menu.h"
+
+#include <algorithm>
+
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/fuzzy_match.h"
+#include "engine/extensions/skills/skill_calls.h"
+#include "engine/extensions/skills/skill_words.h"
+#include "engine/tui/composer/composer.h"
+#include "engine/tui/composer/mention.h"
+#include "engine/tui/composer/skill_mention.h"
+#include "engine/tui/skills/skill_list.h"
+
+namespace zelk::tui {
+namespace {
+
+// Where the $ of the word stands that the cursor is in, or at the end of.
+std::optional<size_t> dollar_before(std::string_view text, size_t cursor) {
+    const size_t blank = cursor == 0 ? text.npos : text.find_last_of(kPromptBlanks, cursor - 1);
+    const size_t word = blank == text.npos ? 0 : blank + 1;
+    const bool named = word < cursor && text[word] == '$' && !mention_at(text, cursor);
+    const auto query = named ? skill_query(text, word) : std::nullopt;
+    return query && cursor <= word + 1 + query->size() ? std::optional(word) : std::nullopt;
+}
+
+}  // namespace
+
+std::shared_ptr<const extensions::Skills> SkillMenu::skills() const {
+    const auto catalog = source_.catalog ? source_.catalog() : nullptr;
+    return catalog ? catalog->now() : nullptr;
+}
+
+void SkillMenu::take_up() {
+    const auto now = skills();
+    if (!now || now == shown_) return;
+    shown_ = now;
+    ListView list = skill_list(*now);
+    list.filter(typed_);
+    list_.renew(std::move(list));
+}
+
+void SkillMenu::update(const Composer& composer) {
+    const std::string& text = composer.shown();
+    // Whoever begins to write may want what is on disk now.
+    if (const bool writes = !text.empty(); std::exchange(writing_, writes) != writes && writes)
+        if (const auto catalog = source_.catalog ? source_.catalog() : nullptr) {
+            if (!watch_ && source_.wake) watch_ = catalog->watch(source_.wake);
+            catalog->look();
+        }
+    const size_t cursor = composer.cursor();
+    const auto at = composer.recalling() ? std::nullopt : dollar_before(text, cursor);
+    const std::string typed = at ? text.substr(*at + 1, cursor - *at - 1) : std::string();
+    if (at == at_ && typed == typed_) return;
+    if (at != at_) moved_ = false;
+    at_ = at;
+    typed_ = typed;
+    closed_ = false;
+    if (!at_) return;
+    end_ = *at_ + 1 + skill_query(text, *at_)->size();
+    take_up();
+    list_.filter(typed_);
+}
+
+bool SkillMenu::key(const Key& key, Composer& composer) {
+    using Kind = Key::Kind;
+    if (!open() || key.shift || key.alt || key.ctrl) return false;
+    if (key.kind == Kind::escape) {
+        closed_ = true;
+        return true;
+    }
+    if (key.kind == Kind::tab || key.kind == Kind::enter) {
+        const ListView::Item* item = list_.selected();
+        const auto* location = item ? std::get_if<std::string>(&item->value) : nullptr;
+        const auto skill = location ? std::ranges::find(shown_->all, *location, &extensions::Skill::location)
+                                    : shown_->all.end();
+        if (skill == shown_->all.end()) return false;
+        // "$HOME" may mean just that, and a whole name is sent.
+        const bool meant =
+            moved_ || (!typed_.empty() && lower_ascii(skill->name).contains(lower_ascii(typed_)));
+        if (key.kind == Kind::enter && (!meant || skill->name == typed_)) return false;
+        insert(*skill, composer);
+        return true;
+    }
+    const bool taken = list_.key(key);
+    moved_ |= taken;
+    return taken;
+}
+
+void SkillMenu::insert(const extensions::Skill& skill, Composer& composer) {
+    const std::string& text = composer.shown();
+    const size_t from = at_ ? *at_ : composer.cursor(), to = at_ ? end_ : from;
+    std::string name = "$" + skill.name;
+    if (from > 0 && !kPromptBlanks.contains(text[from - 1])) name.insert(0, " ");
+    if (to == text.size() || !kPromptBlanks.contains(text[to])) name += ' ';
+    chosen_[skill.name] = skill.location;
+    composer.replace(from, to, name);
+    update(composer);
+    closed_ = true;
+}
+
+std::vector<std::string> SkillMenu::chosen(std::string_view text) const {
+    return chosen_.empty() ? std::vector<std::string>() : called(text);
+}
+
+std::vector<std::string> SkillMenu::called(std::string_view text) const {
+    std::vector<std::string> locations;
+    const auto now = skills();
+    if (!now) return locations;
+    for (const extensions::SkillName& one : extensions::called_skills(*now, text))
+        if (const auto found = chosen_.find(one.name); found != chosen_.end())
+            locations.push_back(found->second);
+        else if (!one.location.empty())
+            locations.push_back(one.location);
+    return locations;
+}
+
+bool SkillMenu::calls_skill(std::string_view text) const {
+    const auto now = skills();
+    return now && trim(text).starts_with('/') && !extensions::called_skills(*now, text).empty();
+}
+
+std::vector<ListView::Item> SkillMenu::named(std::string_view typed, bool with_source) const {
+    struct Found {
+        int rank{}, order{};
+        const extensions::Skill* skill{};
+    };
+    std::vector<Found> found;
+    const auto now = skills();
+    for (size_t i = 0; now && i < now->told.size(); ++i) {
+        const extensions::Skill& skill = now->all[now->told[i]];
+        const MatchField name{skill.name};
+        const auto match = fuzzy_match(typed, {&name, 1});
+        if (match && match->tier >= MatchTier::substring)
+            found.push_back({match->rank(), words_of(skill.source).order, &skill});
+    }
+    std::ranges::stable_sort(found, [](const Found& a, const Found& b) {
+        return a.rank != b.rank ? a.rank > b.rank : a.order < b.order;
+    });
+    std::vector<ListView::Item> items;
+    for (const Found& one : found) {
+        items.push_back({.name = "/" + printable(one.skill->name),
+                         .cells = {{.text = one_line(one.skill->description, 100)}}});
+        if (with_source)
+            items.back().cells.push_back({.text = printable(shown_source(*one.skill)), .whole = true});
+    }
+    return items;
+}
+
+std::vector<Line> SkillMenu::view(int columns, int rows, const Theme& theme) {
+    take_up();
+    return list_.view(columns, rows, theme);
+}
+
+}  // namespace zelk::tui
