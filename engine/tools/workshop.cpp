@@ -20,6 +20,7 @@
 #include "engine/tools/shell/jobs.h"
 #include "engine/tools/shell/login_shell.h"
 #include "engine/tools/shell/shell_tool.h"
+#include "engine/tools/skills/install_skill.h"
 #include "engine/tools/subagent/subagent_tool.h"
 #include "engine/tools/toolbox/request.h"
 #include "engine/tools/toolbox/toolbox.h"
@@ -116,6 +117,7 @@ ToolSet built_in_tools(const Workshop& workshop) {
     tools->push_back(subagent_tool());
     tools->push_back(toolbox_tool(workshop));
     tools->push_back(vision_tool());
+    tools->push_back(install_skill_tool(workshop.skills));
     return tools;
 }
 

@@ -67,8 +67,10 @@ TEST_F(SkillInstallTest, TakesAllThatAFolderHas) {
 
 TEST_F(SkillInstallTest, ReadsEverySource) {
     const std::string repo = folder / "repo";
-    for (std::vector<std::string> words : {std::vector<std::string>{"init", "-q"}, {"add", "-A", "-f"},
-                                           {"-c", "user.name=a", "-c", "user.email=a@b", "commit", "-qm", "x"}}) {
+    for (std::vector<std::string> words :
+         {std::vector<std::string>{"init", "-q"},
+          {"add", "-A", "-f"},
+          {"-c", "user.name=a", "-c", "user.email=a@b", "commit", "-qm", "x"}}) {
         words.insert(words.begin(), {"git", "-C", repo});
         ASSERT_TRUE(run({.argv = words}, {})->end.ok());
     }

@@ -19,6 +19,7 @@
 #include "engine/tools/shell/invocation.h"
 #include "engine/tools/shell/jobs.h"
 #include "engine/tools/shell/launch.h"
+#include "engine/tools/skills/install_skill.h"
 
 namespace zelk::tools {
 namespace {
@@ -40,6 +41,7 @@ struct Shell {  // what lasts from call to call
     std::shared_ptr<Jobs> jobs;
     std::shared_ptr<CommandBridge> bridge;
     bool terminals{};
+    std::shared_ptr<extensions::SkillCatalog> skills;
 };
 
 ToolOutput shell_failure(const Error& error) { return failure(error_json(error.name)); }
@@ -219,6 +221,8 @@ Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall&
     const uint64_t generation = shell->login->generation(action.shell_path);
     return make_run(std::move(described),
                     [shell, action, generation, request = std::move(request)](const ToolContext& running) {
+                        if (installs_skill(action.command))
+                            return install_by_command(shell->skills, action.command, running);
                         return run_command(*shell, action, generation, request, running);
                     });
 }
@@ -291,8 +295,8 @@ ToolDefinition definition(bool terminals) {
 }  // namespace
 
 Tool shell_tool(const Workshop& workshop) {
-    auto shell =
-        std::make_shared<const Shell>(workshop.login, workshop.jobs, workshop.bridge, workshop.terminals);
+    auto shell = std::make_shared<const Shell>(workshop.login, workshop.jobs, workshop.bridge,
+                                               workshop.terminals, workshop.skills);
     return {.definition = definition(workshop.terminals),
             .verb_now = "Running",
             .verb_done = "Ran",

@@ -5,6 +5,7 @@
 #include "base/json/json.h"
 #include "engine/extensions/skills/skill_catalog.h"
 #include "engine/tools/offering.h"
+#include "engine/tools/skills/install_skill.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::tools {
@@ -67,6 +68,30 @@ TEST_F(ToolboxTest, OpensWhatHasAName) {
         const std::string output = use(c.arguments).result.output;
         EXPECT_TRUE(output.ends_with(c.says) || output.contains(c.says + " this schema.")) << output;
     }
+}
+
+TEST_F(ToolboxTest, HasSkillsInstalled) {
+    folder.write("new/pick<me/SKILL.md", "Do that.");
+    const ToolRef tool = find_tool(built_in_tools(workshop), "install_skill");
+    ToolContext context;
+    context.cwd = folder.path();
+    context.cancel = context.steer = &Cancel::never();
+    auto install = [&](const std::string& arguments) -> std::string {
+        auto prepared = tool->prepare({.name = "install_skill", .arguments_json = arguments}, context);
+        if (auto* refusal = std::get_if<std::string>(&*prepared)) return *refusal;
+        auto& run = *std::get<std::unique_ptr<ToolRun>>(*prepared);
+        return run.action().targets.at(0) + ": " + run.run(context)->result.output;
+    };
+    EXPECT_EQ(install(R"({"source":"new"})"), "new: Installed 1 skill(s) into zelk.\n- pick&lt;me\n");
+    EXPECT_TRUE(use(R"({"open":"pick<me"})").result.output.contains("Do that.")) << "it is there at once";
+    EXPECT_EQ(install(R"({"source":"new","skill":"x"})"),
+              "new#x: No matching skills were installed into zelk from new.");
+    EXPECT_EQ(install(R"({"source":"/none"})"), "/none: install_skill failed: SkillInstallFailed");
+    EXPECT_TRUE(install("{}").contains("\"source\""));
+
+    EXPECT_TRUE(installs_skill(" npx skills add owner/repo "));
+    for (const char* other : {"npx skills add a/b && rm -r c", "npm skills add a/b", "npx skill add a/b"})
+        EXPECT_FALSE(installs_skill(other)) << other;
 }
 
 TEST_F(ToolboxTest, FindsSkillsAndToolsThatFit) {
