@@ -69,6 +69,26 @@ TEST_F(Interactive, AnswersAsksForPermissionAndGoesOnLater) {
     EXPECT_TRUE(again->shows("It is there.")) << again->screen();
 }
 
+TEST_F(Interactive, MakesFindsAndUsesSkills) {
+    auto zelk = start();
+    zelk->type("/skills create deploy\r");
+    EXPECT_TRUE(zelk->shows("Created ")) << zelk->screen();
+    home.write(".zelk/skills/deploy/SKILL.md", "---\nname: deploy\n---\nAsk the pilot first.\n");
+    home.write("more/pdf/SKILL.md", "Print it.");
+    zelk->type("/skills add ~/more\r");
+    EXPECT_TRUE(zelk->shows("Installed: pdf")) << zelk->screen();
+    model.add({.text = "On its way."});
+    zelk->type("$dep");
+    EXPECT_TRUE(zelk->shows("zelk · Global")) << zelk->screen();
+    zelk->type("\rnow\r");
+    EXPECT_TRUE(zelk->shows("On its way.")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("Loaded skill deploy"));
+    EXPECT_TRUE(model.requests().back().http.body.contains("Ask the pilot first."));
+    zelk->type("/skills remove pdf\r");
+    EXPECT_TRUE(zelk->shows("Removed skill 'pdf'.")) << zelk->screen();
+    EXPECT_FALSE(std::filesystem::exists(home / ".zelk/skills/pdf"));
+}
+
 TEST_F(Interactive, BringsBackWhatWasOpenTogether) {
     std::vector<std::string> ids;
     for (const char* prompt : {"first of two", "second of two"}) {

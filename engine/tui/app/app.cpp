@@ -329,7 +329,7 @@ private:
             return run_command(face_, *command);
         }
         const bool calls_skill = !command && prompt().skills().calls_skill(line);
-        if (calls_skill && prompt().listing() && !with_images) prompt().set_text(line);  // as it was chosen
+        if (calls_skill && prompt().listing() && !with_images) prompt().take_line();
         if (!with_images && !calls_skill && is_failed_command(line))
             return say("command", std::string(kUnknownCommand), Notice::Tone::error);
         AgentTab& reader = agents_.for_prompts();

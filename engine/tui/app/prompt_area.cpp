@@ -18,6 +18,7 @@ PromptArea::PromptArea(Jobs& jobs, std::string workspace, FileMenu::Folders fold
 }
 
 bool PromptArea::list_key(const Key& key) {
+    if (const auto* item = key.kind == Key::Kind::tab ? palette_.selected() : nullptr) skills_.choose(*item);
     if (palette_.key(key, composer_) || files_.key(key, composer_) || skills_.key(key, composer_))
         return true;
     if (key.kind != Key::Kind::tab || key.shift || suggestion().empty()) return false;
@@ -36,6 +37,11 @@ void PromptArea::changed() {
     palette_.update(composer_);
     files_.update(composer_);
     skills_.update(composer_);
+}
+
+void PromptArea::take_line() {
+    if (const auto* item = palette_.selected()) skills_.choose(*item);
+    set_text(line());
 }
 
 void PromptArea::set_text(std::string text) {

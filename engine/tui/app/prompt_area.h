@@ -40,6 +40,8 @@ public:
     // What enter means: the text, or the command that is selected.
     std::string line() const { return palette_.open() ? palette_.line(composer_) : composer_.text(); }
 
+    void take_line();  // as if all of it had been typed
+
     View view(const Room& room, const Theme& theme) override;  // with the list below it where there is one
 
 private:

@@ -81,6 +81,8 @@ std::vector<std::string> ListView::groups() const {
     std::vector<std::string> groups;
     for (const Item& item : items_)
         if (!item.group.empty() && !contains(groups, item.group)) groups.push_back(item.group);
+    std::ranges::stable_sort(
+        groups, {}, [this](const std::string& group) { return std::ranges::find(words_.groups, group); });
     return groups;
 }
 

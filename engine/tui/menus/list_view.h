@@ -53,6 +53,7 @@ public:
         std::string none{};       // where nothing is listed
         std::string not_found{};  // of what was typed; empty: as before
         std::string note{};       // below the rows
+        std::vector<std::string> groups{};  // those that are there stand in this order; empty: in the list's
     };
     struct Rules {
         bool best_first{};  // else in the list's order
@@ -75,7 +76,7 @@ public:
 
     const Item* selected() const;             // null when nothing is there
     size_t size() const { return found_; }    // entries that show, without headings and the last one
-    std::vector<std::string> groups() const;  // in their order
+    std::vector<std::string> groups() const;
 
     // At most `rows` rows; one with the message when nothing is there.
     std::vector<Line> view(int columns, int rows, const Theme& theme) const;

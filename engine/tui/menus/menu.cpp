@@ -35,6 +35,31 @@ bool is_for_program(const Key& key) {
     return key.is(Key::Kind::control, 'c') || (entry && entry->everywhere);
 }
 
+size_t next_tab(size_t tab, size_t groups, bool back) { return (tab + (back ? groups : 1)) % (groups + 1); }
+
+Line with_tabs(Line line, const std::vector<std::string>& groups, size_t shown, int columns,
+               const Theme& theme) {
+    Style strong = theme.text;
+    strong.bold = true;
+    auto label = [&](size_t tab) {
+        const std::string name = tab ? groups[tab - 1] : "All";
+        return tab == shown ? "  [" + name + "]" : "  " + name;
+    };
+    const int active = display_width(label(shown));
+    int room = columns - line_width(line);
+    size_t tab = 0;
+    for (; tab <= groups.size(); ++tab) {
+        const int width = display_width(label(tab));
+        const bool last = tab == groups.size();
+        if (width + (last ? 0 : 3 + (tab < shown ? active : 0)) > room) break;
+        append(line, label(tab), tab == shown ? strong : theme.dim);
+        room -= width;
+    }
+    if (tab <= groups.size()) append(line, "  …", theme.dim);
+    if (tab <= shown) append(line, label(shown), strong);
+    return fit_line(std::move(line), columns);
+}
+
 bool Menu::key(const Key& key) {
     using Kind = Key::Kind;
     if (is_for_program(key)) return false;
@@ -47,8 +72,7 @@ bool Menu::key(const Key& key) {
         closed = true;
         choose_(*item);
     } else if (key.kind == Kind::tab && !groups_.empty()) {
-        const size_t tabs = groups_.size() + 1;
-        group_ = (group_ + (key.shift ? tabs - 1 : 1)) % tabs;
+        group_ = next_tab(group_, groups_.size(), key.shift);
         list_.only(group_ ? groups_[group_ - 1] : "");
     } else if (edit_filter(key, typed_)) {
         list_.filter(typed_);
@@ -60,29 +84,14 @@ Layer::View Menu::view(const Room& room, const Theme& theme) {
     return {.rows = rows(room.columns, std::min(room.rows, kMostRows), theme)};
 }
 
-// The title and the tabs, as many as there is room for; the one that is shown always.
 Line Menu::header(int columns, const Theme& theme) const {
     Style strong = theme.text;
     strong.bold = true;
     Line head{{"  " + title_, strong, {}}};
     if (!groups_.empty()) append(head, " " + std::to_string(list_.size()), strong);
     if (!typed_.empty()) append(head, "  " + printable(typed_), theme.accent);
-    if (groups_.empty()) return fit_line(std::move(head), columns);
-    auto label = [&](size_t tab) { return tab ? groups_[tab - 1] : std::string("All"); };
-    auto shown = [&](size_t tab) { return tab == group_ ? "  [" + label(tab) + "]" : "  " + label(tab); };
-    const int active = display_width(shown(group_));
-    int room = columns - line_width(head);
-    size_t tab = 0;
-    for (; tab <= groups_.size(); ++tab) {
-        const int width = display_width(shown(tab));
-        const bool last = tab == groups_.size();
-        if (width + (last ? 0 : 3 + (tab < group_ ? active : 0)) > room) break;
-        append(head, shown(tab), tab == group_ ? strong : theme.dim);
-        room -= width;
-    }
-    if (tab <= groups_.size()) append(head, "  …", theme.dim);
-    if (tab <= group_) append(head, shown(group_), strong);
-    return fit_line(std::move(head), columns);
+    return groups_.empty() ? fit_line(std::move(head), columns)
+                           : with_tabs(std::move(head), groups_, group_, columns, theme);
 }
 
 std::vector<Line> Menu::rows(int columns, int rows, const Theme& theme) const {

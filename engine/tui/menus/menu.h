@@ -17,6 +17,12 @@ bool edit_filter(const Key& key, std::string& typed);
 // Whether a menu leaves the key to the program: ctrl+c, and those of the key table that work everywhere.
 bool is_for_program(const Key& key);
 
+// The tabs behind what a line begins with, as many as there is room for; the one that is shown always. 0 is
+// "All".
+Line with_tabs(Line line, const std::vector<std::string>& groups, size_t shown, int columns,
+               const Theme& theme);
+size_t next_tab(size_t tab, size_t groups, bool back);
+
 // A list in the composer's place: what is typed narrows it, enter chooses. Tab goes through its groups, where
 // it has some.
 class Menu : public Layer {

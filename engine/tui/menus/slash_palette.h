@@ -43,6 +43,8 @@ public:
     // Gets keys before the composer: up and down choose, tab completes, escape closes.
     bool key(const Key& key, Composer& composer);
 
+    const ListView::Item* selected() const { return open() ? list_.selected() : nullptr; }
+
     // What enter should run: the line as it was typed, or completed with the selected entry.
     std::string line(const Composer& composer) const;
 

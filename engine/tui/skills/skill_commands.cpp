@@ -12,6 +12,7 @@
 #include "base/files/home.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/redaction/secrets.h"
 #include "base/trace/trace.h"
 #include "engine/extensions/skills/skill_catalog.h"
 #include "engine/extensions/skills/skill_install.h"
@@ -116,7 +117,8 @@ public:
         if (!catalog) return;
         if (command.kind == Kind::list || command.kind == Kind::show)
             return browse(catalog, std::move(command.text));
-        if (command.kind == Kind::install) tell("Installing from " + command.text + "...", Tone::info);
+        if (command.kind == Kind::install) 
+            tell("Installing from " + redact_secrets(command.text) + "...", Tone::info);
         auto started = jobs_.start(
             "skills",
             [this, catalog, command = std::move(command),

@@ -24,7 +24,8 @@ ListView skill_list(const extensions::Skills& skills) {
              .group = std::string(words_of(skill->source).group)});
     return {std::move(items),
             {.none = "no skills. add one to " + std::string(state_folder_label()) + "/skills.",
-             .not_found = "no matching skills."},
+             .not_found = "no matching skills.",
+             .groups = {"zelk", "Workspace", "Claude", "Codex", "Agents", "OpenCode", "Claw"}},
             {.best_first = true}};
 }
 

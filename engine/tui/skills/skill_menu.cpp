@@ -10,6 +10,8 @@
 #include "engine/tui/composer/composer.h"
 #include "engine/tui/composer/mention.h"
 #include "engine/tui/composer/skill_mention.h"
+#include "engine/tui/menus/menu.h"
+#include "engine/tui/render/theme.h"
 #include "engine/tui/skills/skill_list.h"
 
 namespace zelk::tui {
@@ -36,8 +38,15 @@ void SkillMenu::take_up() {
     if (!now || now == shown_) return;
     shown_ = now;
     ListView list = skill_list(*now);
+    groups_ = list.groups();
     list.filter(typed_);
     list_.renew(std::move(list));
+    show_group(0);
+}
+
+void SkillMenu::show_group(size_t group) {
+    group_ = group;
+    list_.only(group ? groups_[group - 1] : "");
 }
 
 void SkillMenu::update(const Composer& composer) {
@@ -52,7 +61,10 @@ void SkillMenu::update(const Composer& composer) {
     const auto at = composer.recalling() ? std::nullopt : dollar_before(text, cursor);
     const std::string typed = at ? text.substr(*at + 1, cursor - *at - 1) : std::string();
     if (at == at_ && typed == typed_) return;
-    if (at != at_) moved_ = false;
+    if (at != at_) {
+        moved_ = false;
+        show_group(0);
+    }
     at_ = at;
     typed_ = typed;
     closed_ = false;
@@ -60,31 +72,51 @@ void SkillMenu::update(const Composer& composer) {
     end_ = *at_ + 1 + skill_query(text, *at_)->size();
     take_up();
     list_.filter(typed_);
+    if (list_.size() == 0 && group_) show_group(0);
 }
 
 bool SkillMenu::key(const Key& key, Composer& composer) {
     using Kind = Key::Kind;
-    if (!open() || key.shift || key.alt || key.ctrl) return false;
+    if (!open() || (key.shift && key.kind != Kind::tab) || key.alt || key.ctrl) return false;
     if (key.kind == Kind::escape) {
         closed_ = true;
         return true;
     }
+    if (key.kind == Kind::tab && groups_.size() > 1) {
+        do show_group(next_tab(group_, groups_.size(), key.shift));
+        while (group_ && list_.size() == 0);
+        moved_ = false;
+        return true;
+    }
     if (key.kind == Kind::tab || key.kind == Kind::enter) {
-        const ListView::Item* item = list_.selected();
-        const auto* location = item ? std::get_if<std::string>(&item->value) : nullptr;
-        const auto skill = location ? std::ranges::find(shown_->all, *location, &extensions::Skill::location)
-                                    : shown_->all.end();
-        if (skill == shown_->all.end()) return false;
+        const extensions::Skill* skill = picked(list_.selected());
+        if (!skill) return false;
         // "$HOME" may mean just that, and a whole name is sent.
         const bool meant =
             moved_ || (!typed_.empty() && lower_ascii(skill->name).contains(lower_ascii(typed_)));
-        if (key.kind == Kind::enter && (!meant || skill->name == typed_)) return false;
+        if (key.kind == Kind::enter && !meant) return false;
+        if (key.kind == Kind::enter && skill->name == typed_) {
+            chosen_[skill->name] = skill->location;
+            return false;
+        }
         insert(*skill, composer);
         return true;
     }
     const bool taken = list_.key(key);
     moved_ |= taken;
     return taken;
+}
+
+const extensions::Skill* SkillMenu::picked(const ListView::Item* item) const {
+    const auto* location = item && shown_ ? std::get_if<std::string>(&item->value) : nullptr;
+    if (!location) return nullptr;
+    const auto skill = std::ranges::find(shown_->all, *location, &extensions::Skill::location);
+    return skill == shown_->all.end() ? nullptr : &*skill;
+}
+
+void SkillMenu::choose(const ListView::Item& item) {
+    take_up();
+    if (const extensions::Skill* skill = picked(&item)) chosen_[skill->name] = skill->location;
 }
 
 void SkillMenu::insert(const extensions::Skill& skill, Composer& composer) {
@@ -140,7 +172,8 @@ std::vector<ListView::Item> SkillMenu::named(std::string_view typed, bool with_s
     std::vector<ListView::Item> items;
     for (const Found& one : found) {
         items.push_back({.name = "/" + printable(one.skill->name),
-                         .cells = {{.text = one_line(one.skill->description, 100)}}});
+                         .cells = {{.text = one_line(one.skill->description, 100)}},
+                         .value = one.skill->location});
         if (with_source)
             items.back().cells.push_back({.text = printable(shown_source(*one.skill)), .whole = true});
     }
@@ -148,8 +181,12 @@ std::vector<ListView::Item> SkillMenu::named(std::string_view typed, bool with_s
 }
 
 std::vector<Line> SkillMenu::view(int columns, int rows, const Theme& theme) {
+    constexpr int kLeastForTabs = 4;
     take_up();
-    return list_.view(columns, rows, theme);
+    const bool tabs = groups_.size() > 1 && rows >= kLeastForTabs;
+    std::vector<Line> view = list_.view(columns, tabs ? rows - 1 : rows, theme);
+    if (tabs) view.push_back(with_tabs({{"  tab", theme.dim, {}}}, groups_, group_, columns, theme));
+    return view;
 }
 
 }  // namespace zelk::tui

@@ -27,10 +27,13 @@ public:
     void update(const Composer& composer);
     bool open() const { return at_ && !closed_ && list_.size() > 0; }
 
-    // Gets keys before the composer: up and down choose, tab and enter put the name in, escape closes.
+    // Gets keys before the composer: up and down choose, enter puts the name in, escape closes. Tab goes
+    // through where the skills come from, or puts the name in where that is one place.
     bool key(const Key& key, Composer& composer);
     std::vector<Line> view(int columns, int rows, const Theme& theme);
 
+    // One that was picked elsewhere, by its location: its name in the text means it among others of that name.
+    void choose(const ListView::Item& picked);
     // Puts the skill's name where the cursor stands, or in place of what is written of one.
     void insert(const extensions::Skill& skill, Composer& composer);
     // Locations of those that were chosen among others of their name, and are still in the text.
@@ -46,6 +49,8 @@ public:
 private:
     std::shared_ptr<const extensions::Skills> skills() const;
     void take_up();
+    void show_group(size_t group);
+    const extensions::Skill* picked(const ListView::Item* item) const;
 
     Source source_;
     std::shared_ptr<void> watch_;
@@ -54,6 +59,8 @@ private:
     std::optional<size_t> at_;  // of the $
     size_t end_{};
     std::string typed_;
+    std::vector<std::string> groups_;
+    size_t group_{};  // the tab; 0: all
     bool closed_{}, moved_{}, writing_{};
     std::map<std::string, std::string> chosen_;  // locations by name
 };
