@@ -26,8 +26,8 @@ using std::string_view;
 constexpr string_view kStaging = ".skill-install-", kLocks = ".skill-install-locks";
 constexpr string_view kStaged = "staged", kOld = "old", kFetched = "fetched";
 constexpr int kDeepest = 64;
-constexpr size_t kMostFiles = 4096;  // of one skill
-constexpr uint64_t kMostBytes = 64 << 20;
+constexpr size_t kMostInstalledFiles = 4096;  // of one skill
+constexpr uint64_t kMostInstalledBytes = 64 << 20;
 
 // The folder that skills are installed in, and the locks beside it, which all processes share.
 struct InstallRoot {
@@ -132,8 +132,8 @@ Result<void> place(const InstallRoot& root, const Folder& source, const std::str
     const Folder staged = TRY(staging.folder().folder(kStaged, Folder::Mode::any, true));
     const CopyRules rules{
         .depth = kDeepest,
-        .files = kMostFiles,
-        .bytes = kMostBytes,
+        .files = kMostInstalledFiles,
+        .bytes = kMostInstalledBytes,
         .keeps_modes = true,
         .leaves_out = [](string_view one, int) -> Result<bool> { return one.starts_with(".git"); },
         .goes_on = [](string_view, const Error& why) { return why == "SymLinkLoop" || why == "NotAFile"; }};

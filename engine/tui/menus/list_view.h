@@ -50,9 +50,9 @@ public:
         } kind{};
     };
     struct Words {
-        std::string none{};       // where nothing is listed
-        std::string not_found{};  // of what was typed; empty: as before
-        std::string note{};       // below the rows
+        std::string none{};                 // where nothing is listed
+        std::string not_found{};            // of what was typed; empty: as before
+        std::string note{};                 // below the rows
         std::vector<std::string> groups{};  // those that are there stand in this order; empty: in the list's
     };
     struct Rules {
@@ -74,8 +74,8 @@ public:
     // Up and down, with their pages. Others are false.
     bool key(const Key& key);
 
-    const Item* selected() const;             // null when nothing is there
-    size_t size() const { return found_; }    // entries that show, without headings and the last one
+    const Item* selected() const;           // null when nothing is there
+    size_t size() const { return found_; }  // entries that show, without headings and the last one
     std::vector<std::string> groups() const;
 
     // At most `rows` rows; one with the message when nothing is there.

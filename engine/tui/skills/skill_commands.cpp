@@ -117,7 +117,7 @@ public:
         if (!catalog) return;
         if (command.kind == Kind::list || command.kind == Kind::show)
             return browse(catalog, std::move(command.text));
-        if (command.kind == Kind::install) 
+        if (command.kind == Kind::install)
             tell("Installing from " + redact_secrets(command.text) + "...", Tone::info);
         auto started = jobs_.start(
             "skills",

@@ -32,7 +32,8 @@ public:
     bool key(const Key& key, Composer& composer);
     std::vector<Line> view(int columns, int rows, const Theme& theme);
 
-    // One that was picked elsewhere, by its location: its name in the text means it among others of that name.
+    // One that was picked elsewhere, by its location: its name in the text means it among others of that
+    // name.
     void choose(const ListView::Item& picked);
     // Puts the skill's name where the cursor stands, or in place of what is written of one.
     void insert(const extensions::Skill& skill, Composer& composer);

@@ -1,10 +1,9 @@
-#include "engine/tui/skills/skill_menu.h"
-
 #include <benchmark/benchmark.h>
 
 #include "engine/tui/composer/composer.h"
 #include "engine/tui/input/key_decoder.h"
 #include "engine/tui/render/theme.h"
+#include "engine/tui/skills/skill_menu.h"
 
 using namespace zelk;
 
