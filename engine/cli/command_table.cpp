@@ -20,6 +20,7 @@
 #include "engine/cli/sessions/inspect.h"
 #include "engine/cli/sessions/saved_list.h"
 #include "engine/cli/status_report.h"
+#include "engine/cli/workspace_command.h"
 #include "engine/config/early_settings.h"
 
 namespace zelk::cli {
@@ -528,6 +529,7 @@ constexpr CommandSpec kCommands[] = {
     {.name = "workspace",
      .usage = "workspace [list|add PATH|remove PATH|clear] [--json]",
      .summary = "Manage additional workspace directories",
+     .run = run_workspace,
      .flags = kJson,
      .subcommands = kWorkspace,
      .notes = kWorkspaceNotes},

@@ -114,7 +114,10 @@ Result<ActiveSettings::Layers> ActiveSettings::read(bool first) {
         LaunchFlags flags = origin_->flags;
         flags.add_dirs.clear();
         // Each is the folder that it was at the start, or none: a link in its place could lead anywhere.
-        for (AdditionalDirectory directory : added_) {
+        std::unique_lock lock(mutex_);
+        std::vector<AdditionalDirectory> added = added_;
+        lock.unlock();
+        for (AdditionalDirectory& directory : added) {
             auto there = resolve_directory(workspace_, directory.path);
             directory.saved = false;
             directory.present = there && *there == directory.path;
@@ -181,6 +184,13 @@ Result<void> ActiveSettings::reload(const Texts& keys) {
         now_.set(std::move(next));
         return {};
     }
+}
+
+void ActiveSettings::give_up_directory(const std::string& path) {
+    std::lock_guard lock(mutex_);
+    std::erase_if(
+        added_, [&](const AdditionalDirectory& directory) { return path.empty() || directory.path == path; });
+    ++reloads_;  // one that is under way has read them already
 }
 
 Result<void> ActiveSettings::change(const SettingValues& values) {

@@ -41,6 +41,11 @@ public:
     // those of apply_setting, and RefusedConfigSetting for what is changed in the files and then reloaded.
     Result<void> change(const SettingValues& values);
 
+    // Of the folders that the run was told of, this one is given up until its end; all where none is named.
+    // It goes with the next reload.
+    void give_up_directory(const std::string& path);
+    bool ignores_saved_directories() const { return origin_ && origin_->flags.no_additional_dirs; }
+
 private:
     struct Change {
         std::string key;
@@ -57,9 +62,9 @@ private:
 
     const std::string workspace_;
     std::optional<SettingsOrigin> origin_;
-    std::vector<AdditionalDirectory> added_;  // on the command line, where they were then
     Published<LoadedSettings> now_;
     std::mutex mutex_;
+    std::vector<AdditionalDirectory> added_;  // on the command line, where they were then
     Layers layers_;
     uint64_t reloads_ = 0;
 };

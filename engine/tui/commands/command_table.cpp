@@ -17,6 +17,7 @@
 #include "engine/tui/commands/permission_commands.h"
 #include "engine/tui/commands/session_commands.h"
 #include "engine/tui/commands/status_panel.h"
+#include "engine/tui/commands/workspace.h"
 #include "engine/tui/mcp/mcp_commands.h"
 #include "engine/tui/mcp/trust_command.h"
 #include "engine/tui/skills/skill_commands.h"
@@ -92,7 +93,8 @@ constexpr CommandEntry kCommands[] = {
     {"/theme", "", "/theme [name]", "choose the color theme", "Appearance", run_theme, Takes::may, "",
      theme_words},
     {"/workspace", "", "/workspace [list|add PATH|remove PATH|clear]",
-     "manage additional workspace directories", "Workspace", nullptr, Takes::may, "list add remove clear"},
+     "manage additional workspace directories", "Workspace", run_workspace, Takes::may,
+     "list add remove clear"},
     {"/shell", "", "/shell reload", "reload shell startup files for commands", "Workspace", nullptr,
      Takes::must, "reload"},
     {"/sandbox", "", "/sandbox setup", "choose the Brantel team and project for remote commands", "Workspace",

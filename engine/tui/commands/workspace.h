@@ -1,0 +1,11 @@
+#pragma once
+#include <string_view>
+
+namespace zelk::tui {
+
+struct Face;
+
+// /workspace: shows and changes the folders in which the agents may work besides the first one.
+void run_workspace(Face& face, std::string_view argument);
+
+}  // namespace zelk::tui
