@@ -70,6 +70,13 @@ BearerChallenge read_challenge(std::string_view header) {
     return challenge;
 }
 
+std::string challenges_of(const http::Headers& headers) {
+    std::string all;
+    for (const auto& [name, value] : headers)
+        if (equal_ignoring_case(name, "WWW-Authenticate")) all.append(all.empty() ? "" : ", ").append(value);
+    return all;
+}
+
 std::string describe_refused_login(std::string_view server, const BearerChallenge& challenge) {
     std::string quoted;
     for (char c : challenge.description) {

@@ -3,6 +3,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/net/http_parser.h"
+
 namespace zelk::extensions::mcp {
 
 // What a server says with a 401 or 403, as far as a sign-in can use it.
@@ -12,6 +14,7 @@ struct BearerChallenge {
     bool wants_more_access() const { return error == "insufficient_scope"; }
 };
 BearerChallenge read_challenge(std::string_view header);
+std::string challenges_of(const http::Headers& headers);  // there may be several, for other ways to sign in
 
 // "docs refused the saved login (invalid_token: "It has expired")"
 std::string describe_refused_login(std::string_view server, const BearerChallenge& challenge);

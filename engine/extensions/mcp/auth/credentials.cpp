@@ -264,12 +264,14 @@ Result<bool> remove_sign_in(const SignInKey& key, const Secret* access) {
     return true;
 }
 
-Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access, const Cancel& cancel) {
+Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access,
+                                  std::optional<SavedSignIn>& unsaved, const Cancel& cancel) {
     Folder folder = TRY(open_store());
     const std::string name = "refresh-v3-" + sha256_hex(identity_of(key)).substr(0, 16) + ".lock";
     StampedLock lock = TRY(StampedLock::take(folder, name, kRenewalLockMs, "mcp", "MCP refresh", cancel));
     std::optional<SavedSignIn> saved = TRY(load_sign_in(key));
     if (!saved) return fail("NotSignedIn");
+    if (unsaved && unsaved->access == old_access) saved = unsaved;
     if (!(saved->access == old_access)) return *std::move(saved);  // another process was first
     if (saved->refresh.empty()) return fail("CredentialRefreshRejected");
 
@@ -296,7 +298,9 @@ Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access
         return fail("CredentialRefreshRejected", error.text);
     }
     saved->take(TRY(oauth::read_tokens(*answer)), wall_ms());
-    TRY(save_sign_in(key, *saved));
+    const auto written = save_sign_in(key, *saved);
+    if (!written) trace("mcp", "the renewed login isn't saved: {}", written.error().name);
+    unsaved = written ? std::nullopt : saved;
     return *std::move(saved);
 }
 

@@ -51,7 +51,10 @@ std::optional<LostSignIn> lost_sign_in(const SignInKey& key);
 // Asks the sign-in server for a newer token, once for all processes: whoever comes second takes what the
 // first one got. CredentialRefreshRejected: it has ended the sign-in, which is gone here too; NotSignedIn.
 // All other errors leave it as it was.
-Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access, const Cancel& cancel);
+// What couldn't be saved, on a full disk say, stays in `unsaved` for the next time: the old one is good no
+// more.
+Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access,
+                                  std::optional<SavedSignIn>& unsaved, const Cancel& cancel);
 
 // Why the saved sign-ins couldn't be written, for the end of a sentence.
 std::string words_for_store_error(std::string_view error);

@@ -38,9 +38,11 @@ public:
         const BearerChallenge wanted = read_challenge(ask_for_challenge());
         TRY(find_resource(wanted.metadata_url));
         TRY(find_issuer());
-        if (!launch_.scopes.empty()) place_.scopes = launch_.scopes;
+        // All that it supports only where nobody says what is needed.
+        std::vector<std::string> needed = launch_.scopes;
         for (std::string_view scope : split(wanted.scope, ' '))
-            if (!scope.empty() && !contains(place_.scopes, scope)) place_.scopes.emplace_back(scope);
+            if (!scope.empty() && !contains(needed, scope)) needed.emplace_back(scope);
+        if (!needed.empty()) place_.scopes = std::move(needed);
         return std::move(place_);
     }
 
@@ -54,7 +56,7 @@ private:
                               .body = R"({"jsonrpc":"2.0","id":0,"method":"server/discover","params":{}})"};
         auto response = ask_endpoint(launch_.url, std::move(request), cancel_);
         const bool refused = response && (response->status == 401 || response->status == 403);
-        return refused ? std::string(response->header("WWW-Authenticate")) : std::string();
+        return refused ? challenges_of(response->headers) : std::string();
     }
 
     Result<http::Response> get(const std::string& address) {

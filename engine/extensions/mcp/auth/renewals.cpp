@@ -42,8 +42,8 @@ Registry::SignIns Renewals::hooks() {
 
 void Renewals::renew(const Launch& launch, const Secret& old) {
     const std::string key = key_text(launch);
-    auto work = [this, key, launch, old] {
-        auto login = renew_sign_in(sign_in_key(launch), old, cancel_);
+    auto work = [this, key, launch, old, &unsaved = unsaved_[key]] {
+        auto login = renew_sign_in(sign_in_key(launch), old, unsaved, cancel_);
         auto how = TokenGate::Refresh::ok;
         HttpLink::Token token;
         std::string why;

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/sync/thread.h"
+#include "engine/extensions/mcp/auth/credentials.h"
 #include "engine/extensions/mcp/runtime/registry.h"
 
 namespace zelk::extensions::mcp {
@@ -23,7 +24,8 @@ private:
 
     const WithRegistry with_registry_;
     const Cancel cancel_;
-    std::map<std::string, Thread> running_, notes_;  // one for each server
+    std::map<std::string, std::optional<SavedSignIn>> unsaved_;  // each for the thread that renews it
+    std::map<std::string, Thread> running_, notes_;              // one for each server
 };
 
 }  // namespace zelk::extensions::mcp

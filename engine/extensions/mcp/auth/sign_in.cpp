@@ -39,10 +39,14 @@ std::string words_for_refusal(const http::Response& response) {
     }
     if (response.status != 200) return fmt::format("its token endpoint answered HTTP {}", response.status);
     if (!object) return "its token endpoint's answer isn't a JSON object";
-    const std::string_view type = (*body)["token_type"].text();
-    if (type.empty()) return "its token response has no token_type";
-    if ((*body)["access_token"].text().empty()) return "its token response has no access_token";
-    return fmt::format("its token is of type {}, which can't be sent as a Bearer token", shown_why(type, 16));
+    const json::Value type = (*body)["token_type"], token = (*body)["access_token"];
+    if (!type) return "its token response has no token_type";
+    if (!type.string()) return "its token_type isn't a string";
+    if (is_one_of(lower_ascii(type.text()), {"dpop", "pop", "mac", "n_a"}))
+        return fmt::format("its token is of type {}, which can't be sent as a Bearer token", type.text());
+    if (token && !token.string()) return "its access_token isn't a string";
+    return token.text().empty() ? "its token response has no access_token"
+                                : "its token has characters OAuth doesn't allow";
 }
 
 }  // namespace

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <sys/stat.h>
 
+#include "base/files/home.h"
 #include "engine/extensions/mcp/auth/challenge.h"
 #include "engine/extensions/mcp/auth/sign_out.h"
 #include "engine/extensions/mcp/runtime/servers.h"
@@ -63,6 +65,26 @@ TEST_F(McpSignIn, ALoginIsMadeRenewedAndRevoked) {
     EXPECT_FALSE(home.people.accepts(second.reveal()));
     EXPECT_EQ(sign_out(key, Cancel::never()).value(), SignedOut::was_not_signed_in);
     EXPECT_EQ(servers->call("docs", "calls", "{}", {}, Cancel::never()).why, CallOutcome::Why::needs_sign_in);
+}
+
+TEST_F(McpSignIn, ARenewedLoginThatCannotBeSavedIsStillUsed) {
+    const Launch launch = entries().front().launch;
+    auto sign_in = SignIn::start(launch).value();
+    test::browse(wait(*sign_in, Stage::waiting).address);
+    ASSERT_EQ(wait(*sign_in, Stage::signed_in).stage, Stage::signed_in);
+    auto servers = Servers::start(entries(), {}).value();
+    const Secret first = load_sign_in(sign_in_key(launch)).value()->access;
+    const std::string lock = state_path("mcp-credentials/credentials-v3.lock");
+    ASSERT_EQ(::chmod(lock.c_str(), 0644), 0);  // nobody takes that
+    for (int i = 0; i < 2; ++i) {
+        home.people.end_access();
+        EXPECT_EQ(servers->call("docs", "calls", "{}", {}, Cancel::never()).kind, CallOutcome::Kind::result);
+    }
+    EXPECT_TRUE(load_sign_in(sign_in_key(launch)).value()->access == first);
+    ::chmod(lock.c_str(), 0600);
+    home.people.end_access();
+    EXPECT_EQ(servers->call("docs", "calls", "{}", {}, Cancel::never()).kind, CallOutcome::Kind::result);
+    EXPECT_FALSE(load_sign_in(sign_in_key(launch)).value()->access == first);
 }
 
 TEST_F(McpSignIn, AnAddressFromAnotherMachineCounts) {

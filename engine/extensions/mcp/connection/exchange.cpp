@@ -2,6 +2,7 @@
 
 #include "base/net/event_stream.h"
 #include "base/text/cut.h"
+#include "engine/extensions/mcp/auth/challenge.h"
 
 namespace zelk::extensions::mcp {
 namespace {
@@ -11,20 +12,13 @@ using EndKind = ExchangeEnd::Kind;
 constexpr size_t kMostMessageBytes = ByteBudget::kMostBytes;
 constexpr size_t kMostIgnoredBytes = 64 << 10;  // of a page that says sorry: reading it keeps the connection
 
-std::string joined(const http::Headers& headers, std::string_view name) {
-    std::string all;
-    for (const auto& [key, value] : headers)
-        if (equal_ignoring_case(key, name)) all.append(all.empty() ? "" : ", ").append(value);
-    return all;
-}
-
 class Answer {
 public:
     Answer(const ExchangeRequest& request, const ExchangeHooks& hooks) : request_(request), hooks_(hooks) {}
 
     bool head(const http::Response& response) {
         status_ = response.status;
-        challenge_ = joined(response.headers, "WWW-Authenticate");
+        challenge_ = challenges_of(response.headers);
         const std::string_view type = response.header("Content-Type");
         is_stream_ = equal_ignoring_case(type.substr(0, 17), "text/event-stream");
         is_json_ = equal_ignoring_case(trim(type.substr(0, type.find(';'))), "application/json");

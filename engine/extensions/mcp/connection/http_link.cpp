@@ -78,6 +78,7 @@ public:
     HttpLinkImpl(const Launch& launch, Url url, Post post, LinkHooks hooks, SignInHooks sign_in)
         : url_(std::move(url)),
           headers_(launch.headers),
+          start_ms_(launch.start_ms),
           post_(std::move(post)),
           hooks_(std::move(hooks)),
           sign_in_(std::move(sign_in)),
@@ -126,26 +127,31 @@ public:
         drop_request(id);
     }
 
-    void close() override {
+    void close() override { end("session"); }
+    void end(std::string_view label) {
         for (auto& [tag, exchange] : exchanges_) exchange.cancel.request();
         act(session_.close());
         // The server may hear that the session is over; nobody waits for what it says.
-        post_([weak = std::weak_ptr(alive_)] {
+        post_([weak = std::weak_ptr(alive_), label] {
             auto alive = weak.lock();
             if (!alive) return;
             auto end = (*alive)->hooks_.end;  // which destroys us
             alive.reset();
-            end({.label = "session"});
+            end({.label = label});
         });
     }
 
     std::string_view last_error() const override { return last_error_; }
     int64_t due() const override {
-        int64_t next = hold_until_;
+        int64_t next = std::min(hold_until_, heard_until_);
         for (const Timer& timer : timers_) next = std::min(next, timer.at);
         return next;
     }
     void tick(int64_t now) override {
+        if (heard_until_ <= now) {
+            heard_until_ = kNever;
+            return end("initialized_timed_out");
+        }
         if (hold_until_ <= now) release_held();
         std::vector<Timer> over;
         std::erase_if(timers_, [&](const Timer& timer) {
@@ -236,6 +242,7 @@ private:
                 return begin(Exchange::Kind::request, initialize_.id);
             case Kind::initialized:
                 holding_ = true;
+                heard_until_ = monotonic_ms() + start_ms_;
                 return begin(Exchange::Kind::initialized, 0, initialized_);
             case Kind::post: return begin(Exchange::Kind::request, action.id);
             case Kind::resume: return begin(Exchange::Kind::resume, action.id);
@@ -387,8 +394,9 @@ private:
         const Exchange& exchange = exchanges_[tag];
         if (status >= 200 && status < 300) gate_.done(tag);
         if (exchange.kind == Exchange::Kind::listen && status < 300) release_held();
-        if (exchange.id && exchange.id == initialize_.id && is_session_id(session_id))
-            session_id_ = session_id;
+        if (!exchange.id || exchange.id != initialize_.id) return;
+        bad_session_id_ = !session_id.empty() && !is_session_id(session_id);
+        if (!bad_session_id_ && !session_id.empty()) session_id_ = session_id;
     }
 
     void stands_at(uint64_t tag, const std::string& event_id, std::optional<int64_t> retry_ms) {
@@ -410,11 +418,15 @@ private:
         const std::optional<uint64_t> id = exchange.id ? std::optional(exchange.id) : std::nullopt;
         const bool answer = message.is_answer() && id && (!message.id || message.id == id);
         if (answer && has_sessions() && *id == initialize_.id) {
-            const bool good = message.kind == Message::Kind::result;
+            const bool good = message.kind == Message::Kind::result && !bad_session_id_;
             drop_request(*id);
             if (renewing_) {  // only we asked: the session goes on as it was
                 renewing_ = false;
                 return act(good ? session_.begun(!session_id_.empty()) : session_.begin_failed());
+            }
+            if (bad_session_id_) {  // it would know none of our requests
+                act(session_.begin_failed());
+                return hooks_.unanswered(*id, Unanswered::refused, status);
             }
             return hooks_.message(std::move(message), id, status);
         }
@@ -452,7 +464,7 @@ private:
         switch (exchange.kind) {
             case Exchange::Kind::aside:
             case Exchange::Kind::end_session: return;
-            case Exchange::Kind::initialized: return release_held();
+            case Exchange::Kind::initialized: heard_until_ = kNever; return release_held();
             case Exchange::Kind::listen:
                 listening_ = 0;
                 if (end.status == 404 && !session_id_.empty())
@@ -499,6 +511,7 @@ private:
 
     const Url url_;
     const std::vector<NameValue> headers_;
+    const int64_t start_ms_;
     const Post post_;
     const LinkHooks hooks_;
     const SignInHooks sign_in_;
@@ -511,8 +524,8 @@ private:
     std::optional<Outgoing> cancelled_;
     std::string session_id_, listen_event_id_;
     std::optional<int64_t> listen_retry_ms_;
-    bool renewing_ = false, holding_ = false;
-    int64_t hold_until_ = kNever;
+    bool renewing_ = false, holding_ = false, bad_session_id_ = false;
+    int64_t hold_until_ = kNever, heard_until_ = kNever;  // the second: "initialized", by the server
     std::vector<HttpSession::Action> held_;
     int last_status_ = 0;
     std::string_view last_error_;

@@ -26,8 +26,7 @@ struct HeaderSearch {
         if (level > kMostSchemaLevels) return zelk::fail("Malformed");
         if (schema.is(json::Kind::array))
             for (json::Value item : schema.items()) TRY(look(item, false, level + 1));
-        if (json::Value header = schema["x-mcp-header"]; header && !path.empty())
-            TRY(add(schema, header, reachable));
+        if (json::Value header = schema["x-mcp-header"]) TRY(add(schema, header, reachable && !path.empty()));
         for (auto [key, value] : schema.members()) {
             if (key != "properties" || !reachable || !value.is(json::Kind::object)) {
                 if (key != "x-mcp-header") TRY(look(value, false, level + 1));
@@ -55,10 +54,10 @@ struct HeaderSearch {
     }
 };
 
-bool has_field_twice(json::Value tool) {
-    std::set<std::string_view> keys;
-    for (auto [key, value] : tool.members())
-        if (!keys.insert(key).second && is_one_of(key, {"name", "inputSchema"})) return true;
+bool has_twice(json::Value object, std::initializer_list<std::string_view> fields) {
+    std::set<std::string_view> seen;
+    for (const auto& member : object.members())
+        if (is_one_of(member.key, fields) && !seen.insert(member.key).second) return true;
     return false;
 }
 
@@ -134,13 +133,13 @@ void ToolPages::read_tools(json::Value tools, bool newer_protocol) {
     for (json::Value tool : tools.items()) {
         auto leave_out = [&](ToolList::Left why) { ++building_.left_out[why]; };
         const json::Value name = tool["name"], schema = tool["inputSchema"];
-        if (has_field_twice(tool)) {
+        if (has_twice(tool, {"name", "inputSchema"})) {
             leave_out(ToolList::field_twice);
         } else if (!schema.is(json::Kind::object) || name.text().empty()) {
             leave_out(ToolList::no_name_or_schema);
         } else if (name.raw().find('\\') != std::string_view::npos) {
             leave_out(ToolList::escaped_name);
-        } else if (!names_.emplace(name.text()).second) {
+        } else if (names_.contains(name.text())) {
             leave_out(ToolList::name_twice);
         } else if (auto headers = read_param_headers(schema); newer_protocol && !headers) {
             const bool large = headers.error() == "TooMany" || headers.error() == "Malformed";
@@ -149,6 +148,7 @@ void ToolPages::read_tools(json::Value tools, bool newer_protocol) {
             leave_out(ToolList::too_large);
         } else {
             bytes_ += name.text().size() + tool.raw().size();
+            names_.emplace(name.text());
             building_.tools.push_back({std::string(name.text()), std::string(tool.raw())});
         }
     }
@@ -166,6 +166,7 @@ ToolPages::Next ToolPages::page(const Message& answer, bool newer_protocol, int6
     }
     const json::Value result = answer.body, type = result["resultType"], next = result["nextCursor"];
     if (type && type.text() != "complete") return fail("the server's answer was not a finished list");
+    if (has_twice(result, {"tools", "nextCursor", "ttlMs"})) return fail("a field is written twice");
     if (!result["tools"] || (next && !next.string() && !next.is(json::Kind::null)))
         return fail("the answer is not a readable tool list");
     if (!result["tools"].is(json::Kind::array)) return fail("\"tools\" is not a list");

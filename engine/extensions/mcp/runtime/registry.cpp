@@ -161,10 +161,13 @@ void Registry::act(Server& server, const Supervisor::Actions& actions) {
                 using End = Supervisor::End;
                 using Why = CallOutcome::Why;
                 server.calls.erase(action.call);
-                CallOutcome outcome{.may_have_run = action.why == End::lost};
+                const bool dropped = action.why == End::dropped || action.why == End::dropped_midway;
+                CallOutcome outcome{.may_have_run =
+                                        action.why == End::lost || action.why == End::dropped_midway};
                 outcome.why = action.why == End::cancelled ? Why::cancelled
                               : action.why == End::full    ? Why::server_full
                               : action.why == End::lost    ? Why::server_gone
+                              : dropped                    ? Why::unknown_server
                                                            : Why::connection_failed;
                 if (server.needs_sign_in) outcome = {.why = Why::needs_sign_in};
                 if (action.why == End::never_sent && !server.needs_sign_in)

@@ -73,7 +73,8 @@ Supervisor::Actions Supervisor::drop(bool keep_waiting, int64_t now) {
     Actions actions{{Decision::stop}};
     std::erase_if(calls_, [&](const Call& call) {
         if (!call.sent && keep_waiting) return false;
-        actions.push_back({Decision::end, call.id, Supervisor::End::cancelled});
+        actions.push_back(
+            {Decision::end, call.id, call.sent ? Supervisor::End::dropped_midway : Supervisor::End::dropped});
         return true;
     });
     phase_ = Phase::idle;

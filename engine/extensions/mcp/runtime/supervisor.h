@@ -16,7 +16,14 @@ public:
         unsigned losses = 2;        // calls lost in a row, after which the connection begins anew
     };
     enum class Phase : uint8_t { idle, connecting, ready, backing_off, failed };
-    enum class End : uint8_t { never_sent, cancelled, lost, full };
+    enum class End : uint8_t {
+        never_sent,
+        cancelled,
+        lost,
+        full,
+        dropped,         // with its server, before it was sent
+        dropped_midway,  // or later
+    };
     struct Action {
         enum class Kind : uint8_t {
             start,

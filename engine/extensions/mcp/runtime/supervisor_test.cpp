@@ -10,7 +10,8 @@ namespace {
 std::string told(const Supervisor::Actions& actions) {
     static constexpr const char* kWords[] = {"start",       "stop", "list", "list_known",
                                              "list_failed", "send", "end"};
-    static constexpr const char* kEnds[] = {"never_sent", "cancelled", "lost", "full"};
+    static constexpr const char* kEnds[] = {"never_sent", "cancelled", "lost",
+                                            "full",       "dropped",   "dropped_midway"};
     std::string all;
     for (const auto& action : actions) {
         all += all.empty() ? "" : " ";
