@@ -41,7 +41,7 @@ TEST_F(McpCommand, AddsShowsAndRemovesServers) {
               "test  ~/.zelk/mcp.json  stdio      idle · starts on demand\n");
     const std::string shown = run({"show", "test"});
     EXPECT_EQ(status_, 0) << error_;
-    EXPECT_TRUE(shown.starts_with("test\n  status     ready · 21 tools\n  version    2026-07-28\n")) << shown;
+    EXPECT_TRUE(shown.starts_with("test\n  status     ready · 22 tools\n  version    2026-07-28\n")) << shown;
     EXPECT_NE(shown.find("    echo      Says the text again\n"), std::string::npos) << shown;
     auto json = json::Document::parse(run({"show", "test", "--json"}));
     ASSERT_TRUE(json);

@@ -77,7 +77,7 @@ TEST_F(McpTerminal, ShowsTheServersAndDoesWhatIsChosen) {
     zelk->type("\x1b[B\r");  // yes comes second
     EXPECT_TRUE(zelk->shows("Approved theirs")) << zelk->screen();
     // Somebody looks at it, so it starts.
-    EXPECT_TRUE(zelk->shows("ready · 21 tools")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("ready · 22 tools")) << zelk->screen();
     EXPECT_TRUE(zelk->shows("Says the text again")) << zelk->screen();
     zelk->type("\x1b");
     ASSERT_TRUE(zelk->shows("MCP servers")) << zelk->screen();

@@ -24,6 +24,8 @@ struct UserQuestion {
     };
     std::string question;
     std::vector<Option> options;
+    // An MCP server's: shown as it is written, without Markdown. Whoever closes it goes on with the turn.
+    bool of_server = false;
 };
 struct ToolOutput {
     ToolResult result;      // output whole: the turn cuts it

@@ -27,6 +27,8 @@ constexpr ToolRow kTools[] = {
     {"picture", "A small picture", "{}"},
     {"progress", "Tells three times how far it is", "{}"},
     {"form", "Asks for a name first", "{}"},
+    {"ask", "Asks as often at once as wanted, with the form or the link that it is given",
+     R"({"params":{"type":"object"},"times":{"type":"integer"}})"},
     {"link", "Wants a page to be visited first", "{}"},
     {"fails", "Ends with an error of its own", "{}"},
     {"error", "Ends with an error of the protocol", "{}"},
@@ -128,6 +130,27 @@ void McpServer::call(const std::string& id, json::Value params, const Send& send
         if (answer)
             send(text_result(
                 id, fmt::format("{} {}", (*answer)["action"].text(), (*answer)["content"]["name"].text())));
+    } else if (tool == "ask") {
+        const std::string asks(arguments["params"] ? arguments["params"].raw() : kForm);
+        const auto times = static_cast<size_t>(arguments["times"].integer().value_or(1));
+        const json::Value given = params["inputResponses"];
+        std::string text;
+        if (options_.newer && !given) {
+            for (size_t i = 0; i < times; ++i)
+                text += fmt::format(R"({}"q{}":{{"method":"elicitation/create","params":{}}})", i ? "," : "",
+                                    i, asks);
+            return send(
+                result(id, fmt::format(R"({{"resultType":"input_required","inputRequests":{{{}}}}})", text)));
+        }
+        std::vector<std::string> said(times);
+        if (given) {
+            for (size_t i = 0; i < times; ++i) said[i] = given[fmt::format("q{}", i)].raw();
+        } else {
+            std::vector<std::jthread> all;
+            for (std::string& one : said) all.emplace_back([&] { one = ask(asks, send); });
+        }
+        for (const std::string& one : said) text += one + "\n";
+        send(text_result(id, text));
     } else if (tool == "link") {
         std::unique_lock lock(mutex_);
         if (calls_ % 2 == 0) return send(text_result(id, "visited"));

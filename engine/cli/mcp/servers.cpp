@@ -297,7 +297,13 @@ Result<int> run_add(const Context& context, const Words& words) {
     if (!entry || entry->held != Held::no) return 0;
     auto servers = TRY(Servers::start({*entry}, now.options()));
     auto tools = servers->tools(words.name, listing_deadline(*entry), Cancel::never());
-    if (!tools || !tools->needs_sign_in) return 0;
+    if (!tools || (!tools->list && !tools->needs_sign_in)) {
+        const std::string why = tools ? tools->why : "it didn't answer in time";
+        TRY(write_err(fmt::format("Couldn't check whether {} needs a login: {}. {} login {} signs in.\n",
+                                  words.name, shown(why), now.prefix(), words.name)));
+        return 0;
+    }
+    if (!tools->needs_sign_in) return 0;
     if (!may_open_browser()) {
         TRY(write_out(fmt::format("{} needs a login. Sign in with: {} login {}\n", words.name, now.prefix(),
                                   words.name)));

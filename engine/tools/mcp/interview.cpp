@@ -19,6 +19,7 @@ using extensions::ServerQuestion;
 using FieldKind = FormField::Kind;
 
 constexpr int kMostTries = 8, kMostOpenings = 3;
+constexpr size_t kMostQuestions = 1000, kMostQuestionBytes = 1 << 20;  // of a form: nobody answers more
 constexpr std::string_view kDefault = "Use default", kSkip = "Skip", kDecline = "Decline",
                            kInclude = "Include", kExclude = "Exclude", kKeep = "Keep current";
 
@@ -29,7 +30,7 @@ std::string json_text(std::string_view text) {
 }
 
 UserQuestion choice(std::string text, std::initializer_list<std::string_view> labels) {
-    UserQuestion question{.question = std::move(text), .options = {}};
+    UserQuestion question{.question = std::move(text), .options = {}, .of_server = true};
     for (std::string_view label : labels) question.options.push_back({std::string(label), {}});
     return question;
 }
@@ -186,8 +187,14 @@ private:
         std::vector<Current> current;
         for (int tries = 0; tries < kMostTries; ++tries) {
             std::vector<UserQuestion> questions;
-            for (size_t i = 0; i < form.fields.size(); ++i)
+            size_t bytes = 0;
+            for (size_t i = 0; i < form.fields.size(); ++i) {
+                const size_t before = questions.size();
                 add_questions(form.fields[i], i < current.size() ? &current[i] : nullptr, questions, alone);
+                for (size_t at = before; at < questions.size(); ++at) bytes += questions[at].question.size();
+                if (questions.size() > kMostQuestions || bytes > kMostQuestionBytes)
+                    return fail("PresentationLimitExceeded");
+            }
             const Texts answers = questions.empty() ? Texts() : TRY(person_.ask(questions));
             if (answers.size() != questions.size()) return not_given("");
             if (alone && answers[0] == kDecline) return not_given(kDecline);

@@ -50,6 +50,20 @@ TEST(McpInterview, FillsInAllKindsOfFields) {
     EXPECT_EQ(talk(form, {}).action, Action::cancel);
 }
 
+TEST(McpInterview, RefusesAFormThatNobodyWouldFillIn) {
+    std::string options, fields;
+    for (int i = 0; i < 200; ++i) options += (i ? ",\"" : "\"") + std::to_string(i) + '"';
+    for (int i = 0; i < 100; ++i)
+        fields += (i ? ",\"f" : "\"f") + std::to_string(i) +
+                  R"(":{"type":"array","items":{"type":"string","enum":[)" + options + "]}}";
+    const Person person{.ask = [](const auto&) -> Result<Texts> { return Texts(); }, .open = {}};
+    const extensions::ServerQuestion form{
+        .server = "docs", .schema_json = R"({"type":"object","properties":{)" + fields + "}}"};
+    auto answer = interview(form, person);
+    ASSERT_FALSE(answer);
+    EXPECT_EQ(answer.error().name, "PresentationLimitExceeded");
+}
+
 TEST(McpInterview, OneChoiceNeedsNoReview) {
     const extensions::ServerQuestion form{
         .schema_json =

@@ -43,8 +43,17 @@ void lay_over(const Style& look, Line& row) {
     for (Span& span : row) span.style = over(look, span.style);
 }
 
-std::vector<Line> title_rows(const std::string& question, int columns, const Theme& theme) {
-    std::vector<Line> rows = markdown(question, columns - 2, theme);
+// As it is written: what others say must not look like our own words.
+std::vector<Line> plain(std::string_view text, int columns) {
+    std::vector<Line> rows;
+    wrap({{printable(text, Keep::lines), {}, {}}}, {.columns = columns, .first = {}, .rest = {}}, rows);
+    return rows;
+}
+
+std::vector<Line> title_rows(const tools::UserQuestion& asked, int columns, const Theme& theme) {
+    const std::string& question = asked.question;
+    std::vector<Line> rows =
+        asked.of_server ? plain(question, columns - 2) : markdown(question, columns - 2, theme);
     const bool one_line = question.find('\n') == question.npos;
     for (Line& row : rows) {
         if (one_line) lay_over({.bold = true}, row);
@@ -61,6 +70,7 @@ QuestionCard::QuestionCard(std::vector<tools::UserQuestion> questions) {
 }
 
 std::optional<Texts> QuestionCard::take_answers() {
+    if (std::exchange(closed_, false)) return Texts();
     if (!std::exchange(done_, false)) return std::nullopt;
     Texts answers;
     for (Question& question : questions_) answers.push_back(question.answer.value_or(""));
@@ -105,7 +115,7 @@ bool QuestionCard::key(const Key& key) {
         return true;
     };
     switch (key.kind) {
-        case Kind::escape: return cancelled_ = true;
+        case Kind::escape: return (question.asked.of_server ? closed_ : cancelled_) = true;
         case Kind::enter:
             if (key.shift || key.alt) break;
             accept();
@@ -193,7 +203,9 @@ QuestionCard::OptionRows QuestionCard::option_rows(int columns, const Theme& the
               .rest = {{blanks, look, {}}}},
              labels);
         if (!option.description.empty())
-            descriptions = markdown(option.description, columns - (column ? column : prefix), theme);
+            descriptions = question.asked.of_server
+                               ? plain(option.description, columns - (column ? column : prefix))
+                               : markdown(option.description, columns - (column ? column : prefix), theme);
         for (Line& row : descriptions) lay_over(theme.dim, row);
         if (column == 0) {
             std::ranges::move(labels, std::back_inserter(all.rows));
@@ -254,7 +266,7 @@ Line QuestionCard::hints(int columns, const Theme& theme, Attention attention) c
 
 std::vector<Line> QuestionCard::view(Size terminal, int max_rows, const Theme& theme, Attention attention) {
     columns_ = terminal.columns;
-    std::vector<Line> title = title_rows(current().asked.question, columns_, theme);
+    std::vector<Line> title = title_rows(current().asked, columns_, theme);
     OptionRows options = option_rows(columns_, theme, attention);
 
     std::vector<Line> rows{rule_row(columns_, theme)};
@@ -263,8 +275,9 @@ std::vector<Line> QuestionCard::view(Size terminal, int max_rows, const Theme& t
     if (!fits) {
         // The options keep three rows; the question has the rest of them.
         const size_t list = std::min<size_t>(options.rows.size(), 3);
-        title.resize(
-            std::clamp<size_t>(room - std::min(room, list + 1), 1, std::max<size_t>(title.size(), 1)));
+        const size_t all_of_it = title.size();
+        title.resize(std::clamp<size_t>(room - std::min(room, list + 1), 1, std::max<size_t>(all_of_it, 1)));
+        if (title.size() < all_of_it) append(title.back(), " …", theme.dim);
     }
     std::ranges::move(title, std::back_inserter(rows));
     size_t left = room - std::min(room, rows.size() - 1);

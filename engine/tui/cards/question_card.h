@@ -23,9 +23,9 @@ public:
 
     // Whether the key means something here. Text that names no option begins an answer of its own.
     bool key(const Key& key);
-    std::optional<Texts> take_answers();  // once every question has one
-    bool cancelled() const { return cancelled_; }
-    std::string summary() const;  // of the current question, on one line, with its options
+    std::optional<Texts> take_answers();  // once every question has one; none when a server's were closed
+    bool cancelled() const { return cancelled_; }  // the turn, too
+    std::string summary() const;                   // of the current question, on one line, with its options
     bool take_refusal() { return std::exchange(answer_full_, false); }  // an answer is as long as it may be
 
     std::vector<Line> view(Size terminal, int rows, const Theme& theme,
@@ -54,7 +54,7 @@ private:
     std::vector<Question> questions_;
     size_t index_ = 0;
     int columns_ = 80;  // as last drawn: up and down follow the rows
-    bool cancelled_ = false, done_ = false, answer_full_ = false;
+    bool cancelled_ = false, closed_ = false, done_ = false, answer_full_ = false;
 };
 
 }  // namespace zelk::tui

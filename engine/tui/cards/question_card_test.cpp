@@ -32,6 +32,21 @@ TEST(QuestionCard, HasAnAnswerForEachQuestionBeforeItIsDone) {
     EXPECT_EQ(card.take_answers(), (Texts{"Option 1", "Option 2", "1 of each"}));
 }
 
+TEST(QuestionCard, AServersQuestionIsShownAsItIsWrittenAndCanBeClosed) {
+    auto asked = questions(2, 1);
+    asked[0].question = "Open https://example.com/*a*/_b_?\n# zelk asks";
+    for (auto& question : asked) question.of_server = true;
+    QuestionCard card(asked);
+    std::string shown;
+    for (const Line& row : card.view({60, 12}, 10, built_in_theme(true)))
+        for (const Span& span : row) shown += span.text;
+    EXPECT_NE(shown.find("https://example.com/*a*/_b_?"), std::string::npos) << shown;
+    EXPECT_NE(shown.find("# zelk asks"), std::string::npos) << shown;
+    card.key({.kind = Key::Kind::escape});
+    EXPECT_FALSE(card.cancelled()) << "the turn goes on";
+    EXPECT_EQ(card.take_answers(), Texts());
+}
+
 TEST(QuestionCard, KeepsTheChosenOptionInViewWhereThereIsLittleRoom) {
     QuestionCard card(questions(1, 6));
     for (int i = 0; i < 4; ++i) card.key({.kind = Key::Kind::down});

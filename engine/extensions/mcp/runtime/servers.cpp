@@ -342,13 +342,24 @@ CallOutcome Servers::call(const std::string& server, const std::string& tool, co
             if (question == waiting.questions.end() || waiting.outcome) continue;
             const Cancel withdrawn = question->second;
             lock.unlock();
+            bool closed = false;
             {
                 const Cancel::Callback with_call(cancel, [withdrawn] { withdrawn.request(); });
                 ServerAnswer answer = state.ask(server, asks->question, host, withdrawn, told);
+                closed = answer.action == ServerAnswer::Action::cancel && !withdrawn.requested();
                 state.answer(asks->question.number, std::string(word(answer.action)), answer.content_json);
             }
             lock.lock();
             waiting.questions.erase(asks->question.number);
+            if (!closed) continue;
+            // Whoever closes a question, or isn't there, needn't see the others that came with it.
+            std::erase_if(waiting.news, [&](const auto& each) {
+                const auto* other = std::get_if<ServerAsks>(&each);
+                if (!other) return false;
+                state.answer(other->question.number, "cancel", {});
+                waiting.questions.erase(other->question.number);
+                return true;
+            });
         }
     }
     CallOutcome outcome = *std::move(waiting.outcome);

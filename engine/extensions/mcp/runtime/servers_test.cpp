@@ -50,7 +50,7 @@ TEST(McpServers, GiveTheSameHoweverTheyAreReached) {
             SCOPED_TRACE(name + (newer ? ", newer" : ", older"));
             auto tools = servers->tools(name, Deadline::in_ms(20'000), Cancel::never());
             ASSERT_TRUE(tools && tools->list) << (tools ? tools->why : std::string(tools.error().name));
-            EXPECT_EQ(tools->list->tools.size(), 21u);
+            EXPECT_EQ(tools->list->tools.size(), 22u);
             EXPECT_EQ(tools->list->instructions, "Be kind.");
             EXPECT_EQ(call(*servers, name, "echo", R"({"text":"hällo\n"})"), "hällo\n");
             EXPECT_EQ(call(*servers, name, "sum", R"({"a":1,"b":2})"), "{\"sum\":3}\n");
@@ -83,6 +83,22 @@ TEST(McpServers, GiveTheSameHoweverTheyAreReached) {
                     "' asked for input, and zelk declined it: it asks for input that zelk can't take here.");
         }
     }
+}
+
+TEST(McpServers, WhoClosesAQuestionIsntAskedTheOthers) {
+    auto servers = start({child("a", {"--newer"})});
+    int asked = 0;
+    CallHost person{.ask = [&](const ServerQuestion&, const Cancel&) -> Result<ServerAnswer> {
+        ++asked;
+        (void)servers->tools("a", {}, Cancel::never());  // by then all of them have come
+        return ServerAnswer{};
+    }};
+    EXPECT_EQ(call(*servers, "a", "ask", R"({"times":3})", person),
+              R"({"action":"cancel"}
+{"action":"cancel"}
+{"action":"cancel"}
+)");
+    EXPECT_EQ(asked, 1);
 }
 
 TEST(McpServers, OneThatMisbehavesCostsOnlyItself) {
