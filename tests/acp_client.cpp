@@ -40,7 +40,10 @@ rpc::Frame AcpClient::next() {
         std::string text = *line;
         auto frame = rpc::read_frame(std::move(*line));
         if (!frame) throw std::runtime_error("no frame: " + text);
-        if (frame->method == "session/update") updates_.emplace_back(frame->params["update"].raw());
+        if (frame->method == "session/update")
+            updates_.emplace_back(frame->params["update"].raw());
+        else if (!frame->is_answer() && !frame->is_request() && on_notification)
+            on_notification(*frame);
         if (frame->is_request() && on_request)
             if (std::string result = on_request(*frame); !result.empty())
                 (void)write_all(server_.in().get(), rpc::result_line(frame->id, result));

@@ -21,6 +21,8 @@ public:
     // What the server asks of us, and what we answer: a result, or nothing yet.
     std::function<std::string(const rpc::Frame&)> on_request;
 
+    std::function<void(const rpc::Frame&)> on_notification;  // but for updates
+
     rpc::Frame answer(int64_t id);  // all that comes before it is kept
     rpc::Frame call(std::string_view method, std::string_view params) {
         return answer(request(method, params));

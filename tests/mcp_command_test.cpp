@@ -46,7 +46,7 @@ TEST_F(McpCommand, AddsShowsAndRemovesServers) {
     auto json = json::Document::parse(run({"show", "test", "--json"}));
     ASSERT_TRUE(json);
     EXPECT_EQ((*json)["status"].text(), "ready");
-    EXPECT_EQ((*json)["tools"].size(), 21u);
+    EXPECT_EQ((*json)["tools"].size(), 22u);
 
     run({"add", "test", "https://example.com"});
     EXPECT_EQ(error_,

@@ -61,7 +61,8 @@ Result<void> Client::update(std::string_view session_id, std::string_view update
     return write(rpc::notification_line("session/update", update_params(session_id, update)));
 }
 
-Result<rpc::Frame> Client::ask(std::string_view method, std::string_view params, const Cancel& cancel) {
+Result<rpc::Frame> Client::ask(std::string_view method, const Params& params, const Cancel& cancel,
+                               Deadline until) {
     struct Place {
         std::atomic<int>& open;
         const int before = open.fetch_add(1);
@@ -69,14 +70,14 @@ Result<rpc::Frame> Client::ask(std::string_view method, std::string_view params,
     } place{open_};
     if (place.before >= kMostOpenRequests) return fail("TooManyRequests");
     const int64_t id = calls_.open();
-    if (auto sent = write(rpc::request_line(id, method, params)); !sent) {
+    if (auto sent = write(rpc::request_line(id, method, params(id))); !sent) {
         Cancel now;
         now.request();
         (void)calls_.wait(id, {}, now);  // forgets it
         return std::unexpected(sent.error());
     }
-    auto answer = calls_.wait(id, {}, cancel);
-    if (!answer && answer.error() == "Cancelled")
+    auto answer = calls_.wait(id, until, cancel);
+    if (!answer && (answer.error() == "Cancelled" || answer.error() == "Timeout"))
         (void)write(
             rpc::notification_line("$/cancel_request", R"({"requestId":)" + std::to_string(id) + "}"));
     return answer;

@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -17,9 +18,15 @@ public:
     Result<void> update(std::string_view session_id, std::string_view update);  // a session/update
     Result<void> write(std::string_view lines);                                 // finished ones
 
-    // Sends a request and waits for its answer, however long that takes. When `cancel` comes first, the
-    // client is told to forget the request: Cancelled. TooManyRequests while 32 are open.
-    Result<rpc::Frame> ask(std::string_view method, std::string_view params, const Cancel& cancel);
+    // Sends a request and waits for its answer. When `cancel` or the deadline comes first, the client is told
+    // to forget the request: Cancelled, Timeout. TooManyRequests while 32 are open. The parameters may speak
+    // of the request's number.
+    using Params = std::function<std::string(int64_t number)>;
+    Result<rpc::Frame> ask(std::string_view method, const Params& params, const Cancel& cancel,
+                           Deadline until = {});
+    Result<rpc::Frame> ask(std::string_view method, std::string_view params, const Cancel& cancel) {
+        return ask(method, [&](int64_t) { return std::string(params); }, cancel);
+    }
     void deliver(rpc::Frame answer) { (void)calls_.deliver(std::move(answer)); }
 
     // Nothing more comes from the client: it may still read for a while, but nobody waits for that long.

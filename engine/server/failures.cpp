@@ -61,6 +61,8 @@ ErrorBody internal(const Error& error) {
 
 }  // namespace
 
+std::string_view words_for_store_error(const Error& error) { return text_for(kStoreErrors, error); }
+
 ErrorBody describe(const Error& error) {
     trace("acp", "a request failed: {} {}", error.name, error.text);
     if (error == "Cancelled") return errors::request_cancelled;
@@ -84,11 +86,14 @@ ErrorBody describe_load(const Error& error) {
     if (error == "InvalidSessionFormat" || error == "UnsupportedSessionFormat" ||
         error == "DurablePathUnsafe")
         return errors::session_not_restored;
-    if (error == "InvalidSessionId") return errors::invalid_session_id;
+    if (error == "InvalidSessionId" || error == "InvalidArgument") return errors::invalid_session_id;
     if (error == "SessionBusy") return {rpc::kInternalError, "Session is busy"};
     if (error == "OneOffSessionNotResumable") return errors::subagent_session;
     if (error == "SessionNotFound" || error == "NoSavedSessions") return errors::session_not_found;
-    return describe(error);
+    ErrorBody body = describe(error);
+    if (body.message == error.name)
+        return errors::session_not_found;  // our name for it tells nobody anything
+    return body;
 }
 
 ErrorBody describe_prompt_error(const Error& error) {

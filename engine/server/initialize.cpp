@@ -27,6 +27,10 @@ Result<ClientAbilities> read_initialize(json::Value params) {
     client.instructions = instructions.text();
     client.notices = declared["session"]["notices"].is(json::Kind::object);
     client.option_updates = zelk_meta(declared, "configOptionUpdates").boolean().value_or(false);
+    const json::Value asks = declared["elicitation"];
+    auto can = [&](std::string_view what) { return asks[what] && !asks[what].is(json::Kind::null); };
+    client.forms = can("form");
+    client.links = can("url");
     return client;
 }
 
@@ -44,7 +48,7 @@ std::string initialize_result() {
         .end_object();
     writer.key("mcpCapabilities")
         .begin_object()
-        .member("http", false)
+        .member("http", true)
         .member("sse", false)
         .member("acp", false)
         .end_object();

@@ -10,6 +10,7 @@ namespace zelk::server {
 struct ClientAbilities {
     bool notices{};         // takes notice updates; else such texts stand among the agent's
     bool option_updates{};  // wants to hear when the choices of a session change
+    bool forms{}, links{};  // shows people what MCP servers ask
     std::vector<HostTool> tools;
     std::string instructions;  // for the model, in every session
 };

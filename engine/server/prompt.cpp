@@ -6,6 +6,7 @@
 #include "engine/agent/subagents/team.h"
 #include "engine/conversation/image.h"
 #include "engine/conversation/usage.h"
+#include "engine/server/command_reply.h"
 #include "engine/server/failures.h"
 #include "engine/server/prompt_input.h"
 #include "engine/server/request_queue.h"
@@ -58,8 +59,13 @@ std::string steering_result(std::string_view stop_reason, bool dropped) {
            (dropped ? "dropped" : "absorbed") + R"("}}})";
 }
 
-Prompt::Prompt(Client& client, ActiveSession& session, rpc::Frame request)
-    : client_(client), session_(session), request_(std::move(request)) {
+Prompt::Prompt(Client& client, ActiveSession& session, const Commands& commands, rpc::Frame request)
+    : client_(client),
+      session_(session),
+      commands_(commands),
+      request_(std::move(request)),
+      command_(commands.find(request_.params)),
+      options_(command_ ? session.options : std::string()) {
     session_.agent()->inbox->begin_turn();  // it may be steered before it has begun
 }
 
@@ -101,6 +107,7 @@ void Prompt::run() {
 }
 
 Prompt::Outcome Prompt::run_turn() {
+    if (command_) return carry_out(*command_);
     const auto agent = session_.agent();
     auto refuse = [](rpc::ErrorBody error) { return Outcome{.error = std::move(error)}; };
     auto input = read_prompt(request_.params, conversation::next_image_id(agent->dialogue.history));
@@ -119,8 +126,6 @@ Prompt::Outcome Prompt::run_turn() {
         begun.prompt = last->user;
     } else if (trim(begun.prompt.text).empty()) {
         return refuse({rpc::kInvalidParams, "Empty prompt"});
-    } else if (trim(begun.prompt.text) == "/compact" && begun.prompt.images.empty()) {
-        return compact();
     }
 
     // What was changed elsewhere holds from here on.
@@ -133,6 +138,17 @@ Prompt::Outcome Prompt::run_turn() {
     return after_turn(session_.host.end);
 }
 
+Prompt::Outcome Prompt::carry_out(const LocalCommand& command) {
+    if (command.kind == LocalCommand::Kind::compact) return compact();
+    session_.host.begin_prompt(false);
+    const CommandWork work{client_, session_, commands_, options_, cancel_};
+    const auto done = command.kind == LocalCommand::Kind::rename ? rename_by_command(work, command.rest)
+                                                                 : answer_command(work, command);
+    if (!done) return {.error = done.error()};
+    const std::string_view reason = cancel_.requested() ? kCancelled : "end_turn";
+    return {.stop_reason = reason, .result = prompt_result(reason, {})};
+}
+
 Prompt::Outcome Prompt::compact() {
     session_.host.begin_prompt(true);
     if (auto done = work_off(session_.worker.compact({})); !done) return {.error = describe(done.error())};
@@ -143,7 +159,6 @@ Prompt::Outcome Prompt::compact() {
         return {.error =
                     rpc::ErrorBody{failed ? rpc::kInternalError : rpc::kInvalidRequest, compaction.text}};
     }
-    (void)client_.update(session_.id(), agent_chunk(new_message_id(), compaction.text));
     return {.stop_reason = "end_turn", .result = prompt_result("end_turn", session_.host.compaction_usage)};
 }
 

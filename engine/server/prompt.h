@@ -3,6 +3,7 @@
 
 #include "base/sync/thread.h"
 #include "engine/agent/host.h"
+#include "engine/server/commands.h"
 #include "engine/server/initialize.h"
 #include "engine/server/session.h"
 
@@ -11,7 +12,7 @@ namespace zelk::server {
 // One prompt, from its request to its answer. It runs on a thread of its own, which the destructor waits for.
 class Prompt {
 public:
-    Prompt(Client& client, ActiveSession& session, rpc::Frame request);
+    Prompt(Client& client, ActiveSession& session, const Commands& commands, rpc::Frame request);
     Result<void> start();
 
     const rpc::Id& request() const { return request_.id; }
@@ -29,13 +30,17 @@ private:
     Outcome run_turn();
     Result<void> work_off(Result<void> begun);
     void stop();
-    Outcome compact();  // where the prompt is "/compact"
+    Outcome carry_out(const LocalCommand& command);
+    Outcome compact();
     Outcome after_turn(const agent::TurnEnd& end);
     void answer(const Outcome& outcome);
 
     Client& client_;
     ActiveSession& session_;
+    const Commands& commands_;
     const rpc::Frame request_;
+    const std::optional<LocalCommand> command_;  // in place of a turn
+    const std::string options_;                  // the choices as they are, for a command
     const Cancel cancel_;
     std::atomic<bool> answered_{false};
     Thread thread_;

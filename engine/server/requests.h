@@ -2,6 +2,7 @@
 #include <expected>
 
 #include "engine/config/run_overrides.h"
+#include "engine/server/commands.h"
 #include "engine/server/errors.h"
 #include "engine/server/initialize.h"
 #include "engine/server/request_queue.h"
@@ -14,6 +15,7 @@ struct ServerState {
     const config::RunOverrides& overrides;  // of the command line
     Client& client;
     RequestQueue& queue;
+    const Commands commands;
     std::string folder;                        // where sessions work that name none
     std::optional<ClientAbilities> abilities;  // none: not initialized
     struct Notice {

@@ -32,8 +32,12 @@ constexpr Method kMethods[] = {{"initialize", initialize},
 
 class Server {
 public:
-    Server(const config::RunOverrides& overrides, int input, int output)
-        : overrides_(overrides), client_(output), queue_(input, client_) {}
+    Server(const config::RunOverrides& overrides, std::function<bool(std::string_view)> commands, int input,
+           int output)
+        : overrides_(overrides),
+          client_(output),
+          queue_(input, client_),
+          state_{overrides_, client_, queue_, Commands(std::move(commands))} {}
 
     Result<bool> run() {
         TRY(queue_.start());
@@ -107,13 +111,14 @@ private:
     const config::RunOverrides overrides_;
     Client client_;
     RequestQueue queue_;
-    ServerState state_{overrides_, client_, queue_};
+    ServerState state_;
 };
 
 }  // namespace
 
-Result<int> serve(const config::RunOverrides& overrides, int input, int output) {
-    auto server = std::make_unique<Server>(overrides, input, output);
+Result<int> serve(const config::RunOverrides& overrides, std::function<bool(std::string_view)> commands,
+                  int input, int output) {
+    auto server = std::make_unique<Server>(overrides, std::move(commands), input, output);
     const bool ended = TRY(server->run());
     if (!ended) (void)server.release();  // its threads still use it
     return 0;

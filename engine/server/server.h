@@ -1,4 +1,7 @@
 #pragma once
+#include <functional>
+#include <string_view>
+
 #include "base/error.h"
 #include "engine/config/run_overrides.h"
 
@@ -6,7 +9,9 @@ namespace zelk::server {
 
 // Serves one client on the two descriptors until it goes: the Agent Client Protocol, one JSON-RPC object a
 // line. Answers the exit status. A turn that runs at the end stays open for the next start; then the process
-// must end without destructors.
-Result<int> serve(const config::RunOverrides& overrides, int input, int output);
+// must end without destructors. `commands`: whether our command line has one of that name, for those that
+// people type there after a "/".
+Result<int> serve(const config::RunOverrides& overrides, std::function<bool(std::string_view name)> commands,
+                  int input, int output);
 
 }  // namespace zelk::server

@@ -1,6 +1,7 @@
 #pragma once
 #include <atomic>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -31,8 +32,10 @@ struct ActiveSession {
     std::atomic<bool> broken_off{};            // the last turn, with its process: it may be gone on with
     std::vector<providers::ModelInfo> models;  // that its provider lists, once that is known
     Cancel closing;
-    Thread listing;                  // asks the provider for them
-    Thread naming;                   // asks a model for a title, once
+    Thread listing;                      // asks the provider for them
+    Thread naming;                       // asks a model for a title, once
+    std::set<std::string> servers_told;  // by name: the client knows that they can't be used
+    std::shared_ptr<void> servers_watch;
     std::string options;             // the choices as the client knows them, JSON
     std::unique_ptr<Prompt> prompt;  // the last one
     bool ends_by_exit{};             // of the process; else the client closed it

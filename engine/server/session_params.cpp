@@ -35,16 +35,16 @@ Read<SessionFolder> read_folder(json::Value params, const std::string& usual) {
     return SessionFolder{real.get(), {}};
 }
 
-Read<void> check_hooks(json::Value params) {
+Read<std::optional<WantedRecords>> read_hooks(json::Value params) {
     auto refused = [] { return std::unexpected<rpc::ErrorBody>(errors::invalid_hooks); };
-    if (!params) return {};
+    if (!params) return std::nullopt;
     if (!params.is(json::Kind::object)) return refused();
     json::Value hooks = params["hooks"];
     if (!hooks) hooks = zelk_meta(params, "hooks");
-    json::Value capture = hooks["captureContent"];
-    if ((hooks && !hooks.is(json::Kind::object)) || (capture && !capture.is(json::Kind::boolean)))
-        return refused();
-    return {};
+    if (!hooks) return std::nullopt;
+    const json::Value capture = hooks["captureContent"];
+    if (!hooks.is(json::Kind::object) || (capture && !capture.boolean())) return refused();
+    return WantedRecords{.with_content = capture.boolean().value_or(false)};
 }
 
 Read<std::optional<std::string>> read_system_prompt(json::Value params) {
@@ -73,22 +73,94 @@ Read<std::optional<std::string>> read_system_prompt(json::Value params) {
     return text;
 }
 
-Read<bool> names_mcp_servers(json::Value params) {
-    if (!params) return std::unexpected<rpc::ErrorBody>(errors::missing_params);
-    json::Value servers = params["mcpServers"];
-    if (!servers) return false;
-    if (!servers.is(json::Kind::array)) return invalid("mcpServers must be an array");
-    std::set<std::string_view> names;
-    for (json::Value server : servers.items()) {
-        if (!server.is(json::Kind::object)) return invalid("Each mcpServers entry must be an object");
-        if (!server["name"]) return invalid("Each MCP server requires name");
-        std::string_view name = server["name"].text();
-        if (name.empty()) return invalid("MCP server name must be a non-empty string");
-        if (!names.insert(name).second)
-            return invalid("MCP server names must be unique: " + std::string(name) +
-                           " appears more than once");
+// --- MCP servers ---
+
+namespace {
+
+using extensions::mcp::NameValue;
+using extensions::mcp::ServerConfig;
+using extensions::mcp::Transport;
+using Fault = std::optional<std::string_view>;  // a sentence
+
+Fault read_pairs(json::Value list, std::vector<NameValue>& into, bool needs_name, std::string_view fault) {
+    if (!list.is(json::Kind::array)) return fault;
+    for (json::Value pair : list.items()) {
+        if (!pair["name"].string() || !pair["value"].string()) return fault;
+        if (needs_name && pair["name"].text().empty()) return fault;
+        into.push_back({std::string(pair["name"].text()), std::string(pair["value"].text())});
     }
-    return !names.empty();
+    return std::nullopt;
+}
+
+Fault read_child(json::Value entry, ServerConfig& server) {
+    const json::Value command = entry["command"], arguments = entry["args"], environment = entry["env"];
+    if (!command) return "Each stdio MCP server requires command";
+    if (command.text().empty()) return "MCP server command must be a non-empty string";
+    if (!command.text().starts_with('/')) return "MCP server command must be an absolute executable path";
+    if (!arguments) return "Each stdio MCP server requires args";
+    if (!environment) return "Each stdio MCP server requires env";
+    constexpr std::string_view kArguments = "MCP server args must be an array of strings";
+    if (!arguments.is(json::Kind::array)) return kArguments;
+    server.command.emplace_back(command.text());
+    for (json::Value argument : arguments.items()) {
+        if (!argument.string()) return kArguments;
+        server.command.emplace_back(argument.text());
+    }
+    return read_pairs(environment, server.environment, true,
+                      "MCP server env must be an array of name/value string entries");
+}
+
+Fault read_remote(json::Value entry, ServerConfig& server) {
+    constexpr std::string_view kHeaders = "MCP server headers must be valid unique name/value string entries";
+    if (!entry["url"]) return "Each HTTP MCP server requires url";
+    server.url = entry["url"].text();
+    if (server.url.empty() || !extensions::mcp::check_endpoint_url(server.url))
+        return "MCP server url must be a valid HTTPS or explicit loopback HTTP endpoint";
+    if (!entry["headers"]) return "Each HTTP MCP server requires headers";
+    if (Fault fault = read_pairs(entry["headers"], server.headers, true, kHeaders)) return fault;
+    return extensions::mcp::check_headers(server.headers) ? Fault() : kHeaders;
+}
+
+Fault read_mcp_server(json::Value entry, ServerConfig& server) {
+    constexpr size_t kMostIdBytes = 256;
+    if (!entry.is(json::Kind::object)) return "Each mcpServers entry must be an object";
+    if (!entry["name"]) return "Each MCP server requires name";
+    server.name = entry["name"].text();
+    if (server.name.empty()) return "MCP server name must be a non-empty string";
+    server.always_loaded = zelk_meta(entry, "alwaysLoaded").boolean().value_or(true);
+    server.shared = zelk_meta(entry, "shared").boolean().value_or(true);
+    const json::Value type = entry["type"];
+    if (!type) return read_child(entry, server);
+    server.transport = type.text() == "sse" ? Transport::sse : Transport::http;
+    if (is_one_of(type.text(), {"http", "sse"})) return read_remote(entry, server);
+    if (type.text() != "acp") return "Unsupported MCP server transport";
+    const json::Value id = entry["serverId"];
+    if (!id) return "Each ACP MCP server requires serverId";
+    if (id.text().empty() || id.text().size() > kMostIdBytes)
+        return "MCP server serverId must be a non-empty string of at most 256 bytes";
+    server.url = "acp:" + std::string(id.text());
+    server.acp_type = true;
+    return std::nullopt;
+}
+
+}  // namespace
+
+Read<std::vector<ServerConfig>> read_mcp_servers(json::Value params) {
+    if (!params) return std::unexpected<rpc::ErrorBody>(errors::missing_params);
+    const json::Value list = params["mcpServers"];
+    std::vector<ServerConfig> servers;
+    if (!list) return servers;
+    if (!list.is(json::Kind::array)) return invalid("mcpServers must be an array");
+    for (json::Value entry : list.items()) {
+        ServerConfig& server = servers.emplace_back();
+        server.source = extensions::mcp::Source::client;
+        if (Fault fault = read_mcp_server(entry, server)) return invalid(*fault);
+    }
+    std::set<std::string_view> names;
+    for (const ServerConfig& server : servers)
+        if (!names.insert(server.name).second)
+            return invalid("MCP server names must be unique: " + server.name + " appears more than once");
+    return servers;
 }
 
 }  // namespace zelk::server

@@ -2,9 +2,11 @@
 #include <expected>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/json/json.h"
 #include "base/net/json_rpc.h"
+#include "engine/extensions/mcp/config/server_entry.h"
 
 // What the requests that open a session say about it. Errors are ready to be sent.
 namespace zelk::server {
@@ -19,8 +21,13 @@ struct SessionFolder {
 // `usual` is taken where the request names none.
 Read<SessionFolder> read_folder(json::Value params, const std::string& usual);
 
-Read<void> check_hooks(json::Value params);
+// Whether records of what turns do are wanted, and with the texts of the conversation.
+struct WantedRecords {
+    bool with_content{};
+};
+Read<std::optional<WantedRecords>> read_hooks(json::Value params);
 Read<std::optional<std::string>> read_system_prompt(json::Value params);
-Read<bool> names_mcp_servers(json::Value params);
+// The MCP servers that the client brings along, in its order.
+Read<std::vector<extensions::mcp::ServerConfig>> read_mcp_servers(json::Value params);
 
 }  // namespace zelk::server

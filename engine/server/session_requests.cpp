@@ -8,6 +8,7 @@
 #include "engine/agent/session_setup.h"
 #include "engine/config/words.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/server/command_reply.h"
 #include "engine/server/failures.h"
 #include "engine/server/history_pages.h"
 #include "engine/server/model_list.h"
@@ -15,9 +16,11 @@
 #include "engine/server/replay.h"
 #include "engine/server/requests.h"
 #include "engine/server/session_params.h"
+#include "engine/server/session_servers.h"
 #include "engine/server/updates.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/rebuild.h"
+#include "engine/tools/mcp/folder_servers.h"
 
 namespace zelk::server {
 namespace {
@@ -74,18 +77,35 @@ void write_choices(json::Writer& out, ActiveSession& session) {
         .raw(modes(session.agent()->access->now()->mode));
 }
 
-// What every client hears once it knows the session.
-void welcome(ServerState& server, bool mcp_servers) {
+// What a request to open a session wants beside it.
+struct Wishes {
+    std::optional<WantedRecords> records;
+    tools::EditorsServers servers;
+};
+Read<Wishes> read_wishes(const ServerState& server, json::Value params) {
+    Wishes wishes {
+        .records = TRY(read_hooks(params))
+        , .servers = {.own = TRY(read_mcp_servers(params)) }
+    };
+    wishes.servers.persons = zelk_meta(params, "profileMcpServers").boolean().value_or(false);
+    wishes.servers.forms = server.abilities->forms;
+    wishes.servers.links = server.abilities->links;
+    return wishes;
+}
+
+void write_hooks_version(json::Writer& out, const Wishes& wishes) {
+    if (wishes.records) out.member("hooksVersion", 1);
+}
+
+// What every client hears once it knows the session. Its servers start now, beside what follows.
+void welcome(ServerState& server) {
     const std::string& id = server.session->id();
-    (void)server.client.update(
-        id, R"({"sessionUpdate":"available_commands_update","availableCommands":[)"
-            R"({"name":"compact","description":"Summarize context into a fresh window"}]})");
+    (void)server.client.update(id, server.commands.announcement());
     if (server.abilities->notices)
         for (const auto& notice : server.notices) say(server, notice.text, notice.warning);
     server.notices.clear();
     list_models(server);
-    if (mcp_servers)
-        say(server, "This version of zelk doesn't start MCP servers yet, so their tools are missing.", true);
+    start_servers(server);
 }
 
 // A session's updates in few big writes.
@@ -173,12 +193,12 @@ rpc::ErrorBody load_failure(const std::string& id, const Error& error) {
 
 Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay) {
     json::Value params = request.frame.params;
-    TRY(check_hooks(params));
+    TRY(read_hooks(params));
     if (!params) return refuse(errors::missing_params);
     if (!params["sessionId"].is(json::Kind::string)) return refuse(errors::missing_session_id);
     const std::string id(params["sessionId"].text());
     SessionFolder folder = TRY(read_folder(params, server.folder));
-    const bool mcp = TRY(names_mcp_servers(params));
+    Wishes wishes = TRY(read_wishes(server, params));
 
     sessions::LoadedSession loaded;
     ActiveSession* active = server.session.get();
@@ -198,6 +218,8 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
     }
 
     ActiveSession& session = *server.session;
+    session.host.record(wishes.records);
+    session.agent()->workshop.servers->choose(std::move(wishes.servers));
     const bool pages = replay && params["historyPages"].boolean().value_or(false);
     HistoryPage history;
     if (pages)
@@ -216,14 +238,15 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
     json::Writer writer(result);
     writer.begin_object();
     write_choices(writer, session);
-    if (pages || history.damaged) {
+    if (pages || history.damaged || wishes.records) {
         writer.key("_meta").begin_object().key("zelk").begin_object();
+        write_hooks_version(writer, wishes);
         if (history.next) write_cursor(writer.key("historyCursor"), *history.next);
         if (history.damaged) writer.member("historyDamaged", true);
         writer.end_object().end_object();
     }
     writer.end_object();
-    return Reply{.result = std::move(result), .then = [&server, mcp] { welcome(server, mcp); }};
+    return Reply{.result = std::move(result), .then = [&server] { welcome(server); }};
 }
 
 }  // namespace
@@ -287,11 +310,11 @@ Answer initialize(ServerState& server, RequestQueue::Incoming& request) {
 
 Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
-    TRY(check_hooks(params));
+    TRY(read_hooks(params));
     auto system_prompt = TRY(read_system_prompt(params));
     SessionFolder folder = TRY(read_folder(params, server.folder));
     if (folder.gone) return refuse({rpc::kInvalidParams, "cwd must name an existing directory"});
-    const bool mcp = TRY(names_mcp_servers(params));
+    Wishes wishes = TRY(read_wishes(server, params));
 
     if (server.session) server.session->stop();
     auto opened = open(server, folder.path, std::nullopt, system_prompt.value_or(""), request.cancel);
@@ -302,14 +325,21 @@ Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
                                                  json::quoted(*system_prompt, json::Writer::Style::store));
         if (!saved) return refuse(errors::system_prompt_not_saved);
     }
+    session.host.record(wishes.records);
+    session.agent()->workshop.servers->choose(std::move(wishes.servers));
     server.session = std::move(*opened);
 
     std::string result;
     json::Writer writer(result);
     writer.begin_object().member("sessionId", session.id());
     write_choices(writer, session);
+    if (wishes.records) {
+        writer.key("_meta").begin_object().key("zelk").begin_object();
+        write_hooks_version(writer, wishes);
+        writer.end_object().end_object();
+    }
     writer.end_object();
-    return Reply{.result = std::move(result), .then = [&server, mcp] { welcome(server, mcp); }};
+    return Reply{.result = std::move(result), .then = [&server] { welcome(server); }};
 }
 
 Answer load_session(ServerState& server, RequestQueue::Incoming& request) {
@@ -394,8 +424,9 @@ Answer session_history(ServerState& server, RequestQueue::Incoming& request) {
 
 Answer rename_session(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
-    std::string_view title = trim(params["title"].text());
+    const std::string title(trim(params["title"].text()));
     if (!params["sessionId"].is(json::Kind::string) || title.empty()) return refuse(errors::invalid_rename);
+    if (const auto fault = fault_of_title(title)) return refuse({rpc::kInvalidParams, std::string(*fault)});
     if (!server.session || server.session->id() != params["sessionId"].text())
         return refuse(errors::session_not_loaded);
     auto renamed = server.session->agent()->store->set(SessionSettingKey::title,

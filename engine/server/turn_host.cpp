@@ -79,13 +79,12 @@ std::string permission_params(std::string_view session_id, const policy::Approva
 // Whatever isn't a clear yes is a no.
 // A question travels as a permission request: its options are the choices.
 std::string question_params(std::string_view session_id, const std::vector<tools::UserQuestion>& questions,
-                            size_t index) {
-    static std::atomic<uint64_t> number;
+                            size_t index, int64_t number) {
     const tools::UserQuestion& question = questions[index];
     std::string out;
     json::Writer writer(out);
     writer.begin_object().member("sessionId", session_id).key("toolCall").begin_object();
-    writer.member("toolCallId", fmt::format("question-{}-{}", ++number, index))
+    writer.member("toolCallId", fmt::format("question-{}-{}", number, index))
         .member("title", question.question)
         .member("kind", "other")
         .member("status", "pending");
@@ -170,7 +169,8 @@ ClientHost::ClientHost(Client& client, const ClientAbilities& abilities, const a
       workspace_(session.setup.workspace_root),
       settings_(session.settings),
       inbox_(session.inbox),
-      team_(session.team) {
+      team_(session.team),
+      servers_(client, abilities, session.setup.session_id) {
     begin_prompt(false);
 }
 
@@ -184,6 +184,41 @@ void ClientHost::begin_prompt(bool compacts) {
     compaction_usage = {};
     words_.emplace(client_, session_id_, abilities_.notices);
     cards_.emplace(client_, session_id_, workspace_);
+}
+
+void ClientHost::record(const std::optional<WantedRecords>& wanted) {
+    wanted_ = wanted;
+    records_.reset();
+    if (wanted)
+        records_ = std::make_unique<EventRecords>(client_, EventRecords::Whose{session_id_, session_id_, {}},
+                                                  wanted->with_content);
+}
+
+namespace {
+
+// A subagent, for a client that only wants to know what it does.
+class ChildRecords : public agent::TurnHost {
+public:
+    ChildRecords(Client& client, EventRecords::Whose whose, bool with_content)
+        : records_(client, std::move(whose), with_content) {}
+    void hear(const agent::Moment& moment) override { records_.hear(moment); }
+
+private:
+    EventRecords records_;
+};
+
+}  // namespace
+
+std::shared_ptr<agent::TurnHost> ClientHost::child_begins(const agent::AgentSession& child) {
+    if (!wanted_) return nullptr;
+    return std::make_shared<ChildRecords>(
+        client_, EventRecords::Whose{child.setup.session_id, session_id_, child.setup.parent_id},
+        wanted_->with_content);
+}
+
+void ClientHost::remark(std::string_view text, bool warning) {
+    std::lock_guard lock(mutex_);
+    words_->remark(text, warning);
 }
 
 void ClientHost::take(const SessionText& text) {
@@ -221,6 +256,7 @@ void ClientHost::report(const agent::SessionEvent& event) {
     if (auto* activity = std::get_if<agent::ToolActivity>(&event)) return cards_->take(*activity);
     if (auto* output = std::get_if<agent::CommandOutput>(&event)) return cards_->take(*output);
     if (auto* state = std::get_if<TurnState>(&event)) return take(*state);
+    if (auto* news = std::get_if<extensions::ServerNews>(&event)) return servers_.take(*news);
     if (auto* tokens = std::get_if<agent::TokenUpdate>(&event)) {
         if (tokens->context_tokens.value_or(0) > 0 && tokens->context_window)
             (void)client_.update(session_id_, usage(*tokens->context_tokens, *tokens->context_window));
@@ -243,10 +279,12 @@ void ClientHost::report(const agent::SessionEvent& event) {
         add_usage(compaction_usage, {.input = call->input_tokens, .output = call->output_tokens});
     } else if (auto* compacted = std::get_if<agent::ContextCompaction>(&event)) {
         std::lock_guard lock(mutex_);
-        if (compacts_)
-            compaction = *compacted;  // the last one tells how it went
-        else if (!compacted->text.empty())
-            words_->remark(compacted->text);
+        using State = agent::ContextCompaction::State;
+        if (compacts_) compaction = *compacted;  // the last one tells how it went
+        // Where it was asked for, a failure is the request's answer.
+        const bool fails =
+            compacted->state == State::failed || (compacted->state == State::done && !compacted->changed);
+        if (!compacted->text.empty() && !(compacts_ && fails)) words_->remark(compacted->text);
     }
 }
 
@@ -270,8 +308,8 @@ Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& reques
 Result<Texts> ClientHost::ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) {
     Texts answers;
     for (size_t i = 0; i < questions.size(); ++i) {
-        auto reply =
-            client_.ask("session/request_permission", question_params(session_id_, questions, i), cancel);
+        auto params = [&](int64_t number) { return question_params(session_id_, questions, i, number); };
+        auto reply = client_.ask("session/request_permission", params, cancel);
         if (!reply && reply.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
         if (!reply) return std::unexpected(reply.error());
         const auto id = chosen_option(*reply);
@@ -279,6 +317,11 @@ Result<Texts> ClientHost::ask(const std::vector<tools::UserQuestion>& questions,
         answers.push_back(answer_of(questions[i], *id));
     }
     return answers;
+}
+
+Result<extensions::ServerAnswer> ClientHost::ask_for_server(const extensions::ServerQuestion& question,
+                                                            const Cancel& withdrawn) {
+    return servers_.ask(question, withdrawn);
 }
 
 Result<std::optional<ToolResult>> ClientHost::run_host_tool(const ToolCall& call, const Cancel& cancel) {

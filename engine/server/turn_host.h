@@ -3,7 +3,10 @@
 
 #include "engine/agent/host.h"
 #include "engine/server/call_cards.h"
+#include "engine/server/event_records.h"
 #include "engine/server/initialize.h"
+#include "engine/server/server_questions.h"
+#include "engine/server/session_params.h"
 
 namespace zelk::server {
 
@@ -37,16 +40,28 @@ public:
     // Ahead of each prompt, while the agent rests. What became of it stands in the members below.
     void begin_prompt(bool compacts);
 
+    // Something for the person, beside what the agent says.
+    void remark(std::string_view text, bool warning);
+
+    // What the client wants to know of all that happens; none: nothing.
+    void record(const std::optional<WantedRecords>& wanted);
+
     void report(const agent::SessionEvent& event) override;
+    void hear(const agent::Moment& moment) override {
+        if (records_) records_->hear(moment);
+    }
+    std::shared_ptr<agent::TurnHost> child_begins(const agent::AgentSession& child) override;
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override;
     Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) override;
+    Result<extensions::ServerAnswer> ask_for_server(const extensions::ServerQuestion& question,
+                                                    const Cancel& withdrawn) override;
     Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, const Cancel& cancel) override;
 
     // The client's requests that steered the turn, as JSON ids: those that it read, and the rest.
     Texts steered, unread;
     agent::TurnEnd end;                   // of the last turn, with what all used
-    agent::ContextCompaction compaction;  // that was asked for: nobody was told of it yet
+    agent::ContextCompaction compaction;  // that was asked for: how it went
     UsageRecord compaction_usage;
 
 private:
@@ -60,6 +75,9 @@ private:
     const std::shared_ptr<const config::ActiveSettings> settings_;
     const std::shared_ptr<sessions::Inbox> inbox_;
     const std::shared_ptr<agent::Team> team_;
+    ServerQuestions servers_;
+    std::optional<WantedRecords> wanted_;
+    std::unique_ptr<EventRecords> records_;
     bool compacts_ = false;
     UsageRecord usage_;
     std::mutex mutex_;  // of words_

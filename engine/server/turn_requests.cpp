@@ -20,7 +20,8 @@ Answer begin_prompt(ServerState& server, RequestQueue::Incoming& request) {
     ActiveSession& session = *server.session;
     session.prompt.reset();  // answered already: it ends now
     name_session(server, params["prompt"]);
-    session.prompt = std::make_unique<Prompt>(server.client, session, std::move(request.frame));
+    session.prompt =
+        std::make_unique<Prompt>(server.client, session, server.commands, std::move(request.frame));
     if (auto started = session.prompt->start(); !started) {
         session.prompt.reset();
         return refuse(describe(started.error()));
@@ -37,7 +38,9 @@ Answer prompt(ServerState& server, RequestQueue::Incoming& request) {
     TRY(check_session(server, params));
     auto text = read_text_blocks(params["prompt"]);
     if (!text) return refuse(errors::steering_text_only);
-    if (trim(*text) == "/compact") return refuse(errors::steering_compaction);
+    if (const auto command = server.commands.read(*text);
+        command && command->kind == LocalCommand::Kind::compact)
+        return refuse(errors::steering_compaction);
     if (text->empty()) return refuse(errors::steering_empty);
     if (text->size() > kMostSteeringBytes) return refuse(errors::steering_too_long);
     sessions::Mail mail{.ref = rpc::id_json(request.frame.id), .this_turn = true};

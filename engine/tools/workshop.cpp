@@ -13,6 +13,7 @@
 #include "engine/tools/files/file_readers.h"
 #include "engine/tools/files/read_file.h"
 #include "engine/tools/mcp/folder_servers.h"
+#include "engine/tools/mcp/loaded_tools.h"
 #include "engine/tools/mcp/mcp_tool.h"
 #include "engine/tools/offering.h"
 #include "engine/tools/results/read_result.h"
@@ -88,6 +89,7 @@ Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, c
             .settings = std::move(settings),
             .servers = std::move(servers),
             .hooks = std::move(hooks),
+            .loaded = std::make_shared<LoadedTools>(),
             .pages = beside.pages ? beside.pages : std::make_shared<WebPages>(),
             .skills = std::move(skills),
             .captures = beside.captures ? beside.captures : make_captures(),
@@ -129,9 +131,14 @@ ToolSet tools_of_step(const ToolSet& own, const Workshop& workshop, const policy
         return where_offered(tool, settings ? &settings->settings : nullptr, permissions.rules,
                              permissions.mode) == Offered::in_request;
     };
-    if (std::ranges::all_of(*own, offered)) return own;
+    const ToolSet loaded = workshop.loaded ? workshop.loaded->tools() : nullptr;
+    if (!loaded && std::ranges::all_of(*own, offered)) return own;
     auto some = std::make_shared<std::vector<Tool>>();
     std::ranges::copy_if(*own, std::back_inserter(*some), offered);
+    if (loaded)
+        std::ranges::copy_if(*loaded, std::back_inserter(*some), [&](const Tool& tool) {
+            return !is_denied(tool, permissions.rules, permissions.mode);
+        });
     const bool same = last && std::ranges::equal(*some, *last, {}, &Tool::definition, &Tool::definition);
     return same ? last : some;
 }

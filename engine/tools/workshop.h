@@ -24,6 +24,7 @@ class LoginShell;
 class CommandBridge;
 class CommandCalls;
 class FolderServers;
+class LoadedTools;
 class WebPages;
 
 // What an agent's calls find again, and front ends look into: running commands, the shell's environment. Each
@@ -34,6 +35,7 @@ struct Workshop {
     std::shared_ptr<const config::ActiveSettings> settings;  // the folder's, as the next
     std::shared_ptr<FolderServers> servers;                  // MCP's; null: none are looked for
     std::shared_ptr<extensions::HookFiles> hooks;            // null: none are looked for
+    std::shared_ptr<LoadedTools> loaded;                     // of those servers, in each request; its own
     std::shared_ptr<WebPages> pages;                         // fetched lately: the process's
     std::shared_ptr<extensions::SkillCatalog> skills;        // null: none are looked for
     std::shared_ptr<workspace::Captures> captures;           // the process's

@@ -45,6 +45,18 @@ std::vector<ImageAttachment> images_in(const RunningTurn& turn, std::string_view
     return found;
 }
 
+// In plain questions where the host has no better way.
+Result<extensions::ServerAnswer> ask_for_server(TurnHost& host, const extensions::ServerQuestion& question,
+                                                const Cancel& withdrawn) {
+    auto answer = host.ask_for_server(question, withdrawn);
+    if (answer || answer.error() != "McpInputRequired") return answer;
+    const auto ask = [&](const std::vector<tools::UserQuestion>& questions) {
+        return host.ask(questions, withdrawn);
+    };
+    answer = tools::interview(question, {.ask = ask, .open = open_with_system});
+    return !answer && answer.error() == "NobodyToAsk" ? fail("McpInputRequired") : answer;
+}
+
 tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
                               const policy::Permissions& permissions) {
     TurnHost& host = turn.host;
@@ -82,14 +94,19 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
                    .error = answer ? nullptr : &answer.error()});
         return answer;
     };
-    context.ask_for_server = [&host](const extensions::ServerQuestion& question, const Cancel& withdrawn) {
-        auto answer = host.ask_for_server(question, withdrawn);
-        if (answer || answer.error() != "McpInputRequired") return answer;
-        const auto ask = [&](const std::vector<tools::UserQuestion>& questions) {
-            return host.ask(questions, withdrawn);
-        };
-        answer = tools::interview(question, {.ask = ask, .open = open_with_system});
-        return !answer && answer.error() == "NobodyToAsk" ? fail("McpInputRequired") : answer;
+    context.ask_for_server = [&turn, &id](const extensions::ServerQuestion& question,
+                                          const Cancel& withdrawn) {
+        extensions::ServerQuestion of_call = question;
+        of_call.call_id = id;
+        const Questions::Asked asked = of_call;
+        turn.tell({.kind = Moment::Kind::question, .asked = &asked});
+        auto answer = ask_for_server(turn.host, of_call, withdrawn);
+        const Questions::Answer answered = answer.value_or(extensions::ServerAnswer());
+        turn.tell({.kind = Moment::Kind::question_over,
+                   .asked = &asked,
+                   .answer = answer ? &answered : nullptr,
+                   .error = answer ? nullptr : &answer.error()});
+        return answer;
     };
     context.asks_parent = turn.session.setup.surface == Surface::subagent;
     if (turn.session.team || context.asks_parent)
@@ -106,9 +123,11 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
             return providers::search_web(*turn.model.provider, turn.model.credential, query, turn.cancel);
         };
     context.vision = [&turn](const tools::VisionRequest& request) { return describe_images(turn, request); };
-    context.server_news = [&turn, &host](const extensions::ServerNews& news) {
-        turn.tell({.kind = Moment::Kind::server_news, .server = &news});
-        host.report(news);
+    context.server_news = [&turn, &host, &id](const extensions::ServerNews& news) {
+        extensions::ServerNews of_call = news;
+        of_call.call_id = id;
+        turn.tell({.kind = Moment::Kind::server_news, .server = &of_call});
+        host.report(of_call);
     };
     context.host_tool = [&host, &cancel](const ToolCall& call) -> Result<tools::ToolOutput> {
         auto result = TRY(host.run_host_tool(call, cancel));

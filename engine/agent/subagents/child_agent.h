@@ -51,6 +51,9 @@ public:
     Result<tools::ToolOutput> call_parent(const tools::SubagentRequest& request,
                                           const RunningTurn& turn) override;
     Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, const Cancel& cancel) override;
+    void hear(const Moment& moment) override {
+        if (view_) view_->hear(moment);
+    }
     bool person_can_help() const override { return view_ && view_->person_can_help(); }
     bool signing_in() const override { return view_ && view_->signing_in(); }
 

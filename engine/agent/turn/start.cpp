@@ -20,6 +20,7 @@
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/store/store.h"
 #include "engine/tools/mcp/folder_servers.h"
+#include "engine/tools/mcp/loaded_tools.h"
 #include "engine/tools/web/web_search.h"
 
 namespace zelk::agent {
@@ -152,9 +153,13 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, const PromptBegun& b
     }
     TRY(check_images(turn.order.prompt, resumes));
     TRY(choose_model(turn));
-    if (const auto& servers = session.workshop.servers; servers && !turn.order.small_talk)
-        if (std::string notice = servers->refresh(); !notice.empty())
-            turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), {}, {}});
+    if (const auto& servers = session.workshop.servers; servers && !turn.order.small_talk) {
+        std::string notices[] = {servers->refresh(), session.workshop.loaded->look_again(
+                                                         session.workshop, *session.access->now())};
+        for (std::string& notice : notices)
+            if (!notice.empty())
+                turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), {}, {}});
+    }
     turn.order.small_talk = needs_no_work(turn);
     std::string called;
     if (!turn.order.small_talk) called = TRY(skills.settle(turn, begun.skills));

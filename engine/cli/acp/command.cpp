@@ -49,7 +49,11 @@ Result<int> run_acp(const Invocation& invocation) {
         ::setenv("ZELK_TRACE_LOG", options->log_file.c_str(), 1);
         start_trace();
     }
-    return server::serve(options->overrides, STDIN_FILENO, STDOUT_FILENO);
+    auto has = [](std::string_view name) {
+        const CommandSpec* command = find_command(name);
+        return command && command->run;
+    };
+    return server::serve(options->overrides, has, STDIN_FILENO, STDOUT_FILENO);
 }
 
 }  // namespace zelk::cli

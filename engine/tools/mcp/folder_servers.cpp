@@ -8,32 +8,48 @@ namespace zelk::tools {
 
 using namespace extensions::mcp;
 
-std::string FolderServers::refresh() {
-    const ConfigTexts texts = ConfigTexts::read(workspace_);
+void FolderServers::choose(EditorsServers of_editor) {
     std::lock_guard lock(mutex_);
+    of_editor_ = std::move(of_editor);
+    seen_.reset();
+}
+
+std::string FolderServers::refresh() {
+    ConfigTexts texts = ConfigTexts::read(workspace_);
+    std::lock_guard lock(mutex_);
+    const std::optional<std::string> none;
+    if (of_editor_ && !of_editor_->persons) texts.user = none;
     const bool first = !seen_;
     if (seen_ == texts.fingerprint()) return {};
     seen_ = texts.fingerprint();
 
-    auto set = load_servers(texts);
+    std::string notice;
+    const std::vector<ServerConfig> of_client = of_editor_ ? of_editor_->own : std::vector<ServerConfig>();
+    auto set = load_servers(texts, of_client);
     if (!set) {
         trace("mcp", "the configuration can't be used: {}", set.error().name);
         const std::string why = words_for_config_error(set.error().name);
-        return first ? "zelk couldn't load the MCP config: " + why + "."
-                     : "The MCP config changed, but zelk couldn't load it: " + why +
-                           ". Your current servers are still active.";
+        notice = first ? "zelk couldn't load the MCP config: " + why + "."
+                       : "The MCP config changed, but zelk couldn't load it: " + why +
+                             ". Your current servers are still active.";
+        if (!first || !of_editor_) return notice;
+        texts.user = none;  // an editor's session has the others all the same
+        set = load_servers(texts, of_client);
+        if (!set) return notice;
     }
     problems_ = set->problems.size();
     std::vector<ServerEntry> entries = resolve_servers(set->servers, workspace_);
     if (catalog_) {
         catalog_->servers().replace(std::move(entries));
     } else if (!entries.empty()) {
-        auto servers = Servers::start(std::move(entries), {.state_folder = state_folder(),
+        auto servers = Servers::start(std::move(entries), {.forms = !of_editor_ || of_editor_->forms,
+                                                           .links = !of_editor_ || of_editor_->links,
+                                                           .state_folder = state_folder(),
                                                            .changed = [all = watches_] { all->tell(); }});
         if (!servers) return "zelk couldn't start its MCP client.";
         catalog_ = std::make_shared<Catalog>(*std::move(servers), std::vector<std::string>());
     }
-    return {};
+    return notice;
 }
 
 std::shared_ptr<Catalog> FolderServers::catalog() const {

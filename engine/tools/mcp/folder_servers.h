@@ -5,15 +5,26 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "engine/extensions/mcp/catalog/catalog.h"
 
 namespace zelk::tools {
 
+// What an editor wants of the servers in the folder of its session.
+struct EditorsServers {
+    std::vector<extensions::mcp::ServerConfig> own;  // that it brings along: they hide others of their names
+    bool persons = false;                            // the person's own count, too, and those of mods
+    bool forms = false, links = false;               // what servers may ask the person there
+};
+
 // The MCP servers that the files of a folder and the person's own name, for all agents there. Any thread.
 class FolderServers {
 public:
     explicit FolderServers(std::string workspace) : workspace_(std::move(workspace)) {}
+
+    // Counts from the next refresh() on, which exchanges what is different.
+    void choose(EditorsServers of_editor);
 
     // Takes up what has changed in the files since the last time. Servers that stayed as they were go on.
     // Answers what the person should know of it.
@@ -34,6 +45,7 @@ private:
     };
     const std::string workspace_;
     mutable std::mutex mutex_;
+    std::optional<EditorsServers> of_editor_;
     std::shared_ptr<extensions::mcp::Catalog> catalog_;
     std::optional<uint64_t> seen_;  // how the files were
     size_t problems_ = 0;

@@ -83,6 +83,8 @@ struct McpCall {
 
     Result<ToolOutput> run(const ToolContext& context) const {
         auto now = TRY(catalog->look_up(tool->name, {}, *context.cancel));
+        if (std::string why = now ? "" : catalog->why_unavailable(tool->name, slash_commands); !why.empty())
+            return failure(escape_markup(why));
         if (!now || now->fingerprint != tool->fingerprint) return changed_since(tool->name);
         // Who watches a session sees the call at its server, too.
         using News = extensions::ServerNews;
@@ -168,11 +170,12 @@ McpDefinition define_mcp_tool(const CatalogTool& tool, std::string_view instruct
     return made;
 }
 
-Tool mcp_tool(CatalogToolRef tool, const Workshop& workshop, std::string selected_by) {
+Tool mcp_tool(CatalogToolRef tool, const Workshop& workshop, std::string selected_by,
+              bool with_instructions) {
     const std::string title = clean_title(tool->entry.title);
     auto catalog = workshop.servers->catalog();
     const auto known = catalog->servers().known_tools(tool->server);
-    McpDefinition made = define_mcp_tool(*tool, known ? known->instructions : std::string(),
+    McpDefinition made = define_mcp_tool(*tool, known && with_instructions ? known->instructions : "",
                                          workshop.settings->now()->settings.context_limits);
     auto prepare = [tool, catalog, agent = static_cast<const void*>(workshop.jobs.get()),
                     slash_commands = workshop.slash_commands, selected_by,

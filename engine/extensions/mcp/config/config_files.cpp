@@ -229,12 +229,16 @@ void expand_variables(ServerSet& set, const Variables& variables) {
     });
 }
 
-Result<ServerSet> load_servers(const ConfigTexts& texts, std::vector<ServerConfig> of_mods,
+Result<ServerSet> load_servers(const ConfigTexts& texts, std::vector<ServerConfig> others,
                                const Variables& variables) {
     if (!texts.user) return std::unexpected(texts.user.error());
     ServerSet set;
     if (*texts.user) set = TRY(read_user_servers(**texts.user));
+    const auto of_mods = std::ranges::stable_partition(
+        others, [](const ServerConfig& server) { return server.source == Source::client; });
     std::ranges::move(of_mods, std::back_inserter(set.servers));
+    set.servers.insert(set.servers.begin(), std::make_move_iterator(others.begin()),
+                       std::make_move_iterator(of_mods.begin()));
     if (!texts.choices) {
         trace("mcp", "the choices about .mcp.json can't be read: {}", texts.choices.error().name);
     } else if (!texts.project) {
@@ -258,6 +262,7 @@ Result<ServerSet> load_servers(const ConfigTexts& texts, std::vector<ServerConfi
     });
     expand_variables(set, variables);
     for (const ServerConfig& server : set.servers) {
+        if (server.source == Source::client) continue;
         auto ignored = [&](const char* key) {
             set.problems.push_back({.kind = Kind::ignored_key,
                                     .source = server.source,

@@ -56,10 +56,11 @@ struct ConfigTexts {
 using Variables = std::function<const char*(const char* name)>;  // null: not set
 const char* process_variable(const char* name);
 
-// The user's servers, then the mods', then the project's; the first of a name wins. A project's file is read
-// only when it is known what was rejected, and only an approved server of it sees a variable.
-// An error is the user's own file, which can't be read: see words_for_config_error.
-Result<ServerSet> load_servers(const ConfigTexts& texts, std::vector<ServerConfig> of_mods = {},
+// A client's servers, the user's, the mods', then the project's; the first of a name wins. `others` are those
+// that stand in no file here: a client's and the mods'. A project's file is read only when it is known what
+// was rejected, and only an approved server of it sees a variable. An error is the user's own file, which
+// can't be read: see words_for_config_error.
+Result<ServerSet> load_servers(const ConfigTexts& texts, std::vector<ServerConfig> others = {},
                                const Variables& variables = process_variable);
 
 // One file's text. The user's may fail with McpConfigInvalidJson, McpConfigRootMustBeObject,

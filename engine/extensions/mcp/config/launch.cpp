@@ -232,7 +232,7 @@ std::vector<ServerEntry> resolve_servers(const std::vector<ServerConfig>& server
                                                               .transport = server.transport,
                                                               .held = held_by_config(server)});
         entry.target = server.url.empty() ? command_line(server.command) : server.url;
-        entry.always_loaded = server.source == Source::client;
+        entry.always_loaded = server.source == Source::client && server.always_loaded;
         if (entry.held != Held::no) continue;
 
         Launch launch{.name = server.name,

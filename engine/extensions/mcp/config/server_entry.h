@@ -35,7 +35,8 @@ struct ServerConfig {
     Approval approval{};
     Transport transport{};
     bool enabled = true, shared = true, required = false;
-    bool acp_type = false;  // a client's, of a kind that only it could carry
+    bool acp_type = false;      // a client's, of a kind that only it could carry
+    bool always_loaded = true;  // a client's: its tools stand in each request
 
     std::vector<std::string> command;  // with its arguments
     std::string folder;                // empty: the home folder, the workspace for a project's

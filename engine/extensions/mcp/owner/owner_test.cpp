@@ -56,10 +56,10 @@ TEST_F(McpOwner, RunsAServerOnceForAllEngines) {
     EXPECT_EQ(call(*two, "calls"), "1\n") << "the same server heard both";
     auto tools = two->tools("test", Deadline::in_ms(10'000), Cancel::never());
     ASSERT_TRUE(tools && tools->list);
-    EXPECT_EQ(tools->list->tools.size(), 21u);
+    EXPECT_EQ(tools->list->tools.size(), 22u);
     EXPECT_EQ(tools->list->instructions, "Be kind.");
     EXPECT_EQ(two->states()->front().status.phase, ServerPhase::ready);
-    EXPECT_EQ(peek_at_owner(home.path(), {one->states()->front().key}).at(0).tools, 21u);
+    EXPECT_EQ(peek_at_owner(home.path(), {one->states()->front().key}).at(0).tools, 22u);
 
     const CallHost person{.ask = [](const ServerQuestion&, const Cancel&) -> Result<ServerAnswer> {
         return ServerAnswer{ServerAnswer::Action::accept, R"({"name":"Ada"})"};

@@ -1,0 +1,302 @@
+#include "engine/server/command_reply.h"
+
+#include <fmt/format.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <set>
+
+#include "base/json/writer.h"
+#include "base/process/child.h"
+#include "base/process/environment.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/utf8.h"
+#include "base/trace/trace.h"
+#include "engine/agent/session_title.h"
+#include "engine/extensions/skills/skill_catalog.h"
+#include "engine/server/failures.h"
+#include "engine/server/plain_text.h"
+#include "engine/server/updates.h"
+#include "engine/sessions/log/record.h"
+
+namespace zelk::server {
+namespace {
+
+constexpr size_t kMostOutputBytes = 98'304, kMostTitleBytes = 240, kMostTranscriptBytes = 16'384;
+constexpr int kMostChoices = 60;
+constexpr int64_t kQuietMs = 300;  // after which people see what there is so far
+constexpr int64_t kLookMs = 2000;  // for skills on a slow disk
+
+// A block that shows the text as it is, whatever it holds.
+std::string fenced(std::string_view text) {
+    size_t longest = 0, run = 0;
+    for (const char c : text) {
+        run = c == '`' ? run + 1 : 0;
+        longest = std::max(longest, run);
+    }
+    const std::string fence(std::max<size_t>(longest + 1, 3), '`');
+    return fence + "\n" + std::string(text) + "\n" + fence;
+}
+
+class Reply {
+public:
+    explicit Reply(const CommandWork& work) : work_(work) {}
+
+    void show(std::string_view text) {
+        if (work_.cancel.requested()) return;
+        const std::string_view gap = std::exchange(begun_, true) ? "\n\n" : "";
+        (void)work_.client.update(work_.session.id(), agent_chunk(id_, std::string(gap) + fenced(text)));
+    }
+
+private:
+    const CommandWork& work_;
+    const std::string id_ = new_message_id();
+    bool begun_ = false;
+};
+
+// --- commands of this program ---
+
+Result<Child> start_own(const std::vector<std::string>& words, const std::string& folder) {
+    Command command{.argv = {"/proc/self/exe"},
+                    .cwd = folder,
+                    .environment = std::vector<std::string>(),
+                    .err = Command::Stream::as_stdout,
+                    .at_exit = {},
+                    .extra_fds = {}};
+    command.argv.insert(command.argv.end(), words.begin(), words.end());
+    for (char** entry = environ; entry && *entry; ++entry) command.environment->emplace_back(*entry);
+    if (words[0] == "mcp") command.environment->push_back("ZELK_MCP_IN_SESSION=1");  // it speaks of "/mcp"
+    return Child::start(command);
+}
+
+// Its output, piece by piece where it takes its time: it may wait for what the person does with the first.
+Result<void> run_own(const CommandWork& work, const std::vector<std::string>& words, std::string text,
+                     Reply& reply) {
+    auto child = start_own(words, work.session.agent()->setup.workspace_root);
+    if (!child) return std::unexpected(std::move(child).error());
+    size_t room = kMostOutputBytes;
+    bool cut = false, said = false;
+    auto show = [&] {
+        const std::string valid = to_valid_utf8(text);
+        const std::string_view some = trim(utf8_prefix(valid, room), " \t\r\n");
+        cut = cut || some.size() < trim(valid, " \t\r\n").size();
+        room -= some.size();
+        text.clear();
+        if (some.empty()) return;
+        said = true;
+        reply.show(std::string(some) + (cut ? "\n[output cut]" : ""));
+    };
+    for (;;) {
+        auto ready =
+            wait_for_fd(child->out().get(), POLLIN,
+                        trim(text).empty() || cut ? Deadline() : Deadline::in_ms(kQuietMs), work.cancel);
+        if (!ready && ready.error() == "Timeout") {
+            show();
+            continue;
+        }
+        if (!ready) return {};  // it ends with the child
+        char buffer[16384];
+        const ssize_t got = ::read(child->out().get(), buffer, sizeof buffer);
+        if (got < 0 && (errno == EINTR || errno == EAGAIN)) continue;
+        if (got <= 0) break;
+        if (!cut && text.size() <= room) text.append(buffer, static_cast<size_t>(got));
+    }
+    const auto end = child->wait({}, work.cancel);
+    if (!end) return {};
+    if (!cut) show();
+    if (!said) reply.show(end->ok() ? "Done." : "The command failed and printed nothing.");
+    return {};
+}
+
+Result<void> run_listed(const CommandWork& work, const SlashCommand& command, const std::string& typed,
+                        Reply& reply) {
+    auto words = command_words(command.words);
+    const auto rest = command_words(typed.empty() ? command.usual : std::string_view(typed));
+    if (!rest) {
+        reply.show("A quote in the command is not closed.");
+        return {};
+    }
+    words->insert(words->end(), rest->begin(), rest->end());
+    // Only we know that one.
+    std::string first;
+    if (command.name == "status") first = "[status] session=" + work.session.id() + "\n";
+    return run_own(work, *words, std::move(first), reply);
+}
+
+// --- choices ---
+
+struct Choices {
+    std::string current, shown, text;
+    int count = 0, written = 0;
+
+    void add(json::Value entry) {
+        ++count;
+        const std::string_view value = entry["value"].text(), name = entry["name"].text();
+        if (value == current && shown.empty()) shown = name;
+        if (written == kMostChoices || !entry["value"].string()) return;
+        ++written;
+        text += fmt::format("{} {}", value == current ? '*' : ' ', value);
+        if (!name.empty() && name != value) text += fmt::format("  {}", name);
+        text += '\n';
+    }
+};
+
+std::string describe_option(const std::string& options, std::string_view id, bool typed_more) {
+    const auto all = json::Document::parse(options);
+    if (!all) return "The option could not be read.\n";
+    json::Value option;
+    for (json::Value each : all->root().items())
+        if (!option && each["id"].text() == id) option = each;
+    if (!option) return std::string(id) + " is not available for the current model.\n";
+    Choices choices{.current = std::string(option["currentValue"].text()), .shown = {}, .text = {}};
+    for (json::Value entry : option["options"].items()) {
+        if (!entry["options"]) {
+            choices.add(entry);
+            continue;
+        }
+        if (entry["name"].string()) choices.text += std::string(entry["name"].text()) + "\n";
+        for (json::Value each : entry["options"].items()) choices.add(each);
+    }
+    const std::string_view label = option["name"].string() ? option["name"].text() : "Option";
+    std::string text =
+        fmt::format("{}: {}\n", label, choices.shown.empty() ? choices.current : choices.shown);
+    if (typed_more) text += "Change it from the picker under the message box.\n";
+    if (option["options"].is(json::Kind::array)) text += "\nChoices\n" + choices.text;
+    if (choices.count > choices.written)
+        text += fmt::format("and {} more\n", choices.count - choices.written);
+    return text;
+}
+
+// --- skills ---
+
+std::string list_skills(const CommandWork& work) {
+    constexpr size_t kMostDescriptionBytes = 110;
+    const auto catalog = work.session.agent()->workshop.skills;
+    if (catalog) (void)catalog->wait(catalog->look(), Deadline::in_ms(kLookMs), work.cancel);
+    const auto skills = catalog ? catalog->now() : nullptr;
+    if (!skills || skills->all.empty()) return "No skills are installed.\n";
+    std::set<std::string_view> names;
+    std::string text;
+    for (const extensions::Skill& skill : skills->all) {
+        if (!names.insert(skill.name).second) continue;
+        const std::string_view line =
+            std::string_view(skill.description).substr(0, skill.description.find('\n'));
+        text += fmt::format("${}  {}{}\n", skill.name, utf8_prefix(line, kMostDescriptionBytes),
+                            line.size() > kMostDescriptionBytes ? "..." : "");
+    }
+    return text + fmt::format("\n{} skills\n", names.size());
+}
+
+// --- titles ---
+
+// The latest messages, as a model that looks for a title reads them.
+std::string latest_messages(const History& history) {
+    std::string text;
+    for (auto entry = history.rbegin(); entry != history.rend() && text.size() < kMostTranscriptBytes;
+         ++entry) {
+        const auto* turn = std::get_if<Turn>(entry->get());
+        if (!turn) continue;
+        std::string both;
+        if (!turn->user.text.empty())
+            both += fmt::format("user: {}\n\n", utf8_prefix(turn->user.text, kMostTranscriptBytes / 4));
+        if (!turn->assistant.text.empty())
+            both +=
+                fmt::format("assistant: {}\n\n", utf8_prefix(turn->assistant.text, kMostTranscriptBytes / 4));
+        text.insert(0, both);
+    }
+    return text;
+}
+
+std::string_view why_no_title(const Error& error) {
+    if (error == "NoTitle") return "the title model gave no usable title";
+    if (error == "MissingCredentials") return "the title model needs a sign-in that this provider takes";
+    if (error == "Timeout" || error.name.contains("Connection") || error.name.contains("Host"))
+        return "zelk could not reach the title model";
+    return "the title model refused the request";
+}
+
+std::string stored_title(const ActiveSession& session) {
+    const auto agent = session.agent();
+    const auto stored = agent->store->get(sessions::SessionSettingKey::title);
+    const auto title = stored ? json::Document::parse(*stored) : fail("NotFound");
+    return title ? std::string(title->root().text()) : std::string();
+}
+
+}  // namespace
+
+std::expected<void, rpc::ErrorBody> answer_command(const CommandWork& work, const LocalCommand& command) {
+    using Does = SlashCommand::Does;
+    Reply reply(work);
+    const SlashCommand& entry = *command.entry;
+    Result<void> done;
+    switch (entry.does) {
+        case Does::helps: reply.show(trim(work.commands.help())); break;
+        case Does::lists_skills: reply.show(trim(list_skills(work))); break;
+        case Does::shows_option: {
+            const std::string text = describe_option(work.options, entry.words, !command.rest.empty());
+            if (entry.usual.empty())
+                reply.show(trim(text));
+            else
+                done = run_own(work, {std::string(entry.usual)}, text + "\n", reply);
+            break;
+        }
+        case Does::runs: done = run_listed(work, entry, command.rest, reply); break;
+    }
+    if (done) return {};
+    trace("acp", "/{} failed: {}", entry.name, done.error().name);
+    return std::unexpected(rpc::ErrorBody{rpc::kInternalError, "The command failed"});
+}
+
+std::optional<std::string_view> fault_of_title(std::string_view title) {
+    if (title.empty()) return "usage: /rename [title]";
+    if (title.size() > kMostTitleBytes) return "Title is too long (at most 240 bytes)";
+    if (title.contains('\n') || title.contains('\r')) return "Title must be one line";
+    if (!is_utf8(title) || printable(title) != title) return "Title must be printable text";
+    return std::nullopt;
+}
+
+std::expected<void, rpc::ErrorBody> save_title(Client& client, const ActiveSession& session,
+                                               const std::string& title) {
+    auto saved = session.agent()->store->set(sessions::SessionSettingKey::title,
+                                             json::quoted(title, json::Writer::Style::store));
+    if (!saved) {
+        trace("acp", "the title isn't stored: {}", saved.error().name);
+        std::string text = "Session title could not be saved";
+        if (const std::string_view why = words_for_store_error(saved.error()); !why.empty())
+            text += ": " + std::string(why);
+        return std::unexpected(rpc::ErrorBody{rpc::kInternalError, std::move(text)});
+    }
+    (void)client.update(session.id(), session.info());
+    return {};
+}
+
+std::expected<void, rpc::ErrorBody> rename_by_command(const CommandWork& work, const std::string& title) {
+    const ActiveSession& session = work.session;
+    auto kept = [&](std::string_view why) -> std::expected<void, rpc::ErrorBody> {
+        work.session.host.remark(fmt::format("Kept \"{}\": {}.", stored_title(session), why), true);
+        return {};
+    };
+    std::string wanted(trim(title, " \t"));
+    if (wanted.empty()) {
+        const auto agent = session.agent();
+        agent::TitleRequest request{
+            .model = agent->route.model, .text = latest_messages(agent->dialogue.history), .latest = true};
+        if (request.text.empty()) return kept("nothing to name yet: send a message first");
+        auto found = agent::suggest_title(*agent->route.provider, agent->settings->now()->settings, request,
+                                          work.cancel);
+        if (work.cancel.requested()) return {};
+        if (!found) return kept(why_no_title(found.error()));
+        if (fault_of_title(*found)) return kept("the title model gave no usable title");
+        wanted = *std::move(found);
+    } else if (const auto fault = fault_of_title(wanted)) {
+        return std::unexpected(rpc::ErrorBody{rpc::kInvalidParams, std::string(*fault)});
+    }
+    if (auto saved = save_title(work.client, session, wanted); !saved) return saved;
+    work.session.host.remark("Renamed to \"" + wanted + "\".", false);
+    return {};
+}
+
+}  // namespace zelk::server

@@ -1,0 +1,31 @@
+#pragma once
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "engine/extensions/mcp/catalog/catalog.h"
+#include "engine/policy/action.h"
+#include "engine/tools/tool.h"
+
+namespace zelk::tools {
+
+struct Workshop;
+
+// The tools of MCP servers that stand in each of an agent's requests, since an editor brought their servers
+// along. The model finds all others in the toolbox. Any thread.
+class LoadedTools {
+public:
+    // Ahead of a prompt: what is there by now joins in, as far as the limit for schemas allows. What a server
+    // had stays in its place when the server goes, as each change of a request's tools costs its provider's
+    // cache. Answers what the person should know of it.
+    std::string look_again(const Workshop& workshop, const policy::Permissions& permissions);
+
+    ToolSet tools() const;  // null: none
+
+private:
+    mutable std::mutex mutex_;
+    std::vector<extensions::mcp::CatalogToolRef> known_;  // each in its place in tools_
+    ToolSet tools_;
+};
+
+}  // namespace zelk::tools

@@ -1,0 +1,160 @@
+#include <gtest/gtest.h>
+
+#include "base/json/writer.h"
+#include "base/process/environment.h"
+#include "tests/acp_client.h"
+#include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
+#include "tests/program.h"
+
+namespace zelk::test {
+namespace {
+
+// An editor that does more than to send prompts: it brings MCP servers along, shows what they ask, takes
+// commands, and listens to what turns do.
+struct AcpSessions : ::testing::Test {
+    AcpSessions() { use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)"); }
+
+    static std::string stand_in(std::string_view name, std::string_view more = "") {
+        const std::string& own = own_program();
+        return R"({"name":")" + std::string(name) + R"(","command":")" + own.substr(0, own.rfind('/')) +
+               R"(/mcp_server","args":[],"env":[])" + std::string(more) + "}";
+    }
+    std::string open(AcpClient& client, const std::string& params, std::string_view capabilities = "{}") {
+        (void)client.result(
+            "initialize", R"({"protocolVersion":1,"clientCapabilities":)" + std::string(capabilities) + "}");
+        const std::string result = client.result("session/new", params);
+        return std::string(json::Document::parse(result)->root()["sessionId"].text());
+    }
+    std::string prompt(AcpClient& client, const std::string& session, std::string_view text) {
+        return client.result("session/prompt", R"({"sessionId":")" + session +
+                                                   R"(","prompt":[{"type":"text","text":)" +
+                                                   json::quoted(text) + "}]}");
+    }
+    static std::string joined(const std::vector<std::string>& names) {
+        std::string all;
+        for (const std::string& name : names) all += name + " ";
+        return all;
+    }
+    std::string last_result() { return model.requests().back().results.back(); }
+
+    Program zelk;
+    ModelServer model{std::vector<ModelAnswer>{}};
+};
+
+TEST_F(AcpSessions, TheEditorsServersRunAndAskThere) {
+    AcpClient client(zelk.command({"acp", "--full-access"}));
+    const std::string session =
+        open(client,
+             R"({"mcpServers":[)" + stand_in("test") + "," +
+                 stand_in("quiet", R"(,"_meta":{"zelk":{"alwaysLoaded":false}})") +
+                 R"(,{"name":"old","type":"sse","url":"https://example.com/","headers":[]}]})",
+             R"({"elicitation":{"form":{},"url":{}}})");
+    client.wait_for("MCP server 'old' is unavailable: HTTP+SSE servers are not supported");
+    std::string answer;
+    client.on_request = [&](const rpc::Frame& frame) {
+        EXPECT_EQ(frame.method, "elicitation/create");
+        EXPECT_TRUE(frame.params["message"].text().starts_with("zelk received a ")) << frame.params.raw();
+        EXPECT_FALSE(frame.params["toolCallId"].text().empty());
+        return answer;
+    };
+    struct Case {
+        std::string call, arguments, answer, read;
+    };
+    for (
+        const Case& c : std::vector<Case>{
+            {"form", "{}", R"({"action":"accept","content":{"name":"Ada"}})", "accept Ada"},
+            {"form", "{}", R"({"action":"accept","content":{"other":1}})", "decline"},
+            {"form", "{}", R"({"action":"perhaps"})", "decline"},
+            {"form", "{}", R"({"action":"cancel","content":{"name":"Ada"}})", "cancel"},
+            {"ask",
+             R"({"params":{"mode":"url","message":"Pay","url":"https://pay.example/x","elicitationId":"e1"}})",
+             R"({"action":"accept","content":{}})", R"({\"action\":\"accept\"})"}}) {
+        answer = c.answer;
+        model.add({.calls = {{"mcp_test_" + c.call, c.arguments}}});
+        model.add({.text = "Done."});
+        (void)prompt(client, session, "use it");
+        EXPECT_TRUE(last_result().contains(c.read)) << c.answer << " gave " << last_result();
+    }
+    const std::string tools = joined(model.requests().back().tools);
+    EXPECT_TRUE(tools.contains("mcp_test_echo")) << tools;
+    EXPECT_FALSE(tools.contains("mcp_quiet")) << "it is found in the toolbox";
+
+    // The same session with other servers: only those count from now on.
+    (void)client.result("session/load",
+                        R"({"sessionId":")" + session + R"(","mcpServers":[)" + stand_in("next") + "]}");
+    model.add({.calls = {{"mcp_next_echo", R"({"text":"hello"})"}}});
+    model.add({.text = "Done."});
+    (void)prompt(client, session, "and again");
+    EXPECT_TRUE(last_result().contains("hello"));
+    EXPECT_FALSE(joined(model.requests().back().tools).contains("mcp_test"));
+    EXPECT_EQ(client.leave().value, 0);
+}
+
+TEST_F(AcpSessions, CommandsAreAnsweredWithoutAModel) {
+    AcpClient client(zelk.command({"acp"}));
+    const std::string session = open(client, R"({"mcpServers":[]})");
+    client.wait_for(
+        R"({"name":"mcp","description":"Manage MCP servers and their logins","input":{"hint":"[list|)");
+    struct Case {
+        std::string typed, shown;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"/help", "compact  Summarize context into a fresh window\nrename  "},
+             {" /status ", "[status] session=" + session + "\n[status] model="},
+             {"/model", "Model: tiny\n\nChoices\nlocal\n* local/tiny  tiny\n"},
+             {"/permissions now", "Change it from the picker under the message box."},
+             {"/mcp add docs --no-login 'https://example.com/a b'", "mcp"},
+             {"/mcp", "No MCP servers configured. Add one with: /mcp add NAME URL"},
+             {"/settings set fast_mode true", "fast_mode"},
+             {"/settings get 'fast_mode", "A quote in the command is not closed."},
+             {"/skills", "No skills are installed."},
+             {"/rename The right name", "Renamed to \"The right name\"."},
+             {"/rename", "Kept \"The right name\": nothing to name yet: send a message first."}}) {
+        client.forget_updates();
+        EXPECT_EQ(prompt(client, session, c.typed), R"({"stopReason":"end_turn"})") << c.typed;
+        EXPECT_TRUE(client.text("agent_message_chunk").contains(c.shown))
+            << c.typed << ": " << client.text("agent_message_chunk");
+    }
+    EXPECT_TRUE(model.requests().empty());
+    EXPECT_EQ(client.error("session/prompt", R"({"sessionId":")" + session +
+                                                 R"(","prompt":[{"type":"text","text":"/rename a\nb"}]})"),
+              "-32602 Title must be one line");
+    model.add({.text = "A path."});
+    (void)prompt(client, session, "/etc/hosts is what?");
+    EXPECT_EQ(model.requests().size(), 1u);
+    EXPECT_EQ(client.leave().value, 0);
+}
+
+TEST_F(AcpSessions, WhoAskedHearsWhatATurnDoes) {
+    AcpClient client(zelk.command({"acp", "--ask"}));
+    std::vector<std::string> types;
+    std::string all;
+    client.on_notification = [&](const rpc::Frame& frame) {
+        if (frame.method != "libzelk/hook") return;
+        types.emplace_back(frame.params["type"].text());
+        all += std::string(frame.params.raw()) + "\n";
+    };
+    client.on_request = [](const rpc::Frame&) {
+        return R"({"outcome":{"outcome":"selected","optionId":"allow_once"}})";
+    };
+    const std::string session = open(client, R"({"mcpServers":[],"hooks":{"captureContent":true}})");
+    model.add({.calls = {{"write_file", R"({"path":"new.txt","content":"hello"})"}}});
+    model.add({.text = "Written."});
+    (void)prompt(client, session, "write a file");
+    EXPECT_EQ(types, (std::vector<std::string>{"turn.start",       "step.start",         "model.start",
+                                               "model.admitted",   "model.output_start", "model.end",
+                                               "permission.start", "wait.start",         "wait.end",
+                                               "permission.end",   "tool.start",         "tool.end",
+                                               "tool.result",      "step.end",           "step.start",
+                                               "model.start",      "model.admitted",     "model.output_start",
+                                               "model.end",        "step.end",           "turn.end"}))
+        << all;
+    EXPECT_TRUE(all.contains(R"("type":"turn.start","data":{"resumed":false,"input":"write a file"})"))
+        << all;
+    EXPECT_TRUE(all.contains(R"("contentCaptured":true)"));
+    EXPECT_EQ(client.leave().value, 0);
+}
+
+}  // namespace
+}  // namespace zelk::test
