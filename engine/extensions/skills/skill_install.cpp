@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -48,11 +49,11 @@ struct InstallRoot {
         const auto names = folder.names();
         for (size_t i = 0; names && i < names->size(); ++i) {
             const std::string& name = (*names)[i];
-            if (!name.starts_with(kStaging) || !FileLock::take(locks, name, Deadline::in_ms(0))) continue;
-            if (const auto staging = folder.folder(name)) put_back(*staging);
+            const auto staging = name.starts_with(kStaging) ? folder.folder(name) : fail("NotStaging");
+            if (!staging || ::flock(staging->fd(), LOCK_EX | LOCK_NB) != 0) continue;
+            put_back(*staging);
             if (auto removed = folder.remove_tree(name); !removed)
                 trace("skills", "{} stays behind: {}", name, removed.error().name);
-            (void)locks.remove_file(name);
         }
     }
 
@@ -70,28 +71,30 @@ struct InstallRoot {
 class Staging {
 public:
     static Result<Staging> make(const InstallRoot& root) {
-        std::string name = std::string(kStaging) + random_hex(16);
-        FileLock lock = TRY(FileLock::take(root.locks, name, Deadline::in_ms(0)));
-        Folder folder = TRY(root.folder.folder(name, Folder::Mode::any, true));
-        return Staging(root, std::move(name), std::move(lock), std::move(folder));
+        for (int attempt = 0; attempt < 8; ++attempt) {
+            std::string name = std::string(kStaging) + random_hex(16);
+            Folder folder = TRY(root.folder.folder(name, Folder::Mode::any, true));
+            // Whoever sweeps may have been faster.
+            if (::flock(folder.fd(), LOCK_EX | LOCK_NB) == 0 && root.folder.exists(name).value_or(false))
+                return Staging(root, std::move(name), std::move(folder));
+        }
+        return fail("SkillInstallTransactionCollision");
     }
     Staging(Staging&&) = default;
     ~Staging() {
         if (!folder_) return;
         if (auto removed = root_.folder.remove_tree(name_); !removed)
             trace("skills", "{} stays behind: {}", name_, removed.error().name);
-        (void)root_.locks.remove_file(name_);
     }
     const Folder& folder() const { return folder_; }
 
 private:
-    Staging(const InstallRoot& root, std::string name, FileLock lock, Folder folder)
-        : root_(root), name_(std::move(name)), lock_(std::move(lock)), folder_(std::move(folder)) {}
+    Staging(const InstallRoot& root, std::string name, Folder folder)
+        : root_(root), name_(std::move(name)), folder_(std::move(folder)) {}
 
     const InstallRoot& root_;
     std::string name_;
-    FileLock lock_;
-    Folder folder_;
+    Folder folder_;  // locked
 };
 
 // In one step, where the disk can.
