@@ -8,6 +8,7 @@
 #include <ranges>
 
 #include "base/crypto/hash.h"
+#include "base/files/resolve_path.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -16,6 +17,7 @@
 #include "engine/agent/compaction/state.h"
 #include "engine/agent/context/context_memory.h"
 #include "engine/agent/turn/running_turn.h"
+#include "engine/extensions/skills/skill_list_text.h"
 #include "engine/extensions/skills/skill_words.h"
 #include "engine/tools/offering.h"
 #include "engine/tools/toolbox/contents.h"
@@ -138,18 +140,20 @@ std::string fitted_menu(const Items& items, uint64_t most, bool& cut) {
 
 struct Budget {
     uint64_t bytes{};
-    std::string words;  // for the person: what it is, and who set it
+    bool in_characters{};
+    std::string words{};  // for the person: what it is, and who set it
 };
 Budget budget_of(const RunningTurn& turn) {
     constexpr auto kName = ContextLimitName::skill_catalog_bytes;
     const auto now = turn.session.settings->now();
     const auto limit = config::context_limit(now->settings.context_limits, kName);
-    Budget budget{.bytes = limit.most(kNoLimit), .words = {}};
+    Budget budget{.bytes = limit.most(kNoLimit)};
     const uint64_t window = turn.model.info.context_window.value_or(0);
     const bool standard = limit.from == config::ContextLimit::From::default_;
     if (standard) budget.bytes = window ? 4 * std::max<uint64_t>(1, window / 50) : 8000;
     budget.words = config::context_limit_notice(kName, limit, budget.bytes);
-    if (standard && window == 0) budget.words.replace(budget.words.find("bytes"), 5, "characters");
+    budget.in_characters = standard && window == 0;
+    if (budget.in_characters) budget.words.replace(budget.words.find("bytes"), 5, "characters");
     return budget;
 }
 
@@ -158,23 +162,36 @@ void notify(RunningTurn& turn, std::string text) {
         turn.host.report(SessionText{SessionText::Kind::notice, std::move(text), "context", {}});
 }
 
-// A description is no longer than the person wants it.
-void clip_skills(RunningTurn& turn, std::vector<Item>& skills) {
-    constexpr auto kName = ContextLimitName::skill_description_bytes;
+std::string were(size_t count, std::string_view things) {
+    return fmt::format("{} {}{}", count, things, count == 1 ? " was" : "s were");
+}
+
+// How long a description may be, where a person wants something else than the standard.
+std::optional<uint64_t> most_described(const RunningTurn& turn) {
     const auto now = turn.session.settings->now();
-    const auto limit = config::context_limit(now->settings.context_limits, kName);
-    if (limit.from == config::ContextLimit::From::default_) return;
+    const auto limit = context_limit(now->settings.context_limits, ContextLimitName::skill_description_bytes);
+    if (limit.from == config::ContextLimit::From::default_) return std::nullopt;
+    return limit.most(kNoLimit);
+}
+
+void tell_clipped(RunningTurn& turn, size_t clipped) {
+    constexpr auto kName = ContextLimitName::skill_description_bytes;
+    if (clipped == 0) return;
+    const auto limit = context_limit(turn.session.settings->now()->settings.context_limits, kName);
+    notify(turn, were(clipped, "skill description") + " cut to " +
+                     context_limit_notice(kName, limit, limit.most(kNoLimit)));
+}
+
+void clip_skills(RunningTurn& turn, std::vector<Item>& skills) {
+    const auto most = most_described(turn);
     size_t clipped = 0;
     for (Item& skill : skills) {
-        const std::string_view some = utf8_prefix(skill.description, limit.most(kNoLimit));
+        const std::string_view some = utf8_prefix(skill.description, most.value_or(kNoLimit));
         if (some.size() == skill.description.size()) continue;
         skill.description = some;
         ++clipped;
     }
-    if (clipped)
-        notify(turn,
-               fmt::format("{} skill description{} cut to {}", clipped, clipped == 1 ? " was" : "s were",
-                           config::context_limit_notice(kName, limit, limit.most(kNoLimit))));
+    tell_clipped(turn, clipped);
 }
 
 bool has_toolbox(const RunningTurn& turn) {
@@ -190,6 +207,29 @@ tools::ToolboxContents look_inside(RunningTurn& turn) {
         tools::toolbox_contents(session.setup.tools, session.workshop, *session.access->now());
     for (std::string& notice : contents.notices) notify(turn, std::move(notice));
     return contents;
+}
+
+// For a model without a toolbox.
+std::string skill_list(RunningTurn& turn) {
+    constexpr size_t kMostLeftOut = 8, kMostOfName = 256;
+    const tools::ToolboxContents contents = look_inside(turn);
+    const Budget budget = budget_of(turn);
+    const std::string& workspace = turn.session.setup.workspace_root;
+    const extensions::SkillListText list =
+        skill_list_text(*contents.folder, real_path(workspace).value_or(workspace),
+                        {budget.bytes, budget.in_characters, most_described(turn)});
+    tell_clipped(turn, list.clipped);
+    if (list.shortened)
+        notify(turn, were(list.shortened, "skill description") + " shortened to fit " + budget.words);
+    if (const size_t count = list.left_out.size()) {
+        std::string names;
+        for (size_t i = 0; i < std::min(count, kMostLeftOut); ++i)
+            names.append(i ? ", " : "").append(cut_end(escape_markup(list.left_out[i]), kMostOfName, "..."));
+        if (count > kMostLeftOut) names += fmt::format(", +{} more", count - kMostLeftOut);
+        notify(turn, fmt::format("{} left out of the list for the model ({}) to fit {}", were(count, "skill"),
+                                 names, budget.words));
+    }
+    return extensions::tag_for_problems(contents.folder->problems) + list.text;
 }
 
 uint64_t compactions(const History& history) {
@@ -253,7 +293,7 @@ std::string changed_text(const Items& items) {
 std::string toolbox_menu(RunningTurn& turn) {
     ToldToolbox& told = turn.draft.toolbox;
     told = {};
-    if (!has_toolbox(turn)) return {};
+    if (!has_toolbox(turn)) return turn.order.small_talk ? std::string() : skill_list(turn);
     told = told_toolbox(turn);
     if (told.menu) return *told.menu;
 

@@ -16,7 +16,7 @@ struct ToldToolbox {
     uint64_t in_menu{}, known{};      // hashes of what the menu lists, and of what the model was told last
 };
 
-// The list, which this call writes if the conversation has none. Empty without a toolbox.
+// The list, which this call writes if the conversation has none. Without a toolbox: the skills alone.
 std::string toolbox_menu(RunningTurn& turn);
 // The note that is due now; empty when the model knows all this.
 std::string toolbox_news(RunningTurn& turn);

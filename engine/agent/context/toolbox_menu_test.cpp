@@ -31,7 +31,7 @@ struct ToolboxMenu : testing::Test {
         test::ModelStep step{.text = "Done."};
         step.before = [&](const providers::ModelRequest& request) {
             for (const SystemMessage& message : request.system)
-                if (message.text.contains("<toolbox>")) menu = message.text;
+                if (message.text.contains(marker)) menu = message.text;
         };
         auto model = std::make_shared<test::ScriptedProvider>(std::vector{step});
         model->info.context_window = window;
@@ -47,6 +47,7 @@ struct ToolboxMenu : testing::Test {
     test::ScriptedHost host;
     extensions::Skills skills;
     uint64_t window = 200'000;
+    std::string marker = "<toolbox>";
 };
 
 TEST_F(ToolboxMenu, IsWrittenOnceAndNotesTellWhatChanged) {
@@ -85,6 +86,17 @@ TEST_F(ToolboxMenu, OutlivesACompactionAsItsNotesDoNot) {
     const auto [same, note] = ask();
     EXPECT_EQ(same, menu);
     EXPECT_TRUE(note.contains("\nTools: json_query, ")) << note;
+}
+
+TEST_F(ToolboxMenu, IsAListOfSkillsForWhoHasNoToolbox) {
+    add("review", "Reviews a change.", "skill:1:0/review");
+    skills.roots = {{.path = "/r"}};
+    auto tools = *session.setup.tools;
+    std::erase_if(tools, [](const tools::Tool& tool) { return tool.definition.name == "toolbox"; });
+    session.setup.tools = std::make_shared<const std::vector<tools::Tool>>(std::move(tools));
+    marker = "<available_skills>";
+    EXPECT_TRUE(
+        ask().first.contains("Root 0: /r\n- review: Reviews a change. (location: skill:1:0/review)\n"));
 }
 
 TEST_F(ToolboxMenu, FitsItsBudget) {

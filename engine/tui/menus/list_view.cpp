@@ -46,6 +46,7 @@ std::vector<Found> matches(const std::vector<ListView::Item>& items, std::string
         for (const std::string& alias : item.aliases) fields.push_back({alias});
         for (const ListView::Cell& cell : item.cells)
             if (cell.searched && !cell.text.empty()) fields.push_back({cell.text, true});
+        for (const std::string& detail : item.details) fields.push_back({detail, true});
         if (auto matching = match(typed, fields, plain)) {
             found.push_back({i, matching->rank(), matching->tier >= MatchTier::substring});
             sure |= found.back().sure;

@@ -39,6 +39,7 @@ public:
         std::vector<Cell> cells{};
         Value value{};                       // what it stands for: an agent, a path; 0: its name
         std::vector<std::string> aliases{};  // found by them too
+        std::vector<std::string> details{};  // and by these, which rank below what is shown
         std::string group{};                 // its tab
         Look look{};
         uint8_t depth{};  // in a tree, whose marks stand before the name

@@ -1,5 +1,7 @@
 #include "engine/tui/skills/skill_list.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/files/home.h"
@@ -18,9 +20,11 @@ ListView skill_list(const extensions::Skills& skills) {
     for (const extensions::Skill* skill : all)
         items.push_back(
             {.name = printable(skill->name),
-             .cells = {{.text = one_line(skill->description, kWidest), .searched = true},
-                       {.text = printable(shown_source(*skill)), .searched = true, .whole = true}},
+             .cells = {{.text = one_line(skill->description, kWidest)},
+                       {.text = printable(shown_source(*skill)), .whole = true}},
              .value = skill->location,
+             .details = {skill->description,
+                         fmt::format("{} {}", words_of(skill->source).label, skill->label), skill->folder},
              .group = std::string(words_of(skill->source).group)});
     return {std::move(items),
             {.none = "no skills. add one to " + std::string(state_folder_label()) + "/skills.",
