@@ -14,6 +14,8 @@ namespace zelk::agent {
 namespace {
 
 constexpr int kSmallerRequests = 3;
+// Of a conversation far beyond any window: notes on what is older would only be dropped again.
+constexpr size_t kMostBatches = 12;
 constexpr size_t kEarlierWithoutNotes = 2400;
 constexpr uint64_t kInstructions = 596, kItemFrame = 8, kTurnFrame = 16, kEarlierFrame = 120;
 
@@ -103,10 +105,20 @@ public:
 
         const bool noted = TRY(after_conversation());
         if (noted) return std::move(state_);
-        for (size_t from = 0; from < all.size();) {
-            const size_t count = batch_from(from);
-            TRY(written_out(all.subspan(from, count), from + count == all.size()));
-            from += count;
+        std::vector<std::span<const WorkTurn>> batches;
+        for (size_t from = 0; from < all.size(); from += batches.back().size())
+            batches.push_back(all.subspan(from, batch_from(from)));
+        const size_t passed = batches.size() - std::min(batches.size(), kMostBatches);
+        if (passed > 0)
+            note_event({.detail = fmt::format("compaction goes on without notes on the oldest turns "
+                                              "batches={} of={}",
+                                              passed, batches.size())});
+        for (size_t i = 0; i < batches.size(); ++i) {
+            if (i < passed) {
+                without_notes(batches[i], find_rule_candidates(batches[i], state_.entries));
+                continue;
+            }
+            TRY(written_out(batches[i], i + 1 == batches.size()));
             earlier_is_due_ = false;
         }
         return std::move(state_);
@@ -175,12 +187,13 @@ private:
             if (!other_model || error.name.empty())
                 error = answer ? Error("InvalidCheckpoint") : std::move(answer).error();
         }
-        // What was said and done is saved, notes or not. Earlier batches have theirs.
-        if (!order_.needed && turns.data() == order_.turns.data()) return std::unexpected(std::move(error));
+        // What was said and done is saved, notes or not. Earlier answers were of use.
+        if (!order_.needed && earlier_is_due_) return std::unexpected(std::move(error));
         note_event({.failed = true,
                     .detail = fmt::format("compaction goes on without notes turns={} err={}", turns.size(),
                                           error.name)});
         without_notes(turns, rules);
+        if (earlier_is_due_) keep_earlier_summary();
         return {};
     }
 
@@ -228,14 +241,19 @@ private:
         WorkNotes notes = read_notes(answer, turns, state_);
         TRY(ask_for_missing(notes, turns, rules));
         mark_doubts(notes, turns, state_, order_.said);
+        // The turns that stand there stay as they are, and may be very many.
+        std::vector<CompactedTurn> standing = std::exchange(state_.turns, {});
         CompactionState next = state_;
         take_in(next, turns, std::move(notes));
         if (const std::string_view wrong = wrong_shape(state_, next); !wrong.empty()) {
             note_event(
                 {.failed = true,
                  .detail = "compaction output has the wrong shape and is not saved: " + std::string(wrong)});
+            state_.turns = std::move(standing);
             return false;
         }
+        std::ranges::move(next.turns, std::back_inserter(standing));
+        next.turns = std::move(standing);
         state_ = std::move(next);
         if (state_.earlier.empty() && earlier_is_due_) keep_earlier_summary();
         return true;
@@ -283,7 +301,6 @@ private:
             notes.entries.push_back({id, fmt::format("{} ({}): \"{}\"", id, from, rule.text)});
         }
         take_in(state_, turns, std::move(notes));
-        if (earlier_is_due_) keep_earlier_summary();
     }
 
     void keep_earlier_summary() {

@@ -208,6 +208,19 @@ TEST(Notes, ComeInBatchesThatFit) {
     EXPECT_GT(asked, 2u);
     ASSERT_EQ(state->turns.size(), 11u);
     EXPECT_EQ(state->turns.back().work, "did 11");
+
+    // Of a conversation far beyond any window only the newest turns are worth asking about.
+    for (uint64_t number = 12; number < 500; ++number) {
+        work.turns.push_back({.number = number, .prompt = "Never do " + std::to_string(number) + "."});
+        work.call(number - 1, "{}", std::string(4000, 'x') + " end");
+    }
+    asked = 0;
+    state = write_notes({.state = work.state, .turns = work.turns, .limit = 4000}, ask, progress);
+    ASSERT_TRUE(state);
+    EXPECT_LE(asked, 24u);
+    ASSERT_EQ(state->turns.size(), 499u);
+    EXPECT_EQ(state->tool_count, 499u);
+    EXPECT_TRUE(state->entries.front().text.contains("Never touch the lexer"));
 }
 
 TEST(EarlierCompaction, IsFoldedAndKeepsItsRules) {

@@ -45,10 +45,18 @@ bool drop_entries(CompactionState& state, std::string_view letters) {
     });
 }
 
-bool drop_lines_on_calls(CompactionState& state) {
-    auto turn =
-        std::ranges::find_if(state.turns, [](const CompactedTurn& one) { return !one.tools.empty(); });
-    if (turn != state.turns.end()) return turn->tools.clear(), true;
+// The oldest, about as many as are too much.
+bool drop_lines_on_calls(CompactionState& state, uint64_t too_much) {
+    bool dropped = false;
+    for (uint64_t tokens = 0; CompactedTurn& turn : state.turns) {
+        if (turn.tools.empty()) continue;
+        if (tokens >= too_much) break;
+        for (const ToolNote& note : turn.tools)
+            tokens += estimate_tokens(note.line) + estimate_tokens(note.why);
+        turn.tools.clear();
+        dropped = true;
+    }
+    if (dropped) return true;
     // Of the turn that runs the newest stay longest.
     return state.open && drop_older_half<ToolNote>(state.open->tools, [](const ToolNote&) { return true; });
 }
@@ -56,7 +64,11 @@ bool drop_lines_on_calls(CompactionState& state) {
 }  // namespace
 
 bool fit_into(CompactionState& state, uint64_t tokens) {
-    auto fits = [&] { return estimate_tokens(compacted_conversation(state)) <= tokens; };
+    auto too_much = [&] {
+        const uint64_t all = estimate_tokens(compacted_conversation(state));
+        return all - std::min(all, tokens);
+    };
+    auto fits = [&] { return too_much() == 0; };
     if (fits()) return false;
 
     size_t clip = 0;
@@ -68,7 +80,8 @@ bool fit_into(CompactionState& state, uint64_t tokens) {
         each_text(state,
                   [&](std::string& text, std::string_view saved) { text = clip_middle(text, clip, saved); });
     }
-    while (!fits() && drop_lines_on_calls(state)) {}
+    while (const uint64_t over = too_much())
+        if (!drop_lines_on_calls(state, over)) break;
 
     bool dropped = false;
     const std::function<bool()> kSteps[] = {

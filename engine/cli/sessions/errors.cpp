@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "base/error_words.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
@@ -73,7 +74,8 @@ Error session_command_error(const Error& store_error) {
     }
     if (!known || name == "SessionStoreUnavailable")
         trace("session", "the store failed: {}", store_error.name);
-    return {name, store_error.text};
+    const bool disk = name == "SessionStoreUnavailable" && store_error.text.empty();
+    return {name, disk ? error_reason(store_error.name) : store_error.text};
 }
 
 Result<int> report_session_error(std::string_view command, const Error& error, bool json) {
@@ -85,8 +87,10 @@ Result<int> report_session_error(std::string_view command, const Error& error, b
     }
     for (const Words& words : kWords) {
         if (error != words.name) continue;
+        const bool disk = error == "SessionStoreUnavailable" && !error.text.empty();
         line = json ? json_error_line(command, words.text, words.name)
-                    : "zelk session: " + std::string(words.text) + "\n";
+                    : "zelk session: " + std::string(words.text) +
+                          (disk ? ": " + printable(error.text) : "") + "\n";
     }
     if (line.empty()) return std::unexpected(error);
     TRY(json || command == "sessions" ? write_out(line) : write_err(line));
