@@ -188,9 +188,12 @@ Result<RunResult> ask(Command command, const Cancel& cancel) {
     return result;
 }
 
-std::unexpected<Error> unsafe(const string& folder, string_view why) {
+constexpr string_view kConfigUnread = "zelk could not read this repository's git config";
+
+// `told`: to people.
+std::unexpected<Error> unsafe(const string& folder, string_view why, string_view told = {}) {
     trace("git", "not run in {}: {}", folder, why);
-    return fail("UnsafeGit");
+    return fail("UnsafeGit", string(told));
 }
 
 // As git looks for it. What git takes for one and our readers don't is refused.
@@ -237,14 +240,19 @@ string key_of(const GitConfigEntry& entry) {
     return entry.section + "." + (entry.subsection ? *entry.subsection + "." : "") + entry.name;
 }
 
-// The settings that turn off what has a name; nothing when a name can't stand in one.
-std::optional<Words> names_off(const std::vector<string>& keys) {
+// The settings that turn off what has a name. UnsafeGit when a name can't stand in one.
+Result<Words> names_off(const std::vector<string>& keys) {
     Words filters, hooks, off;
     for (const string& key : keys) {
         const auto filter = name_in(key, "filter", {"clean", "smudge", "process"});
         const auto name = filter ? filter : name_in(key, "hook", {"command"});
         if (!name) continue;
-        if (name->contains('=')) return {};
+        if (name->contains('='))
+            return fail("UnsafeGit",
+                        filter ? "this repository's git config names a filter zelk cannot turn off, so "
+                                 "zelk does not run git here"
+                               : "your git config names a hook with = in its name, which zelk cannot "
+                                 "turn off");
         Words& names = filter ? filters : hooks;
         if (!contains(names, *name)) names.emplace_back(*name);
     }
@@ -338,16 +346,17 @@ Result<std::shared_ptr<const Answer>> ask_git(const string& folder, Repository f
     const GitConfig config = read_git_config(found, Includes::any);
     for (const string& file : config.files) answer.stamps.push_back(Stamp::of(file));
     for (const GitConfigProblem& problem : config.problems)
-        if (problem.layer >= GitConfigEntry::Layer::local) return unsafe(folder, problem.reason);
+        if (problem.layer >= GitConfigEntry::Layer::local)
+            return unsafe(folder, problem.reason, kConfigUnread);
 
     auto listed =
         TRY(ask(closed_command(folder, program, {}, {"config", "-z", "--name-only", "--list"}), cancel));
-    if (!listed.end.ok()) return unsafe(folder, listed.err);
+    if (!listed.end.ok()) return unsafe(folder, listed.err, kConfigUnread);
     Words keys;
     for (string_view key : split(listed.out, '\0')) keys.emplace_back(key);
     for (const GitConfigEntry& entry : config.entries) keys.push_back(key_of(entry));
     auto off = names_off(keys);
-    if (!off) return unsafe(folder, "a name can't be turned off");
+    if (!off) return unsafe(folder, "a name can't be turned off", off.error().text);
     answer.off = *std::move(off);
 
     auto places = TRY(ask(
@@ -355,7 +364,8 @@ Result<std::shared_ptr<const Answer>> ask_git(const string& folder, Repository f
         cancel));
     auto git_dir = real_path(found.git_dir);
     if (!git_dir || !places.out.starts_with(*git_dir + "\n"))
-        return unsafe(folder, places.out.empty() ? places.err : "git sees another repository");
+        return unsafe(folder, places.out.empty() ? places.err : "git sees another repository",
+                      "git would use a different repository than the one zelk read here");
     string_view tree = string_view(places.out).substr(git_dir->size() + 1);
     if (tree.ends_with('\n')) tree.remove_suffix(1);
 

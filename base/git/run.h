@@ -14,7 +14,8 @@ inline constexpr std::string_view kGit = "/usr/bin/git";
 // `git WORDS`, for what no person typed: it starts nothing that a repository or a setting names, asks nobody,
 // fetches nothing and locks nothing. Only for commands that read. NotRepository, GitMissing, GitTooOld,
 // Timeout, Cancelled; UnsafeGit: another command, a folder that is itself a git folder, or a name that can't
-// be turned off. To be run at once: what the repository names may change.
+// be turned off; where people can mend it, with a sentence. To be run at once: what the repository names may
+// change.
 Result<Command> closed_git(const std::string& folder, std::vector<std::string> words, const Cancel& cancel,
                            std::string_view program = kGit);
 

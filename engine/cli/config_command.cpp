@@ -142,13 +142,6 @@ void write_entry(json::Writer& out, const SettingEntry& entry, const std::string
     out.end_object();
 }
 
-std::string unknown_text(const config::UnknownSetting& unknown) {
-    std::string text = fmt::format("unknown setting {} in {}", printable(unknown.key), unknown.file);
-    if (!unknown.workspace.empty()) text += " for workspace " + printable(unknown.workspace);
-    if (!unknown.suggestion.empty()) text += fmt::format(" (did you mean {}?)", unknown.suggestion);
-    return text;
-}
-
 std::string listing(const config::SettingSources& sources, const Request& request,
                     const std::string& workspace) {
     std::string text;
@@ -235,7 +228,7 @@ Result<int> read(const Request& request) {
     TRY(write_out(listing(*sources, request, workspace)));
     if (!request.json)
         for (const config::UnknownSetting& unknown : sources->unknown)
-            TRY(write_err("zelk config: " + unknown_text(unknown) + "\n"));
+            TRY(write_err("zelk config: " + config::unknown_setting_text(unknown) + "\n"));
     return 0;
 }
 

@@ -8,6 +8,7 @@
 #include "base/json/values.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/nearest_name.h"
 #include "engine/config/environment.h"
 #include "engine/config/key_table.h"
@@ -129,6 +130,25 @@ void find_unknown(const json::Value& object, std::string_view workspace, const s
 }
 
 }  // namespace
+
+std::string unknown_setting_text(const UnknownSetting& unknown) {
+    const std::string parent = unknown.parent.empty() ? "" : unknown.parent + ".";
+    std::string text = "unknown setting " + printable(parent + unknown.key) + " in " + unknown.file;
+    if (!unknown.workspace.empty()) text += " for workspace " + printable(unknown.workspace);
+    if (!unknown.suggestion.empty())
+        text += " (did you mean " + parent + std::string(unknown.suggestion) + "?)";
+    return text;
+}
+
+std::vector<UnknownSetting> find_unknown_settings(const json::Value& root, bool in_project_file) {
+    std::vector<UnknownSetting> unknown;
+    const std::string file = in_project_file ? ".zelk.json" : user_settings_label();
+    find_unknown(root, {}, file, unknown);
+    if (!in_project_file)
+        for (auto [workspace, entry] : root["workspaces"].members())
+            if (entry.is(json::Kind::object)) find_unknown(entry, workspace, file, unknown);
+    return unknown;
+}
 
 Result<SettingSources> find_setting_sources(const std::string& workspace, SettingScope scope) {
     std::optional<json::Document> user, project;

@@ -6,6 +6,10 @@
 #include "base/error.h"
 #include "engine/config/settings.h"
 
+namespace zelk::json {
+class Value;
+}
+
 // Every value that is set somewhere, with its place: what `zelk config` lists.
 namespace zelk::config {
 
@@ -25,6 +29,11 @@ struct SettingSources {
     std::vector<SettingEntry> entries;  // the last of a key is the one that counts
     std::vector<UnknownSetting> unknown;
 };
+
+// "unknown setting sound.mx in ~/.zelk/settings.json (did you mean sound.max?)"
+std::string unknown_setting_text(const UnknownSetting& unknown);
+// Those of one file, with the entries of all workspaces.
+std::vector<UnknownSetting> find_unknown_settings(const json::Value& root, bool in_project_file);
 
 enum class SettingScope { all, global, workspace };  // global: the user's own; workspace: only its entry
 

@@ -15,7 +15,7 @@ namespace {
 
 constexpr int kSmallerRequests = 3;
 // Of a conversation far beyond any window: notes on what is older would only be dropped again.
-constexpr size_t kMostBatches = 12;
+constexpr size_t kMostBatches = 4;
 constexpr size_t kEarlierWithoutNotes = 2400;
 constexpr uint64_t kInstructions = 596, kItemFrame = 8, kTurnFrame = 16, kEarlierFrame = 120;
 

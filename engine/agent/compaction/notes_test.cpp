@@ -217,7 +217,7 @@ TEST(Notes, ComeInBatchesThatFit) {
     asked = 0;
     state = write_notes({.state = work.state, .turns = work.turns, .limit = 4000}, ask, progress);
     ASSERT_TRUE(state);
-    EXPECT_LE(asked, 24u);
+    EXPECT_LE(asked, 8u);
     ASSERT_EQ(state->turns.size(), 499u);
     EXPECT_EQ(state->tool_count, 499u);
     EXPECT_TRUE(state->entries.front().text.contains("Never touch the lexer"));

@@ -48,7 +48,7 @@ bool drop_entries(CompactionState& state, std::string_view letters) {
 // The oldest, about as many as are too much.
 bool drop_lines_on_calls(CompactionState& state, uint64_t too_much) {
     bool dropped = false;
-    for (uint64_t tokens = 0; CompactedTurn& turn : state.turns) {
+    for (uint64_t tokens = 0; CompactedTurn & turn : state.turns) {
         if (turn.tools.empty()) continue;
         if (tokens >= too_much) break;
         for (const ToolNote& note : turn.tools)

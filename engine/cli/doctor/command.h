@@ -3,7 +3,7 @@
 
 namespace zelk::cli {
 
-// `zelk doctor AREA…`: checks what is named and nothing else. So far the saved sessions.
+// `zelk doctor AREA…`: checks what is named and nothing else, and says what helps.
 Result<int> run_doctor(const Invocation& invocation);
 
 }  // namespace zelk::cli

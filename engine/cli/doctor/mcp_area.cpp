@@ -2,7 +2,8 @@
 
 #include "base/error_words.h"
 #include "base/files/home.h"
-#include "base/files/resolve_path.h"
+#include "base/json/writer.h"
+#include "base/text/enum_words.h"
 #include "base/text/shell_quote.h"
 #include "engine/cli/doctor/findings.h"
 #include "engine/extensions/mcp/config/config_words.h"
@@ -14,72 +15,102 @@ namespace zelk::cli {
 namespace {
 
 using namespace extensions::mcp;
-using Status = DoctorFinding::Status;
 using Problem = ConfigProblem::Kind;
 
-constexpr int64_t kServersMs = 60'000;
+constexpr std::string_view kMcp = "mcp";
 
-std::string again(std::string_view what) { return fmt::format("{}, then run zelk doctor mcp again", what); }
-
-DoctorFinding finding(const ConfigProblem& problem) {
+void add_problem(const ConfigProblem& problem, DoctorFindings& findings) {
     const std::string file = config_file_label(problem.source, problem.mod);
-    DoctorFinding found{.check = "mcp_config", .status = Status::fail, .detail = describe(problem)};
-    if (problem.kind == Problem::misspelled_key || problem.kind == Problem::ignored_alias) {
-        found.status = Status::warn;
-        found.fix = fmt::format("put each server under \"mcp\" in {}", file);
-    } else {
-        found.fix =
-            again("fix " + (problem.source == Source::mod
-                                ? fmt::format("{}/mods/{}/mod.json", state_folder_label(), problem.mod)
-                                : file));
+    switch (problem.kind) {
+        case Problem::misspelled_key:
+        case Problem::ignored_alias:
+            return findings.warn("mcp_config", describe(problem),
+                                 fmt::format("put each server under \"mcp\" in {}", file));
+        case Problem::mod_clash:
+            return findings.warn(
+                kMcp, describe(problem),
+                fmt::format("disable or remove one of those mods, or define the server in {}/mcp.json",
+                            state_folder_label()));
+        default: return findings.fail("mcp_config", describe(problem), then_again("fix " + file, "mcp"));
     }
-    return found;
 }
 
-DoctorFinding finding(const ServerState& server) {
+void add_server(const ServerState& server, DoctorFindings& findings) {
     const std::string& name = server.entry.name;
     const ServerStatus& status = server.status;
     const std::string quoted = shell_quote(name);
     if (status.needs_sign_in)
-        return {.check = "mcp",
-                .status = Status::fail,
-                .detail = name + " " + status_phrase(server),
-                .fix = "zelk mcp login " + quoted};
+        return findings.fail(kMcp, name + " " + status_phrase(server), "zelk mcp login " + quoted);
     if (status.phase == ServerPhase::ready && status.list_failure.empty())
-        return {.check = "mcp", .detail = name + " " + status_phrase(server)};
+        return findings.ok(kMcp, name + " " + status_phrase(server));
     const std::string why = describe_unavailable(status);
-    return {.check = "mcp",
-            .status = Status::fail,
-            .detail = fmt::format("{} failed: {}", name, why.empty() ? "no detail" : why),
-            .fix = "zelk mcp show " + quoted};
+    const bool started = status.phase == ServerPhase::failed || !why.empty();
+    findings.fail(kMcp,
+                  started ? fmt::format("{} failed: {}", name, why.empty() ? "no detail" : why)
+                          : name + " did not start",
+                  "zelk mcp show " + quoted);
+}
+
+std::string json_of(const ServerStates& states, const std::vector<ConfigProblem>& problems) {
+    static constexpr auto kSources = enum_words<Source>({{Source::user, "profile"},
+                                                         {Source::client, "acp"},
+                                                         {Source::project, "workspace"},
+                                                         {Source::mod, "mod"}});
+    static constexpr auto kTransports = enum_words<Transport>(
+        {{Transport::stdio, "stdio"}, {Transport::http, "http"}, {Transport::sse, "sse"}});
+    std::string text;
+    json::Writer out(text);
+    out.begin_object().member("connection_check", "checked").key("servers").begin_array();
+    for (const ServerState& server : states) {
+        const ServerEntry& entry = server.entry;
+        const bool checked = entry.held == Held::no, ready = server.status.phase == ServerPhase::ready;
+        const bool sign_in = server.status.needs_sign_in;
+        out.begin_object().member("name", entry.name).member("source", kSources[entry.source]);
+        out.member("scope", entry.source == Source::project ? "workspace" : "profile").key("admission");
+        if (entry.source != Source::project)
+            out.null();
+        else
+            out.value(entry.held == Held::waiting_for_approval ? "pending"
+                      : entry.held == Held::rejected           ? "rejected"
+                                                               : "approved");
+        out.member("transport", kTransports[entry.transport]);
+        out.member("connection", !checked || sign_in ? "not_checked" : ready ? "ready" : "failed");
+        out.member("authentication", sign_in ? "needs_login" : checked && ready ? "ok" : "not_checked");
+        out.end_object();
+    }
+    out.end_array().key("configuration_issues").begin_array();
+    for (const ConfigProblem& problem : problems) out.value(describe(problem));
+    out.end_array().key("inspection_error").null().end_object();
+    return text;
 }
 
 }  // namespace
 
-DoctorFindings check_mcp_area() {
-    const auto workspace = current_folder();
-    if (!workspace) return {{.check = "mcp_config", .status = Status::fail, .detail = "this folder is gone"}};
-    const auto set = load_servers(ConfigTexts::read(*workspace));
+void check_mcp_config(const DoctorRun& run, DoctorFindings& findings) {
+    const auto set = load_servers(ConfigTexts::read(run.workspace));
+    const std::string file = config_file_label(Source::user);
     if (!set)
-        return {{.check = "mcp_config",
-                 .status = Status::fail,
-                 .detail = fmt::format("failed to load {}: {}", config_file_label(Source::user),
-                                       words_for_config_error(set.error().name)),
-                 .fix = again("fix or remove " + config_file_label(Source::user))}};
-    DoctorFindings findings;
-    for (const ConfigProblem& problem : set->problems) findings.push_back(finding(problem));
+        return findings.fail("mcp_config",
+                             fmt::format("failed to load {}: {}", file, error_reason(set.error().name)),
+                             then_again("fix or remove " + file, "mcp"));
+    for (const ConfigProblem& problem : set->problems) add_problem(problem, findings);
+}
 
-    auto servers = Servers::start(resolve_servers(set->servers, *workspace),
+// Starts what is approved, side by side.
+void check_mcp_servers(const DoctorRun& run, DoctorFindings& findings) {
+    const auto set = load_servers(ConfigTexts::read(run.workspace));
+    if (!set) return;
+    auto servers = Servers::start(resolve_servers(set->servers, run.workspace),
                                   {.forms = false, .links = false, .state_folder = state_folder()});
-    if (!servers) return findings;
-    const Deadline end = Deadline::in_ms(kServersMs);
+    if (!servers)
+        return findings.fail(kMcp, "no server could be started: " + error_notice(servers.error().name));
+    for (const ServerState& server : (*servers)->states()) (*servers)->wake(server.entry.name);
     for (const ServerState& server : (*servers)->states())
-        (*servers)->wake(server.entry.name);  // side by side
-    for (const ServerState& server : (*servers)->states())
-        if (server.entry.held == Held::no) (void)(*servers)->tools(server.entry.name, end, Cancel::never());
-    for (const ServerState& server : (*servers)->states())
-        if (server.entry.held == Held::no) findings.push_back(finding(server));
-    return findings;
+        if (server.entry.held == Held::no) (void)(*servers)->tools(server.entry.name, run.until, run.cancel);
+    const ServerStates states = (*servers)->states();
+    for (const ServerState& server : states)
+        if (server.entry.held == Held::no) add_server(server, findings);
+    findings.mcp_json = json_of(states, set->problems);
 }
 
 }  // namespace zelk::cli

@@ -67,7 +67,8 @@ std::string styled(const ListingTerminal& terminal, TextStyle style, std::string
                                                                       {TextStyle::bold, "\x1b[1m"},
                                                                       {TextStyle::dim, "\x1b[2m"},
                                                                       {TextStyle::green, "\x1b[32m"},
-                                                                      {TextStyle::yellow, "\x1b[33m"}});
+                                                                      {TextStyle::yellow, "\x1b[33m"},
+                                                                      {TextStyle::red, "\x1b[31m"}});
     if (!terminal.colour || style == TextStyle::none || text.empty()) return std::string(text);
     return fmt::format("{}{}\x1b[0m", kStarts[style], text);
 }

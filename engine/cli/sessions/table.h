@@ -19,7 +19,7 @@ struct ListingTerminal {
 };
 ListingTerminal listing_terminal();  // of standard output
 
-enum class TextStyle { none, bold, dim, green, yellow };
+enum class TextStyle { none, bold, dim, green, yellow, red };
 std::string styled(const ListingTerminal& terminal, TextStyle style, std::string_view text);
 
 struct TableColumn {

@@ -175,4 +175,17 @@ Result<std::vector<KeptFolder>> list_kept_folders(SessionStore& store, bool& com
     return kept;
 }
 
+size_t count_left_out_folders(SessionStore& store, const std::function<bool()>& stop) {
+    size_t count = 0;
+    const auto sessions = old_sessions(store);
+    if (!sessions) return 0;
+    for (const std::string& id : sessions->names().value_or(std::vector<std::string>())) {
+        if (stop()) break;
+        if (!is_old_id(id) || !store.session(id)) continue;
+        const auto conversion = conversion_of(store, id);
+        count += conversion && *conversion && (*conversion)->left_out_total > 0;
+    }
+    return count;
+}
+
 }  // namespace zelk::sessions

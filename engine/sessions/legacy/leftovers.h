@@ -35,4 +35,7 @@ struct KeptFolder {
 Result<std::vector<KeptFolder>> list_kept_folders(SessionStore& store, bool& complete,
                                                   const std::function<bool()>& stop = {});
 
+// Old folders of converted sessions that stay because of files which weren't taken over.
+size_t count_left_out_folders(SessionStore& store, const std::function<bool()>& stop);
+
 }  // namespace zelk::sessions

@@ -3,30 +3,97 @@
 #include <set>
 
 #include "base/trace/trace.h"
+#include "engine/sessions/legacy/leftovers.h"
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/log/record.h"
+#include "engine/sessions/store/blobs.h"
+#include "engine/sessions/store/index.h"
 
 namespace zelk::sessions {
+namespace {
 
-Checkup check_session(SessionStore& store, const std::string& id) {
-    std::set<std::string> lost;
+constexpr int64_t kDayMs = 24 * 60 * 60 * 1000;
+
+bool is_there(const Folder& blobs, const std::string& digest, bool deep) {
+    if (deep) return read_blob(blobs, digest).has_value();
+    const auto status = blobs.status(digest);
+    return status && S_ISREG(status->st_mode);
+}
+
+// The store doesn't know it, nor did an earlier version leave it to be converted.
+bool is_gone(SessionStore& store, const Folder& old, const std::string& id) {
+    const auto session = store.session(id);
+    return !session && session.error() == "NotFound" && !old.exists(id).value_or(true);
+}
+
+}  // namespace
+
+Checkup check_session(SessionStore& store, const std::string& id, const CheckupOptions& options) {
+    std::set<std::string> seen, lost;
+    Checkup found;
     auto read = [&]() -> Result<void> {
         const StoredLog log = TRY(open_log(store, id));
-        auto blobs = log.folder.folder("blobs");
+        const auto blobs = log.folder.folder("blobs");
         LogReader lines(log.file.get(), 0, log.end, 1);
         while (auto line = TRY(lines.next())) {
+            if (options.stop && options.stop()) {
+                found.cut_short = true;
+                break;
+            }
             auto record = TRY(read_record(line->kind, line->members));
             if (!record) continue;
-            for (const std::string& blob : blobs_of(*record)) {
-                auto there = blobs ? blobs->status(blob) : std::unexpected(blobs.error());
-                if (!there || !S_ISREG(there->st_mode)) lost.insert(blob);
-            }
+            for (const std::string& blob : blobs_of(*record))
+                if (seen.insert(blob).second && !(blobs && is_there(*blobs, blob, options.deep)))
+                    lost.insert(blob);
         }
         return {};
     }();
     if (!read) trace("session", "{} can't be read to its end: {}", id, read.error().name);
     for (const std::string& blob : lost) trace("session", "{} has no blob {}", id, blob);
-    return {.reads = read.has_value(), .lost_parts = lost.size()};
+    found.reads = read.has_value();
+    found.lost_parts = lost.size();
+    found.cut_short = found.cut_short && lost.empty();
+    return found;
+}
+
+Result<OrphanFolders> look_for_orphans(SessionStore& store, int64_t now_ms, bool remove,
+                                       const std::function<bool()>& stop) {
+    OrphanFolders orphans;
+    const std::string home = store.path().substr(0, store.path().rfind("/sessions/"));
+    const auto state = Folder::open(home);
+    const auto old = old_sessions(store);
+    if (!state || !old) {
+        const Error& error = state ? old.error() : state.error();
+        return error == "FileNotFound" ? Result<OrphanFolders>(orphans) : std::unexpected(error);
+    }
+    for (std::string_view kind : {"terminal", "session-files"}) {
+        const auto all = state->folder(kind, Folder::Mode::require_private);
+        if (!all && all.error() == "FileNotFound") continue;
+        if (!all) return std::unexpected(Error{all.error().name, std::string(kind)});
+        for (const std::string& id : TRY(all->names())) {
+            if (stop()) return orphans;
+            if (!is_old_id(id) || !is_session_id(id)) continue;
+            const auto status = all->status(id);
+            if (status && !S_ISDIR(status->st_mode)) continue;
+            if (!is_gone(store, *old, id)) continue;
+            if (!status) {
+                ++orphans.not_removed;
+                continue;
+            }
+            if (now_ms - static_cast<int64_t>(modified_ms(*status)) < kDayMs) {
+                trace("session", "{}/{} is too young to go", kind, id);
+                continue;
+            }
+            if (!remove) {
+                ++orphans.removable;
+                continue;
+            }
+            const auto removed = all->remove_tree(id);
+            trace("session", "{}/{}: {}", kind, id, removed ? "removed" : removed.error().name);
+            ++(removed ? orphans.removed : orphans.not_removed);
+        }
+    }
+    return orphans;
 }
 
 }  // namespace zelk::sessions

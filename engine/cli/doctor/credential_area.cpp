@@ -1,0 +1,144 @@
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/contains.h"
+#include "base/error_words.h"
+#include "base/files/path.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/utf8.h"
+#include "engine/cli/accounts/provider_switch.h"
+#include "engine/cli/doctor/findings.h"
+#include "engine/config/active_settings.h"
+#include "engine/config/model_choice.h"
+#include "engine/config/mods/installed.h"
+#include "engine/providers/auth/credential_texts.h"
+
+namespace zelk::cli {
+namespace {
+
+constexpr std::string_view kAuth = "auth";
+
+std::string fix_for(ProviderKind kind) {
+    switch (kind) {
+        case ProviderKind::gateway: return "zelk login";
+        case ProviderKind::codex: return "zelk login codex";
+        case ProviderKind::grok: return "zelk login grok";
+        case ProviderKind::google: return "set GEMINI_API_KEY";
+        case ProviderKind::connection: break;
+    }
+    return "check the connection's auth in " + config::user_settings_label() + " or its mod";
+}
+
+// Where the program is that a connection gets its token from: as it would be started. Empty: nowhere.
+std::string find_helper(const std::string& program) {
+    auto runs = [](const std::string& path) {
+        struct stat status{};
+        return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
+               ::access(path.c_str(), X_OK) == 0;
+    };
+    if (program.starts_with('/')) return runs(program) ? program : "";
+    const char* path = std::getenv("PATH");
+    if (program.empty() || !path) return {};
+    for (std::string_view folder : split(path, ':'))
+        if (std::string found = join_path(folder, program); folder.starts_with('/') && runs(found))
+            return found;
+    return {};
+}
+
+void check_connection(const DoctorRun& run, const config::Connection& connection, DoctorFindings& findings) {
+    constexpr size_t kProgramBytes = 128, kPathBytes = 256;
+    using enum config::Connection::Auth;
+    const std::string is = fmt::format("connection {} uses auth type ", connection.id);
+    const std::string file = config::user_settings_label();
+    const std::string place = connection.mod ? "mod " + connection.mod->name : file;
+    if (connection.auth == none) return findings.ok(kAuth, is + "none");
+    if (connection.auth == bearer) {
+        if (run.credential.source)
+            return findings.ok(kAuth, fmt::format("{}bearer ({})", is, connection.token_variable));
+        return findings.fail(kAuth, run.credential.help, "check the connection's auth in " + place);
+    }
+    const std::string program = connection.command.empty() ? "" : connection.command[0];
+    const std::string found = find_helper(program);
+    std::string how = "not found or not executable";
+    if (!found.empty())
+        how = program.starts_with('/') ? "executable"
+                                       : "resolved to " + printable(utf8_prefix(found, kPathBytes));
+    std::string text =
+        fmt::format("{}command ({}, {})", is, printable(utf8_prefix(program, kProgramBytes)), how);
+    if (!found.empty()) return findings.ok(kAuth, std::move(text));
+    findings.fail(kAuth, std::move(text),
+                  fmt::format("check providers.{}.auth.command in {} or PATH", connection.id, place));
+}
+
+}  // namespace
+
+void check_credential(const DoctorRun& run, DoctorFindings& findings) {
+    const config::Settings& settings = run.settings_or_default();
+    const ProviderRef provider = run.provider();
+    if (provider.kind == ProviderKind::connection)
+        if (const auto* connection = config::find_connection(settings.connections, provider.connection))
+            return check_connection(run, *connection, findings);
+
+    const providers::CredentialState& credential = run.credential;
+    if (!credential.source) {
+        const bool endpoint = provider.kind == ProviderKind::gateway && settings.gateway_endpoint;
+        return findings.fail(kAuth, credential.help,
+                             endpoint ? fmt::format("check gateway_endpoint in {} and its key file",
+                                                    config::user_settings_label())
+                                      : fix_for(provider.kind));
+    }
+    std::string text = fmt::format("{} is configured{}; refreshable={}",
+                                   providers::credential_label(*credential.source, settings),
+                                   credential.expired ? "; session expired" : "", credential.renewable);
+    if (!credential.team.empty()) text += "; team=" + credential.team;
+    if (credential.expired)
+        findings.warn(kAuth, std::move(text), fix_for(provider.kind));
+    else
+        findings.ok(kAuth, std::move(text));
+}
+
+// Asks the provider what it offers; the same list that people choose from.
+void check_models(const DoctorRun& run, DoctorFindings& findings) {
+    constexpr std::string_view kAgain = "run zelk doctor auth again in a minute";
+    if (!run.settings || !run.credential.source) return;  // told already
+    const config::Settings& settings = run.settings->settings;
+    const ProviderRef ref = run.provider();
+    const auto* connection = config::find_connection(settings.connections, ref.connection);
+    const std::string name = ref.kind == ProviderKind::connection ? "connection " + ref.connection
+                                                                  : std::string(provider_label(ref));
+    if (connection && !connection->fetch_models) return;  // any model's id goes
+    if (run.credential.expired)
+        return findings.warn("provider", name + " was not asked for its models: the sign-in has expired",
+                             fix_for(ref.kind));
+
+    const auto provider =
+        providers::select_provider(ref, std::make_shared<config::ActiveSettings>(*run.settings, ""));
+    if (!provider) return;
+    const auto credential = providers::resolve_provider_credential(
+        ref, settings, settings.credential_source, providers::RefreshPolicy::stored, nullptr, run.cancel);
+    if (!credential || !*credential) return;
+    const auto models = provider->load_models(**credential, run.cancel, run.until);
+    if (!models) {
+        const Error& error = models.error();
+        return findings.fail("provider",
+                             fmt::format("{} did not list its models: {}", name,
+                                         error.text.empty() ? error_notice(error.name) : error.text),
+                             std::string(kAgain));
+    }
+    findings.ok("provider",
+                fmt::format("{} lists {} model{}", name, models->size(), models->size() == 1 ? "" : "s"));
+    const auto model = config::choose_model(settings, "");
+    if (!model || models->empty()) return;
+    if (contains(*models, *model, &providers::ModelInfo::id))
+        findings.ok("model", fmt::format("{} offers model {}", name, *model));
+    else
+        findings.warn("model", fmt::format("model {} is not among those that {} lists", *model, name),
+                      "choose a model that zelk models lists");
+}
+
+}  // namespace zelk::cli

@@ -1,0 +1,145 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <functional>
+
+#include "base/json/json.h"
+#include "tests/program.h"
+
+namespace zelk {
+namespace {
+
+namespace fs = std::filesystem;
+
+class Doctor : public ::testing::Test {
+protected:
+    void SetUp() override {
+        fs::create_directories(zelk.home / ".zelk/sessions/v2");
+        for (const char* folder : {".zelk", ".zelk/sessions", ".zelk/sessions/v2"})
+            fs::permissions(at(folder), fs::perms::owner_all);
+    }
+    RunResult run(std::vector<std::string> words, std::vector<std::string> environment = {}) {
+        words.insert(words.begin(), "doctor");
+        return zelk.run(words, environment);
+    }
+    fs::path at(std::string_view path) const { return fs::path(zelk.home.path()) / path; }
+
+    test::Program zelk;
+    const fs::path state_ = at(".zelk");
+};
+
+// Each fault is found, with what helps; without it the same check is clean.
+TEST_F(Doctor, NamesEachFaultAndItsFix) {
+    struct Case {
+        std::string_view area, detail, fix, path, text;
+        std::vector<std::string> environment = {};
+    };
+    const std::string settings = ".zelk/settings.json";
+    for (const Case& c : {
+             Case{"config", "fail: ~/.zelk/settings.json is ignored: zelk can't read it as settings",
+                  "fix or remove ~/.zelk/settings.json, then run zelk doctor config again", settings, "{"},
+             Case{"config",
+                  "warn: unknown setting sound.turn_ends in ~/.zelk/settings.json (did you mean "
+                  "sound.turn_end?)",
+                  "rename or remove that key in ~/.zelk/settings.json", settings,
+                  R"({"sound":{"turn_ends":true}})"},
+             Case{"config",
+                  "warn: notifications.turn_end in ~/.zelk/settings.json is text, not true or false",
+                  "set sound.turn_end to true or false in ~/.zelk/settings.json", settings,
+                  R"({"notifications":{"turn_end":"yes"}})"},
+             Case{"config",
+                  "warn: permission_mode yolo in ~/.zelk/settings.json for workspace /a\\x09b is an older "
+                  "name",
+                  "set permission_mode to full-access in ~/.zelk/settings.json", settings,
+                  R"({"workspaces":{"/a\tb":{"permission_mode":"yolo"}}})"},
+             Case{"config",
+                  "fail: ZELK_MAX_AGENT_STEPS accepts a whole number, or 0 for no limit",
+                  "fix or unset ZELK_MAX_AGENT_STEPS, then run zelk doctor config again",
+                  {},
+                  {},
+                  {"ZELK_MAX_AGENT_STEPS=abc"}},
+             Case{"config", "fail: no Grok model is selected", "zelk provider grok", settings,
+                  R"({"provider":"grok"})"},
+             Case{"auth", "not found or not executable)",
+                  "check providers.mine.auth.command in ~/.zelk/settings.json or PATH", settings,
+                  R"({"provider":"mine","providers":{"mine":{"protocol":"openai-responses",
+                     "base_url":"http://127.0.0.1:1/v1","auth":{"type":"command","command":["no-such-helper"]}}}})"},
+             Case{"mcp", "failed to load ~/.zelk/mcp.json: it is not valid JSON",
+                  "fix or remove ~/.zelk/mcp.json, then run zelk doctor mcp again", ".zelk/mcp.json", "{"},
+             Case{"mcp", "fail: broken failed: ", "zelk mcp show broken", ".zelk/mcp.json",
+                  R"({"mcp":{"broken":{"command":["/bin/false"]}}})"},
+             Case{"skills", "was skipped: its SKILL.md frontmatter is invalid",
+                  "use one safe name and a short description in its frontmatter", ".zelk/skills/odd/SKILL.md",
+                  "---\nname: \"odd\n---\n"},
+             Case{"themes", "zelk has no theme named nothing", "choose one that /theme lists", settings,
+                  R"({"theme":"nothing"})"},
+             Case{"git",
+                  "warn: this folder is not in a git repository",
+                  "run git init here, or run zelk in a repository",
+                  {},
+                  {}},
+         }) {
+        SCOPED_TRACE(c.detail);
+        if (!c.path.empty()) zelk.home.write(std::string(c.path), std::string(c.text));
+        const RunResult found = run({std::string(c.area)}, c.environment);
+        EXPECT_TRUE(found.out.contains(c.detail)) << found.out << found.err;
+        EXPECT_TRUE(found.out.contains("fix: " + std::string(c.fix) + "\n")) << found.out;
+        EXPECT_EQ(found.end.value, found.out.contains("fail: ")) << found.out;
+        if (c.area == "git") continue;
+        if (!c.path.empty()) fs::remove(at(c.path));
+        if (c.area == "auth") continue;  // none is left, which isn't well either
+        const RunResult mended = run({std::string(c.area)});
+        EXPECT_FALSE(mended.out.contains("fix: ")) << mended.out;
+        EXPECT_EQ(mended.end.value, 0);
+    }
+}
+
+TEST_F(Doctor, RemovesOnlyWhatASessionThatIsGoneLeftBehind) {
+    auto leave = [&](const std::string& folder, int hours_ago) {
+        fs::create_directories(state_ / folder / "part");
+        for (fs::path path = state_ / folder; path.filename() != ".zelk"; path = path.parent_path())
+            fs::permissions(path, fs::perms::owner_all);
+        fs::last_write_time(state_ / folder,
+                            fs::file_time_type::clock::now() - std::chrono::hours(hours_ago));
+    };
+    leave("terminal/gone", 25);
+    leave("session-files/gone", 25);
+    leave("terminal/young", 23);
+    leave("terminal/older", 25);
+    fs::create_directories(zelk.home / ".zelk/sessions/older");  // an earlier version's, not converted yet
+
+    std::string out = run({"sessions"}).out;
+    EXPECT_TRUE(out.contains("warn: 2 old terminal or side folder(s) whose session is gone can be removed\n"))
+        << out;
+    EXPECT_TRUE(fs::exists(at(".zelk/terminal/gone")));
+    out = run({"--fix"}).out;
+    EXPECT_TRUE(out.contains("removed 2 terminal or side folder(s) whose session is gone")) << out;
+    EXPECT_FALSE(fs::exists(at(".zelk/terminal/gone")));
+    EXPECT_TRUE(fs::exists(at(".zelk/terminal/young")));
+    EXPECT_TRUE(fs::exists(at(".zelk/terminal/older")));
+
+    // What can't be looked into costs only its own findings.
+    fs::permissions(at(".zelk/terminal"), fs::perms(0755));
+    out = run({"sessions"}).out;
+    EXPECT_TRUE(out.contains("sessions ready") &&
+                out.contains("make ~/.zelk private with chmod -R go-rwx ~/.zelk"))
+        << out;
+}
+
+TEST_F(Doctor, AnswersProgramsInOneLine) {
+    const RunResult all = run({"--all", "--json"});
+    const auto report = json::Document::parse(all.out);
+    ASSERT_TRUE(report) << all.out;
+    EXPECT_EQ((*report)["areas"].size(), 8u);
+    EXPECT_EQ((*(*report)["checks"].items().begin())["name"].text(), "workspace");
+    EXPECT_EQ((*report)["permission_mode"].text(), "auto");
+    const RunResult typo = run({"confg", "--json"});
+    EXPECT_EQ(typo.end.value, 2);
+    EXPECT_TRUE(typo.out.starts_with(
+        R"x({"kind":"doctor","error":"unknown area confg (did you mean config?)","code":"DoctorAreaUnknown")x"))
+        << typo.out;
+}
+
+}  // namespace
+}  // namespace zelk
