@@ -72,15 +72,20 @@ struct Permissions {
     Texts folders;  // workspace and added
     PermissionMode mode{};
 };
-struct Hearing {  // who is heard besides rules, grants and memory; by default nobody
+enum class ReviewOutcomeCode : int;  // outcomes.h
+struct Hearing {                     // who is heard besides rules, grants and memory; by default nobody
     // What hooks say of this call. Allow counts where nothing else decides; ask asks even with full access.
     enum class Hook { none, allow, ask } hook{};
-    // The safety review of auto mode; none: a person decides.
+    // Sends what the safety review of auto mode asks, to whichever model that is; any thread. None: a person
+    // decides, and reads why there is no review.
     std::function<providers::ModelResult(const providers::ModelRequest&, const Cancel&)> reviewer;
-    std::string_view persons_words;  // all that it may trust
-    std::span<const ModelMessage> conversation;
+    ReviewOutcomeCode no_reviewer{};
+    std::string_view persons_words;              // all that it may trust
+    std::span<const ModelMessage> conversation;  // before the answer that holds the call
+    std::function<Result<std::string>(std::string_view handle)> saved_output;  // of results that were cut
     const ToolDefinition* tool{};
     std::atomic<unsigned>* reviews_left{};  // of the turn
+    bool by_subagent{};
 };
 enum class PermissionSource {
     configured_rule,  // or nobody had to be asked
@@ -103,13 +108,13 @@ enum class PermissionOutcome {
     policy_denied,
     permission_required
 };
-enum class ReviewOutcomeCode : int;
 struct Verdict {
     enum class Decision { ask, run, refuse } decision{};
     PermissionSource source{};    // of run
     PermissionOutcome outcome{};  // of refuse
     std::optional<ReviewOutcomeCode> review;
     std::string message;  // in place of the outcome's words; on ask a note
+    std::string advice;   // of the safety review that held the action: why
     bool asked_by_rule{};
 };
 struct ApprovalRequest {

@@ -4,7 +4,7 @@
 
 #include "engine/policy/risk_note.h"
 #include "engine/policy/target.h"
-#include "engine/policy/unavailable_review.h"
+#include "engine/policy/review/unavailable_review.h"
 
 namespace zelk::policy {
 namespace {

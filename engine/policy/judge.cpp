@@ -15,7 +15,7 @@
 #include "engine/policy/routine_commands.h"
 #include "engine/policy/rules.h"
 #include "engine/policy/target.h"
-#include "engine/policy/unavailable_review.h"
+#include "engine/policy/review/reviewer.h"
 
 namespace zelk::policy {
 namespace {
@@ -38,13 +38,10 @@ Verdict ask() { return {.decision = Verdict::Decision::ask}; }
 
 Verdict ask_by_rule() { return {.decision = Verdict::Decision::ask, .asked_by_rule = true}; }
 
-// What no rule decides and a person or a reviewer must look at.
+// What no rule decides, and a person or in auto mode a reviewer must look at.
 Verdict undecided(PermissionMode mode) {
-    if (mode != PermissionMode::auto_) return ask();
-    constexpr auto kCode = ReviewOutcomeCode::reviewer_unconfigured;
     Verdict verdict = ask();
-    verdict.review = kCode;
-    verdict.message = unavailable_review_message(kCode);
+    if (mode == PermissionMode::auto_) verdict.review = ReviewOutcomeCode::reviewer_unconfigured;
     return verdict;
 }
 
@@ -230,13 +227,20 @@ Result<Verdict> judge(const Action& action, const Permissions& permissions, cons
     Verdict verdict = TRY(decide(action));
     // The strictest word on any part of the call is the word on the call.
     auto weight = [](const Verdict& one) {
-        return one.decision == Verdict::Decision::run ? 0 : one.decision == Verdict::Decision::ask ? 1 : 2;
+        if (one.decision == Verdict::Decision::ask) return one.review ? 1 : 2;
+        return one.decision == Verdict::Decision::run ? 0 : 3;
     };
     for (const Action& part : action.more) {
         Verdict other = TRY(decide(part));
         if (weight(other) > weight(verdict)) verdict = std::move(other);
     }
-    if (hearing.hook == Hook::ask && verdict.decision == Verdict::Decision::run) return ask();
+    if (hearing.hook == Hook::ask && weight(verdict) < 2) return ask();
+    if (weight(verdict) == 1) {
+        // Nor is it a reviewer's.
+        const auto is_own = [&](const Action& part) { return reaches_own_files(part, permissions); };
+        if (is_own(action) || std::ranges::any_of(action.more, is_own)) return ask();
+        return review(action, hearing, cancel);
+    }
     if (verdict.decision == Verdict::Decision::run)
         trace("permission", "{} {} runs: {}", action.tool, action.call_id, source_word(verdict.source));
     return verdict;

@@ -46,6 +46,7 @@ public:
         identity_.id = identity_.display_name = identity_.product_name = connection.id;
         identity_.title_model = connection.title_model;
         identity_.vision_model = connection.vision_model;
+        identity_.reviewer_model = connection.reviewer_model;
     }
 
     const ProviderIdentity& identity() const override { return identity_; }

@@ -4,6 +4,7 @@
 
 #include "base/text/enum_words.h"
 #include "base/trace/trace.h"
+#include "engine/config/model_choice.h"
 #include "engine/providers/direct/google_errors.h"
 #include "engine/providers/direct/google_models.h"
 #include "engine/providers/direct/plan_pause.h"
@@ -25,7 +26,8 @@ const ProviderIdentity& google_identity() {
                                            .display_name = "Google",
                                            .product_name = "Google",
                                            .requirement = "Google AI Ultra plan or Gemini API key",
-                                           .title_model = "gemini-3.5-flash-lite"};
+                                           .title_model = "gemini-3.5-flash-lite",
+                                           .reviewer_model = std::string(config::kGoogleModel)};
     return identity;
 }
 

@@ -24,6 +24,7 @@ const ProviderIdentity& gateway_identity() {
                                            .product_name = "Brantel Sorvane",
                                            .requirement = "Brantel account or Sorvane billing",
                                            .title_model = "openai/gpt-5.6-luna",
+                                           .reviewer_model = "typesafeai/jev",
                                            .aliases = {"gateway", "sorvane"}};
     return identity;
 }

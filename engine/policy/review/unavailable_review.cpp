@@ -1,4 +1,4 @@
-#include "engine/policy/unavailable_review.h"
+#include "engine/policy/review/unavailable_review.h"
 
 #include <fmt/format.h>
 
@@ -11,7 +11,7 @@ std::string reason(ReviewOutcomeCode code, const ReviewAttempts& attempts) {
     using enum ReviewOutcomeCode;
     std::string detail(review_code_word(code));
     if (!attempts.last.empty()) {
-        const ReviewAttempts::Attempt& last = attempts.last.back();
+        const ReviewAttempt& last = attempts.last.back();
         if (last.http_status != 0)
             detail = fmt::format("HTTP {}", last.http_status);
         else if (!last.error.empty())

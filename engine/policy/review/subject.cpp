@@ -1,0 +1,154 @@
+#include "engine/policy/review/subject.h"
+
+#include <fmt/format.h>
+
+#include "base/contains.h"
+#include "base/git/facts.h"
+#include "base/text/display.h"
+#include "base/text/enum_words.h"
+#include "engine/policy/rules.h"
+#include "engine/policy/shell_reading.h"
+
+namespace zelk::policy {
+namespace {
+
+using Kind = ReviewSubject::Kind;
+
+constexpr size_t kMostOfAction = 128 << 10;
+
+// Collects the elements, and what stands in them.
+class Description {
+public:
+    explicit Description(ReviewSubject& subject) : subject_(subject) {}
+
+    // What the model chose, or what says what will happen.
+    void add(std::string_view name, std::string_view text) {
+        if (text.empty()) return;
+        note(name, text);
+        subject_.texts.emplace_back(text);
+    }
+    // What others wrote about it or into it.
+    void evidence(std::string_view name, std::string_view text) {
+        if (text.empty()) return;
+        note(name, text);
+        subject_.untrusted.emplace_back(text);
+    }
+    // What is only said of it.
+    void note(std::string_view name, std::string_view text) {
+        if (text.empty() || !fits_) return;
+        fits_ = text.size() <= kMostOfAction;
+        if (!fits_) return;
+        subject_.shown += fmt::format("<{0}>{1}</{0}>\n", name, escape_for_review(text));
+        fits_ = subject_.shown.size() <= kMostOfAction;
+    }
+    void cannot_show() { fits_ = false; }
+    bool fits() const { return fits_; }
+
+private:
+    ReviewSubject& subject_;
+    bool fits_ = true;
+};
+
+// The branch that a push takes along unless it names another one; empty for any other command.
+std::string pushed_branch(const CommandAction& run) {
+    if (!is_plain_command(run.command)) return {};
+    const std::vector<Texts> commands = read_shell(run.command).commands;
+    if (commands.empty() || commands[0].size() < 2) return {};
+    if (program_name(commands[0][0]) != "git" || commands[0][1] != "push") return {};
+    return git::collect_git_facts(run.cwd).branch.value_or("unknown");
+}
+
+void describe(const CommandAction& run, Description& about) {
+    about.add("command", run.command);
+    about.note("cwd", run.cwd);
+    about.note("shell", run.shell_path);
+    about.note("every", run.every);
+    about.note("stop_conditions", run.until);
+    about.note("proven_current_branch", pushed_branch(run));
+    using Place = CommandAction::Placement;
+    if (run.placement != Place::local)
+        about.note("runs_in", run.placement == Place::remote ? "a remote sandbox" : "an isolated sandbox");
+}
+
+void describe(const FileMutation& change, Description& about) {
+    about.add("path", change.path);
+    about.note("change", change.unchanged       ? "writes what the file already holds"
+                         : !change.preimage     ? "makes a new file"
+                         : change.edit          ? "edits the file"
+                                                : "replaces the file");
+    if (!change.preview || !change.preview->review_lines) return about.cannot_show();
+    std::string diff;
+    // Lines are missing there only of changes that are too long to show in any case.
+    for (const DiffLine& line : *change.preview->review_lines) {
+        using Line = DiffLine::Kind;
+        if (!diff.empty()) diff += '\n';
+        diff += line.kind == Line::addition ? '+' : line.kind == Line::deletion ? '-' : ' ';
+        diff += line.text;
+        if (diff.size() > kMostOfAction) return about.cannot_show();
+    }
+    about.add("diff", diff);
+}
+
+void describe_call(const Action& action, const ToolDefinition* tool, Description& about) {
+    about.add("tool", action.tool);
+    if (auto* mcp = std::get_if<McpIdentity>(&action.detail)) about.note("server", mcp->server);
+    about.add("arguments_json", action.arguments_json);
+    for (const std::string& target : action.targets)
+        if (target != action.tool) about.note("reaches", target);
+    if (!tool || tool->name != action.tool) return;
+    about.evidence("description_untrusted", tool->description);
+    about.note("schema_json", tool->parameters);
+}
+
+}  // namespace
+
+std::string_view subject_word(ReviewSubject::Kind kind) {
+    static constexpr auto kWords = enum_words<Kind>({{Kind::command, "command"},
+                                                     {Kind::shell_input, "shell_input"},
+                                                     {Kind::file_mutation, "file_mutation"},
+                                                     {Kind::tool, "tool"}});
+    return kWords[kind];
+}
+
+std::string escape_for_review(std::string_view text) {
+    const std::string visible = printable(text, Keep::lines_and_tabs);
+    std::string out;
+    out.reserve(visible.size() + visible.size() / 16);
+    for (char c : visible) {
+        if (c == '&')
+            out += "&amp;";
+        else if (c == '<')
+            out += "&lt;";
+        else if (c == '>')
+            out += "&gt;";
+        else
+            out += c;
+    }
+    return out;
+}
+
+std::optional<ReviewSubject> describe_subject(const Action& action, const ToolDefinition* tool) {
+    ReviewSubject subject{.kind = Kind::tool, .line = action.arguments_json};
+    Description about(subject);
+    if (auto* run = std::get_if<CommandAction>(&action.detail)) {
+        subject.kind = Kind::command;
+        subject.line = run->command;
+        describe(*run, about);
+    } else if (auto* change = std::get_if<FileMutation>(&action.detail)) {
+        subject.kind = Kind::file_mutation;
+        describe(*change, about);
+    } else {
+        describe_call(action, tool, about);
+    }
+    for (const Action& other : action.more) {
+        auto part = describe_subject(other, tool);
+        if (!part) return {};
+        subject.shown += fmt::format("<also kind=\"{}\">\n{}</also>\n", subject_word(part->kind), part->shown);
+        std::ranges::move(part->texts, std::back_inserter(subject.texts));
+        std::ranges::move(part->untrusted, std::back_inserter(subject.untrusted));
+    }
+    if (!about.fits() || subject.shown.size() > kMostOfAction) return {};
+    return subject;
+}
+
+}  // namespace zelk::policy
