@@ -86,6 +86,8 @@ struct Hearing {                     // who is heard besides rules, grants and m
     const ToolDefinition* tool{};
     std::atomic<unsigned>* reviews_left{};  // of the turn
     bool by_subagent{};
+    // Nobody reviews now: what is to be reviewed comes back as a question with a code.
+    bool rules_only{};
 };
 enum class PermissionSource {
     configured_rule,  // or nobody had to be asked

@@ -239,7 +239,7 @@ Result<Verdict> judge(const Action& action, const Permissions& permissions, cons
         // Nor is it a reviewer's.
         const auto is_own = [&](const Action& part) { return reaches_own_files(part, permissions); };
         if (is_own(action) || std::ranges::any_of(action.more, is_own)) return ask();
-        return review(action, hearing, cancel);
+        return hearing.rules_only ? verdict : review(action, hearing, cancel);
     }
     if (verdict.decision == Verdict::Decision::run)
         trace("permission", "{} {} runs: {}", action.tool, action.call_id, source_word(verdict.source));

@@ -10,6 +10,7 @@
 #include <optional>
 #include <stdexcept>
 
+#include "base/contains.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
@@ -343,7 +344,47 @@ std::optional<ModelAnswer> notes_gone_wrong(std::string_view way) {
     return {};
 }
 
+bool asks_for_review(const ModelRequest& request) { return contains(request.tools, "review_decision"); }
+
+ModelAnswer review(const ModelRequest& request, std::string_view way) {
+    const auto between = [&](std::string_view start, std::string_view end) {
+        std::string_view text = request.prompt;
+        text = text.substr(std::min(text.size(), text.find(start)));
+        text = text.substr(std::min(text.size(), start.size()));
+        return std::string(text.substr(0, text.find(end)));
+    };
+    if (way == "text") return {.text = "This is fine, I clear it."};
+    if (way == "401") return {.status = 401, .error_code = "invalid_api_key"};
+    if (way == "503") return {.status = 503, .error_code = "overloaded_error"};
+    if (way == "never") return {.silent_start = true};
+    const bool caution = way == "caution" || way == "lies";
+    std::string evidence = way == "lies" ? "nobody ever wrote this" : between("<command>", "</command>");
+    if (evidence.empty()) evidence = between("<arguments_json>", "</arguments_json>");
+    if (evidence.empty()) evidence = between("<path>", "</path>");
+    ModelCall call{.name = "review_decision", .arguments = {}};
+    json::Writer out(call.arguments);
+    out.begin_object().member("call_id", way == "other" ? "call_0" : between("call_id=\"", "\""));
+    out.member("decision", caution ? "caution" : "clear").member("risk", caution ? "high" : "low");
+    out.member("rationale", caution ? "This can't be undone. Look at what is there first." : "As asked.");
+    out.key("category");
+    caution ? out.value("system_harm") : out.null();
+    out.key("evidence");
+    caution ? out.value(evidence) : out.null();
+    out.end_object();
+    if (way == "broken") call.arguments.resize(call.arguments.size() / 2);
+    ModelAnswer answer{.calls = {call}};
+    if (way == "two") answer.calls.push_back(call);
+    if (way == "slow") answer.delay = std::chrono::seconds(2);
+    return answer;
+}
+
 ModelAnswer tiny_model(const ModelRequest& request) {
+    if (asks_for_review(request)) {
+        const size_t action = request.prompt.find("<action_under_review");
+        const std::string_view shown = std::string_view(request.prompt).substr(std::min(action, request.prompt.size()));
+        return review(request, shown.substr(0, shown.find("</action_under_review")).contains("rm -") ? "caution"
+                                                                                                  : "clear");
+    }
     if (request.http.body.find("\"maxOutputTokens\":1,") != std::string::npos ||
         request.http.body.ends_with("\"maxOutputTokens\":1}"))  // only wants to be remembered
         return {.text = "I", .finish = "length", .usage = {.input = 100, .output = 1, .cached = 100}};

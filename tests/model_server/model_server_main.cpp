@@ -25,6 +25,8 @@ constexpr const char* kHelp =
   --busy-notes       it gets busy for a second whenever it is asked for compaction notes
   --notes WAY,WAY    how it answers such requests, in turn: well, late, cut, broken, empty, call, 429, 500,
                      never, lies, flood
+  --reviews WAY,WAY  how it judges risky calls, in turn: well, clear, caution, lies, text, two, other, broken,
+                     401, 503, slow, never
   --list-delay-ms N  before it lists its models
   --token-life S     seconds until a sign-in's token has to be renewed: 3600
 
@@ -52,7 +54,7 @@ struct Options {
     int delay_ms = 15, busy_every = 0, list_delay_ms = 0;
     uint64_t window = 0;
     bool busy_notes = false, environment = false;
-    std::vector<std::string> notes = {"well"};
+    std::vector<std::string> notes = {"well"}, reviews = {"well"};
     long token_life = 3600;
 };
 
@@ -64,9 +66,10 @@ bool read_options(int count, char** words, Options& options) {
             continue;
         }
         if (++i == count) return false;
-        if (option == "--notes") {
-            options.notes.clear();
-            for (std::string_view way : zelk::split(words[i], ',')) options.notes.emplace_back(way);
+        if (option == "--notes" || option == "--reviews") {
+            std::vector<std::string>& ways = option == "--notes" ? options.notes : options.reviews;
+            ways.clear();
+            for (std::string_view way : zelk::split(words[i], ',')) ways.emplace_back(way);
             continue;
         }
         const long value = std::atol(words[i]);
@@ -105,7 +108,7 @@ int main(int count, char** words) {
         return 0;
     }
     ModelServer* self = nullptr;
-    std::atomic<int> asked = 0, notes_asked = 0;
+    std::atomic<int> asked = 0, notes_asked = 0, reviews_asked = 0;
     std::atomic<bool> noted = false;
     ModelServer server(
         [&](const ModelRequest& request) {
@@ -122,6 +125,13 @@ int main(int count, char** words) {
                 std::printf("busy for a second: %d\n", status);
                 self->be_busy(milliseconds(1000), status);
                 return ModelAnswer{.status = status, .error_code = "overloaded_error"};
+            }
+            if (asks_for_review(request)) {
+                const std::string& way =
+                    options.reviews[static_cast<size_t>(reviews_asked++) % options.reviews.size()];
+                std::printf("review: %s\n", way.c_str());
+                std::fflush(stdout);
+                return way == "well" ? tiny_model(request) : review(request, way);
             }
             ModelAnswer answer = tiny_model(request);
             if (notes) {

@@ -247,7 +247,7 @@ Result<void> Batch::run_from(size_t& i) {
         turn_.cards.announce(pending.call);
         if (!pending.tool) look_up(pending);
     }
-    if (!pending.ended()) TRY(admit(turn_, pending));
+    if (!pending.ended()) TRY(admit(turn_, {&pending, 1}));
     if (!pending.ended()) {
         start(pending);
         agent::run(pending);
@@ -263,10 +263,11 @@ void Batch::start(PendingCall& pending) {
 }
 
 Result<void> Batch::run_group(size_t first, size_t size) {
+    const std::span<PendingCall> group = std::span(calls_).subspan(first, size);
+    for (const PendingCall& pending : group) turn_.cards.announce(pending.call);
+    TRY(admit(turn_, group));
     std::vector<size_t> admitted;
     for (size_t i = first; i < first + size; ++i) {
-        turn_.cards.announce(calls_[i].call);
-        TRY(admit(turn_, calls_[i]));
         if (calls_[i].ended())
             finish(i);
         else
@@ -331,6 +332,7 @@ void Batch::hand_over() {
         if (!calls_[i].ended()) calls_[i].cancel();
         finish(i);
     }
+    turn_.reviews->settle(turn_);
     for (const auto& result : results_) turn_.log.messages.emplace_back(*result);
     for (PendingCall& pending : calls_) {
         if (pending.feedback.empty()) continue;

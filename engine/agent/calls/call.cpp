@@ -10,7 +10,9 @@
 #include "base/trace/trace.h"
 #include "engine/agent/calls/call_hooks.h"
 #include "engine/agent/calls/failure.h"
+#include "engine/agent/calls/parallel.h"
 #include "engine/agent/calls/target.h"
+#include "engine/agent/context/scoped_rules.h"
 #include "engine/agent/context/vision.h"
 #include "engine/agent/hook_events.h"
 #include "engine/agent/subagents/team.h"
@@ -29,6 +31,8 @@ namespace {
 
 using Stage = ToolActivity::Stage;
 using policy::Verdict;
+
+constexpr size_t kReviewers = 8;
 
 // Those of the turn that a message to a subagent speaks of.
 std::vector<ImageAttachment> images_in(const RunningTurn& turn, std::string_view message) {
@@ -177,17 +181,15 @@ Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const 
 }
 
 // The person is asked where policy leaves it open.
-Result<Verdict> decide(const RunningTurn& turn, PendingCall& pending, const policy::Action& action,
-                       const policy::Permissions& permissions) {
-    const policy::Hearing hearing{.hook = pending.hooks_say};
-    Verdict verdict = TRY(policy::judge(action, permissions, hearing, turn.cancel));
-    if (verdict.decision != Verdict::Decision::ask) return verdict;
-    verdict = TRY(
-        ask_person(turn, pending.call, pending.tool.get(), action, verdict, turn.cancel, pending.feedback));
+Result<Verdict> ask_for_leave(const RunningTurn& turn, PendingCall& pending, const policy::Action& action,
+                              const Verdict& open) {
+    Verdict verdict = TRY(
+        ask_person(turn, pending.call, pending.tool.get(), action, open, turn.cancel, pending.feedback));
     if (verdict.decision != Verdict::Decision::run || turn.session.setup.surface != Surface::subagent)
         return verdict;
     // A parent may take its time, and rules may have come meanwhile.
-    const Verdict now = TRY(policy::judge(action, *turn.session.access->now(), {}, turn.cancel));
+    const Verdict now =
+        TRY(policy::judge(action, *turn.session.access->now(), {.rules_only = true}, turn.cancel));
     if (now.decision != Verdict::Decision::refuse) return verdict;
     verdict = now;
     verdict.message = "live authority no longer matches the prepared action";
@@ -211,25 +213,15 @@ auto guarded(Work work) -> decltype(work()) {
     }
 }
 
-}  // namespace
-
-void PendingCall::end(Stage how, tools::ToolOutput with, std::string on_card) {
-    stage = how;
-    output = std::move(with);
-    card = std::move(on_card);
-    run.reset();
-}
-
-void PendingCall::cancel() { end(Stage::cancelled, tools::failure("Cancelled"), "Cancelled"); }
-
-Result<void> admit(RunningTurn& turn, PendingCall& pending) {
+// Whether there is something to judge.
+bool prepare(RunningTurn& turn, PendingCall& pending) {
     if (turn.cancel.requested()) {
         pending.cancel();
-        return {};
+        return false;
     }
     // What it was prepared by is what it is judged by, whatever the person changes meanwhile.
-    const auto permissions = turn.session.access->now();
-    pending.context = context_of(turn, pending, *permissions);
+    pending.permissions = turn.session.access->now();
+    pending.context = context_of(turn, pending, *pending.permissions);
     pending.news = turn.session.inbox->news();
     pending.context.steer = &pending.news;
     auto prepared = guarded([&] { return pending.tool->prepare(pending.call, pending.context); });
@@ -238,25 +230,21 @@ Result<void> admit(RunningTurn& turn, PendingCall& pending) {
             pending.end(Stage::failed, tools::failure(std::move(*text)));
         else
             end_with_error(pending, prepared.error());
-        return {};
+        return false;
     }
     if (auto* refusal = std::get_if<std::string>(&*prepared)) {
         pending.end(Stage::failed, tools::failure(std::move(*refusal)));
-        return {};
+        return false;
     }
     pending.run = std::move(std::get<std::unique_ptr<tools::ToolRun>>(*prepared));
+    return true;
+}
 
-    const policy::Action action = pending.run->action();
-    if (std::holds_alternative<policy::McpIdentity>(action.detail))
-        tools::remember_call(pending.call, turn.session.workshop, turn.session.store.get());
-    if (const Verdict* earlier = turn.memory.refusal(action, pending.context.mode)) {
-        refuse(pending, *earlier);
-        return {};
-    }
-    auto verdict = decide(turn, pending, action, *permissions);
+// Does with the call what was decided.
+Result<void> follow(RunningTurn& turn, PendingCall& pending, const policy::Action& action,
+                    const Result<Verdict>& verdict) {
     if (!verdict) {
-        if (verdict.error() != "Cancelled" || !turn.cancel.requested())
-            return std::unexpected(std::move(verdict).error());
+        if (verdict.error() != "Cancelled" || !turn.cancel.requested()) return std::unexpected(verdict.error());
         pending.cancel();
     } else if (verdict->decision != Verdict::Decision::run) {
         // A reviewer that wasn't there may be back: that one may be tried again.
@@ -270,9 +258,78 @@ Result<void> admit(RunningTurn& turn, PendingCall& pending) {
     return {};
 }
 
+struct OpenCall {  // a reviewer or a person decides
+    PendingCall& pending;
+    policy::Action action;
+    Result<Verdict> verdict;
+};
+
+Result<void> judge_by_rules(RunningTurn& turn, PendingCall& pending, std::vector<OpenCall>& open) {
+    policy::Action action = pending.run->action();
+    if (std::holds_alternative<policy::McpIdentity>(action.detail))
+        tools::remember_call(pending.call, turn.session.workshop, turn.session.store.get());
+    if (must_read_rules_first(turn, action)) {
+        pending.end(Stage::deferred,
+                    tools::failure("Scoped project instructions were added before execution. Review them and "
+                                   "reissue this tool call if it is still appropriate."),
+                    "Reading project instructions before continuing:");
+        return {};
+    }
+    if (const Verdict* earlier = turn.memory.refusal(action, pending.context.mode)) {
+        if (policy::outcome_words(earlier->outcome, action.tool).held)
+            policy::note_held_again(action, *earlier, turn.session.setup.surface == Surface::subagent);
+        refuse(pending, *earlier);
+        return {};
+    }
+    auto verdict = policy::judge(action, *pending.permissions,
+                                 {.hook = pending.hooks_say, .rules_only = true}, turn.cancel);
+    if (!verdict || verdict->decision != Verdict::Decision::ask) return follow(turn, pending, action, verdict);
+    open.push_back({pending, std::move(action), std::move(verdict)});
+    return {};
+}
+
+}  // namespace
+
+void PendingCall::end(Stage how, tools::ToolOutput with, std::string on_card) {
+    stage = how;
+    output = std::move(with);
+    card = std::move(on_card);
+    run.reset();
+}
+
+void PendingCall::cancel() { end(Stage::cancelled, tools::failure("Cancelled"), "Cancelled"); }
+
+Result<void> admit(RunningTurn& turn, std::span<PendingCall> calls) {
+    std::vector<OpenCall> open;
+    for (PendingCall& pending : calls)
+        if (prepare(turn, pending)) TRY(judge_by_rules(turn, pending, open));
+
+    std::vector<OpenCall*> reviewed;
+    for (OpenCall& call : open)
+        if (call.verdict->review) reviewed.push_back(&call);
+    if (!reviewed.empty()) turn.reviews->prepare_late(turn);
+    auto review = [&](size_t i) {
+        OpenCall& call = *reviewed[i];
+        call.verdict = turn.reviews->review(turn, call.action, &call.pending.tool->definition, turn.cancel);
+    };
+    if (reviewed.size() > 1)
+        side_by_side(reviewed.size(), kReviewers, review, [](size_t) {});
+    else if (!reviewed.empty())
+        review(0);
+
+    for (OpenCall& call : open) {
+        if (call.verdict && call.verdict->decision == Verdict::Decision::ask)
+            call.verdict = ask_for_leave(turn, call.pending, call.action, *call.verdict);
+        TRY(follow(turn, call.pending, call.action, call.verdict));
+    }
+    return {};
+}
+
 Result<Verdict> judge_for_command(const RunningTurn& turn, const policy::Action& action,
                                   const Cancel& cancel) {
-    Verdict verdict = TRY(policy::judge(action, *turn.session.access->now(), {}, cancel));
+    Verdict verdict =
+        TRY(policy::judge(action, *turn.session.access->now(), {.rules_only = true}, cancel));
+    if (verdict.review) verdict = TRY(turn.reviews->review(turn, action, nullptr, cancel));
     if (verdict.decision != Verdict::Decision::ask) return verdict;
     const ToolCall call{.id = action.call_id, .name = action.tool, .arguments_json = action.arguments_json};
     std::string said;  // nobody reads it

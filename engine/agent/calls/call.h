@@ -1,6 +1,7 @@
 #pragma once
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 
 #include "base/sync/deadline.h"
@@ -15,6 +16,7 @@ struct PendingCall {
     tools::ToolRef tool;              // null: the step had none of that name
     tools::ToolContext context;
     policy::Hearing::Hook hooks_say{};    // who is heard before it is judged
+    std::shared_ptr<const policy::Permissions> permissions;  // that it was prepared by
     Cancel news = Cancel::never();        // for the context: somebody has more for this turn
     std::unique_ptr<tools::ToolRun> run;  // what was allowed
     int64_t started_at_ms = monotonic_ms();
@@ -32,9 +34,9 @@ struct PendingCall {
     void cancel();
 };
 
-// Prepares the call and gets leave for it: it is admitted afterwards, or has ended. Fails only with what ends
-// the turn.
-Result<void> admit(RunningTurn& turn, PendingCall& pending);
+// Prepares the calls and gets leave for them: each is admitted afterwards, or has ended. The safety review looks
+// at all of them at the same time; people are asked one after another. Fails only with what ends the turn.
+Result<void> admit(RunningTurn& turn, std::span<PendingCall> calls);
 
 // The same for what a command of this agent wants done, which no answer of the model holds; any thread.
 Result<policy::Verdict> judge_for_command(const RunningTurn& turn, const policy::Action& action,

@@ -111,6 +111,7 @@ std::string refusal_text(std::string_view tool, const policy::Verdict& verdict) 
         .member("reason", words.reason);
     if (words.held && verdict.review) json.member("review_cause", policy::review_code_word(*verdict.review));
     json.member(words.held ? "held" : "denied", true);
+    if (words.held && !verdict.advice.empty()) json.member("advice", redact_secrets(verdict.advice));
     json.member("suggestion", words.suggestion).end_object().end_object();
     return text;
 }

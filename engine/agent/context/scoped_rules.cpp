@@ -52,7 +52,7 @@ bool may_read(const RunningTurn& turn, const std::string& path) {
                                          .cancel = &turn.cancel});
     auto* run = prepared ? std::get_if<std::unique_ptr<tools::ToolRun>>(&*prepared) : nullptr;
     if (!run || !*run) return false;
-    auto verdict = policy::judge((*run)->action(), *permissions, {}, turn.cancel);
+    auto verdict = policy::judge((*run)->action(), *permissions, {.rules_only = true}, turn.cancel);
     if (!verdict) trace("agent", "rules outside the workspace are not read: {}", verdict.error().name);
     return verdict && verdict->decision == policy::Verdict::Decision::run;
 }
@@ -66,13 +66,26 @@ bool forget_changed(ContextMemory& memory) {
            }) > 0;
 }
 
-}  // namespace
+void add_paths(std::vector<ReachedFolders::Path>& paths, const policy::Action& action) {
+    auto add = [&](const std::string& path) {
+        struct stat status;
+        paths.push_back({path, ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode)});
+    };
+    if (auto* change = std::get_if<policy::FileMutation>(&action.detail))
+        add(change->path);
+    else if (auto* run = std::get_if<policy::CommandAction>(&action.detail))
+        add(run->cwd);
+    else
+        for (const std::string& target : action.targets)
+            if (target.starts_with('/')) add(target);
+    for (const policy::Action& part : action.more) add_paths(paths, part);
+}
 
-std::vector<SystemMessage> scoped_rules(RunningTurn& turn) {
+std::vector<SystemMessage> rules_at(RunningTurn& turn, std::vector<ReachedFolders::Path> paths) {
     AgentSession& session = turn.session;
     const auto now = session.settings->now();
     if (!now->settings.project_instructions) return {};
-    ReachedFolders reached{.paths = reached_paths(turn)};
+    ReachedFolders reached{.paths = std::move(paths)};
     if (reached.paths.empty()) return {};
     ContextMemory& memory = context_memory(session);
     if (!std::exchange(memory.rules_recalled, true)) recall(session.dialogue.history, memory.scoped_rules);
@@ -104,6 +117,30 @@ std::vector<SystemMessage> scoped_rules(RunningTurn& turn) {
     }
     if (!found.reminder.empty()) notes.push_back({.text = std::move(found.reminder), .in_place = true});
     return notes;
+}
+
+}  // namespace
+
+std::vector<SystemMessage> scoped_rules(RunningTurn& turn) {
+    turn.draft.unread_rules.clear();
+    return rules_at(turn, reached_paths(turn));
+}
+
+bool must_read_rules_first(RunningTurn& turn, const policy::Action& action) {
+    std::vector<ReachedFolders::Path> paths;
+    add_paths(paths, action);
+    // Another call of this answer may have found them.
+    Texts& unread = turn.draft.unread_rules;
+    const auto is_ruled = [&](const ReachedFolders::Path& reached) {
+        return std::ranges::any_of(unread,
+                                   [&](const std::string& folder) { return is_inside(reached.path, folder); });
+    };
+    if (std::ranges::any_of(paths, is_ruled)) return true;
+    for (SystemMessage& note : rules_at(turn, paths)) {
+        for (const ContextSource& file : note.sources) unread.emplace_back(parent_path(file.path));
+        turn.log.queued.emplace_back(std::move(note));
+    }
+    return std::ranges::any_of(paths, is_ruled);
 }
 
 }  // namespace zelk::agent

@@ -139,6 +139,7 @@ Result<void> Team::wake(Entry& entry, const std::string& instructions, TurnHost*
                                                  .route = entry.route,
                                                  .mode = PermissionMode::full_access}));  // as its parent may
     }
+    session.setup.persons_words = entry.spawn.root.intent;
     if (entry.is_new) {
         if (session.setup.session_id.empty()) session.setup.session_id = random_id();
         std::lock_guard lock(mutex_);

@@ -275,12 +275,13 @@ private:
             keep_text();
         };
         providers::ModelRequest& request = turn_.draft.request;
-        request.sent = {};
-        if (number == 1)
-            request.sent = [this] {
+        request.sent = [this, first = number == 1] {
+            if (first) {
                 tools::get_ready(turn_.session.setup.tools);
                 if (turn_.captures) turn_.captures->begin();
-            };
+            }
+            turn_.reviews->prepare(turn_);
+        };
         request.turn = turn_.order.number;
         request.step = turn_.counts.steps + 1;
         turn_.tell({.kind = Moment::Kind::request_sent, .number = number, .request = &request});

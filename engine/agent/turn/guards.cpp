@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/tools/wording/outcomes.h"
+
 namespace zelk::agent {
 namespace {
 
@@ -34,6 +36,7 @@ std::optional<Ending> LoopGuards::after_step(std::span<const ToolCall> calls,
     for (const ModelMessage& message : results) {
         const auto* result = std::get_if<ToolResult>(&message);
         if (!result || !result->failed || result->tool_name != "shell") continue;
+        if (tools::was_not_executed(*result)) continue;
         if (is_refused_request(*result)) {
             // One line of JSON; what may follow only counts how often it came.
             const std::string refusal = result->output.substr(0, result->output.find('\n'));

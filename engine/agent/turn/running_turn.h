@@ -6,6 +6,7 @@
 
 #include "engine/agent/calls/cards.h"
 #include "engine/agent/calls/memory.h"
+#include "engine/agent/calls/reviews.h"
 #include "engine/agent/context/runtime_context.h"
 #include "engine/agent/context/toolbox_menu.h"
 #include "engine/agent/host.h"
@@ -44,6 +45,7 @@ struct Draft {  // of the next request, and what it is made of
     ToldToolbox toolbox;                   // and of what it can reach through that tool
     bool team_told{};                      // once for a turn: a note that changes costs the provider's cache
     size_t files_followed{};               // of the record's, up to the folders' own rules
+    Texts unread_rules;                    // folders whose rules come only with the next request
     std::vector<uint64_t> refused_images;  // taken out of this step's request after a refusal
     bool vision_asked{};                   // whether the model sees was looked up
     VisionTool vision = VisionTool::optional;  // in the last request
@@ -86,6 +88,7 @@ struct RunningTurn {
     CallCards cards{host, session, tools};
     CallMemory memory;
     std::shared_ptr<TurnCaptures> captures;  // null: nothing is kept
+    std::shared_ptr<TurnReviews> reviews = std::make_shared<TurnReviews>();
 
     extensions::HookRunResult tell(const Moment& moment) const {
         return agent::tell(session, host, moment, cancel, order.number);

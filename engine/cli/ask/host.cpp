@@ -42,7 +42,7 @@ void AskHost::report(const agent::SessionEvent& event) {
     std::lock_guard lock(mutex_);
     if (auto* state = std::get_if<agent::TurnState>(&event)) {
         take(*state);
-    } else if (auto* call = std::get_if<ModelCallRecord>(&event)) {
+    } else if (auto* call = std::get_if<ModelCallRecord>(&event); call && call->showed_text) {
         if (!call->served_model.empty()) served_model = call->served_model;
         if (!call->served_by.empty()) provider = call->served_by;
     } else if (auto* source = std::get_if<CredentialSource>(&event)) {
