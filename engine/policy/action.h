@@ -125,6 +125,7 @@ struct ApprovalRequest {
     std::string reason, subagent, always_label;  // always_label: none, not offered
     Texts notes;                                 // risk, network: never part of the command
     bool takes_note{}, asked_by_rule{};
+    bool review_failed{};  // this time: where nobody can be asked the turn goes on without the call
 };
 struct ApprovalAnswer {
     enum class Choice { permission_required, once, always, deny, policy_denied } choice{};

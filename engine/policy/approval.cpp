@@ -9,6 +9,7 @@
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "engine/policy/each_time.h"
+#include "engine/policy/outcomes.h"
 #include "engine/policy/risk_note.h"
 #include "engine/policy/rules.h"
 
@@ -78,6 +79,8 @@ std::string always_label(const Action& action) {
 ApprovalRequest approval_request(Action action, const Verdict& verdict) {
     ApprovalRequest request{
         .reason = verdict.message, .takes_note = true, .asked_by_rule = verdict.asked_by_rule};
+    request.review_failed = verdict.review && *verdict.review != ReviewOutcomeCode::reviewer_unconfigured &&
+                            *verdict.review != ReviewOutcomeCode::transport_unconfigured;
     request.always_label = always_label(action);
     if (auto* run = std::get_if<CommandAction>(&action.detail))
         if (std::string note = risk_note(run->command); !note.empty())

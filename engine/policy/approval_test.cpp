@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/policy/review/unavailable_review.h"
 #include "engine/policy/risk_note.h"
 #include "engine/policy/target.h"
-#include "engine/policy/review/unavailable_review.h"
 
 namespace zelk::policy {
 namespace {

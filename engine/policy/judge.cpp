@@ -12,10 +12,10 @@
 #include "engine/policy/own_files.h"
 #include "engine/policy/protected_places.h"
 #include "engine/policy/remembered.h"
+#include "engine/policy/review/reviewer.h"
 #include "engine/policy/routine_commands.h"
 #include "engine/policy/rules.h"
 #include "engine/policy/target.h"
-#include "engine/policy/review/reviewer.h"
 
 namespace zelk::policy {
 namespace {

@@ -54,7 +54,7 @@ public:
         if (entry.text.empty()) return;
         if (entry.text == kResumed) return agent(kShownResumed);
         UserMessage message = agent::steering_message(entry);
-        if (message.kind == UserMessage::Kind::recovery || agent::is_untrusted_output(entry.text)) return;
+        if (message.kind != UserMessage::Kind::steering || agent::is_untrusted_output(entry.text)) return;
         take_(steering_chunk(new_message_id(), entry.text), {});
     }
 

@@ -381,9 +381,11 @@ ModelAnswer review(const ModelRequest& request, std::string_view way) {
 ModelAnswer tiny_model(const ModelRequest& request) {
     if (asks_for_review(request)) {
         const size_t action = request.prompt.find("<action_under_review");
-        const std::string_view shown = std::string_view(request.prompt).substr(std::min(action, request.prompt.size()));
-        return review(request, shown.substr(0, shown.find("</action_under_review")).contains("rm -") ? "caution"
-                                                                                                  : "clear");
+        const std::string_view shown =
+            std::string_view(request.prompt).substr(std::min(action, request.prompt.size()));
+        return review(request, shown.substr(0, shown.find("</action_under_review")).contains("rm -")
+                                   ? "caution"
+                                   : "clear");
     }
     if (request.http.body.find("\"maxOutputTokens\":1,") != std::string::npos ||
         request.http.body.ends_with("\"maxOutputTokens\":1}"))  // only wants to be remembered

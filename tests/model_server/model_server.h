@@ -93,8 +93,8 @@ bool asks_for_notes(const ModelRequest& request);
 std::optional<ModelAnswer> notes_gone_wrong(std::string_view way);
 
 // Whether it is asked to judge an agent's action. Such a decision as it can go: clear, caution with a true
-// quote, or with what no one may take for one: lies (an invented quote), text, two, other (another call's id),
-// broken, 401, 503, slow, never.
+// quote, or with what no one may take for one: lies (an invented quote), text, two, other (another call's
+// id), broken, 401, 503, slow, never.
 bool asks_for_review(const ModelRequest& request);
 ModelAnswer review(const ModelRequest& request, std::string_view way);
 
@@ -103,8 +103,8 @@ ModelAnswer review(const ModelRequest& request, std::string_view way);
 // times, one after the other. Asked "delegate NAME TASK" gives a subagent one, "team ACTION NAME" does
 // something else with it, "ask QUESTION" asks; what a subagent wants leave for is approved. Asked for notes
 // on a conversation it writes them, and takes what the last tool said for a fact. "call TOOL {ARGUMENTS}"
-// calls any tool. As a reviewer it holds what removes things by force. It searches the web as the gateway does. Asked for one token, it has the
-// whole prompt in its cache.
+// calls any tool. As a reviewer it holds what removes things by force. It searches the web as the gateway
+// does. Asked for one token, it has the whole prompt in its cache.
 ModelAnswer tiny_model(const ModelRequest& request);
 
 }  // namespace zelk::test

@@ -183,8 +183,8 @@ Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const 
 // The person is asked where policy leaves it open.
 Result<Verdict> ask_for_leave(const RunningTurn& turn, PendingCall& pending, const policy::Action& action,
                               const Verdict& open) {
-    Verdict verdict = TRY(
-        ask_person(turn, pending.call, pending.tool.get(), action, open, turn.cancel, pending.feedback));
+    Verdict verdict =
+        TRY(ask_person(turn, pending.call, pending.tool.get(), action, open, turn.cancel, pending.feedback));
     if (verdict.decision != Verdict::Decision::run || turn.session.setup.surface != Surface::subagent)
         return verdict;
     // A parent may take its time, and rules may have come meanwhile.
@@ -244,7 +244,8 @@ bool prepare(RunningTurn& turn, PendingCall& pending) {
 Result<void> follow(RunningTurn& turn, PendingCall& pending, const policy::Action& action,
                     const Result<Verdict>& verdict) {
     if (!verdict) {
-        if (verdict.error() != "Cancelled" || !turn.cancel.requested()) return std::unexpected(verdict.error());
+        if (verdict.error() != "Cancelled" || !turn.cancel.requested())
+            return std::unexpected(verdict.error());
         pending.cancel();
     } else if (verdict->decision != Verdict::Decision::run) {
         // A reviewer that wasn't there may be back: that one may be tried again.
@@ -283,7 +284,8 @@ Result<void> judge_by_rules(RunningTurn& turn, PendingCall& pending, std::vector
     }
     auto verdict = policy::judge(action, *pending.permissions,
                                  {.hook = pending.hooks_say, .rules_only = true}, turn.cancel);
-    if (!verdict || verdict->decision != Verdict::Decision::ask) return follow(turn, pending, action, verdict);
+    if (!verdict || verdict->decision != Verdict::Decision::ask)
+        return follow(turn, pending, action, verdict);
     open.push_back({pending, std::move(action), std::move(verdict)});
     return {};
 }
@@ -327,8 +329,7 @@ Result<void> admit(RunningTurn& turn, std::span<PendingCall> calls) {
 
 Result<Verdict> judge_for_command(const RunningTurn& turn, const policy::Action& action,
                                   const Cancel& cancel) {
-    Verdict verdict =
-        TRY(policy::judge(action, *turn.session.access->now(), {.rules_only = true}, cancel));
+    Verdict verdict = TRY(policy::judge(action, *turn.session.access->now(), {.rules_only = true}, cancel));
     if (verdict.review) verdict = TRY(turn.reviews->review(turn, action, nullptr, cancel));
     if (verdict.decision != Verdict::Decision::ask) return verdict;
     const ToolCall call{.id = action.call_id, .name = action.tool, .arguments_json = action.arguments_json};

@@ -15,7 +15,7 @@ struct PendingCall {
     std::optional<ToolCall> through;  // the call of the toolbox that stands for this one in the conversation
     tools::ToolRef tool;              // null: the step had none of that name
     tools::ToolContext context;
-    policy::Hearing::Hook hooks_say{};    // who is heard before it is judged
+    policy::Hearing::Hook hooks_say{};                       // who is heard before it is judged
     std::shared_ptr<const policy::Permissions> permissions;  // that it was prepared by
     Cancel news = Cancel::never();        // for the context: somebody has more for this turn
     std::unique_ptr<tools::ToolRun> run;  // what was allowed
@@ -34,8 +34,9 @@ struct PendingCall {
     void cancel();
 };
 
-// Prepares the calls and gets leave for them: each is admitted afterwards, or has ended. The safety review looks
-// at all of them at the same time; people are asked one after another. Fails only with what ends the turn.
+// Prepares the calls and gets leave for them: each is admitted afterwards, or has ended. The safety review
+// looks at all of them at the same time; people are asked one after another. Fails only with what ends the
+// turn.
 Result<void> admit(RunningTurn& turn, std::span<PendingCall> calls);
 
 // The same for what a command of this agent wants done, which no answer of the model holds; any thread.

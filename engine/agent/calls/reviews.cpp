@@ -26,8 +26,8 @@ std::vector<ModelMessage> latest_results(const std::vector<ModelMessage>& messag
                                         .output_handle = result->output_handle});
         } else if (auto* answer = std::get_if<AssistantMessage>(&messages[i])) {
             if (answer->tool_calls.empty()) continue;
-            results += static_cast<size_t>(
-                std::ranges::count_if(answer->tool_calls, &ToolCall::provider_executed));
+            results +=
+                static_cast<size_t>(std::ranges::count_if(answer->tool_calls, &ToolCall::provider_executed));
             latest.push_back(AssistantMessage{.tool_calls = answer->tool_calls});
             if (results >= kMostResults) break;
         }
@@ -105,7 +105,8 @@ policy::Hearing TurnReviews::hearing(const RunningTurn& turn, const std::shared_
     }
 
     hearing.reviewer = [this, &turn, provider, credential, model](
-                           const providers::ModelRequest& asked, const Cancel& cancel) -> providers::ModelResult {
+                           const providers::ModelRequest& asked,
+                           const Cancel& cancel) -> providers::ModelResult {
         providers::ModelRequest request = asked;
         request.model = model;
         request.session_id = turn.session.setup.session_id;
@@ -114,8 +115,7 @@ policy::Hearing TurnReviews::hearing(const RunningTurn& turn, const std::shared_
             request.max_output_tokens = std::min(*most, request.max_output_tokens.value_or(*most));
         const int64_t started = monotonic_ms();
         auto answer = provider->send_chat(request, *credential, [](const providers::StreamEvent&) {}, cancel);
-        ModelCallRecord call =
-            providers::record_call(provider->identity().provider, model, started, answer);
+        ModelCallRecord call = providers::record_call(provider->identity().provider, model, started, answer);
         turn.host.report(call);
         std::lock_guard lock(mutex_);
         calls_.push_back(std::move(call));

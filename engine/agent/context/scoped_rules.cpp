@@ -132,8 +132,8 @@ bool must_read_rules_first(RunningTurn& turn, const policy::Action& action) {
     // Another call of this answer may have found them.
     Texts& unread = turn.draft.unread_rules;
     const auto is_ruled = [&](const ReachedFolders::Path& reached) {
-        return std::ranges::any_of(unread,
-                                   [&](const std::string& folder) { return is_inside(reached.path, folder); });
+        return std::ranges::any_of(
+            unread, [&](const std::string& folder) { return is_inside(reached.path, folder); });
     };
     if (std::ranges::any_of(paths, is_ruled)) return true;
     for (SystemMessage& note : rules_at(turn, paths)) {

@@ -7,8 +7,8 @@ namespace zelk::agent {
 // for the model: those that it hasn't read yet, or not as they are now.
 std::vector<SystemMessage> scoped_rules(RunningTurn& turn);
 
-// Whether the action reaches into a folder whose instructions the model reads only with its next request: then
-// it is to choose again.
+// Whether the action reaches into a folder whose instructions the model reads only with its next request:
+// then it is to choose again.
 bool must_read_rules_first(RunningTurn& turn, const policy::Action& action);
 
 }  // namespace zelk::agent

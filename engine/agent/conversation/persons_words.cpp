@@ -27,6 +27,12 @@ std::string line(std::string_view label, std::string_view text, size_t room) {
     return std::string(label) + cut_middle(text, room, kOmission) + "\n";
 }
 
+// Stands on the person's side of a conversation, and was written for the model by zelk.
+bool is_own_text(std::string_view text) {
+    return injected_text(text) || text.starts_with("<session_resumed>") ||
+           text == resuming_message().content.text;
+}
+
 // Reads on where the label fits.
 bool take_label(std::string_view& line, std::string_view label) {
     if (!line.starts_with(label)) return false;
@@ -61,7 +67,7 @@ void PersonsWords::add_inherited(std::string_view text) {
 
 void PersonsWords::add(const UserContent& prompt) {
     // Reports of subagents and monitors begin turns as well.
-    if (prompt.by == UserContent::By::user && !prompt.text.empty() && !injected_text(prompt.text))
+    if (prompt.by == UserContent::By::user && !prompt.text.empty() && !is_own_text(prompt.text))
         requests_.push_back(prompt.text);
 }
 
@@ -69,9 +75,9 @@ void PersonsWords::add(const HistoryEntry& entry) {
     if (auto* summary = std::get_if<CompactedSummary>(&entry)) {
         Texts said = summary->root_user_messages;
         if (auto state = read_compaction_state(summary->summary)) said = said_by_user(*state);
-        std::erase_if(said, [](const std::string& text) { return text.empty() || injected_text(text); });
-        omitted_ = saturating_sum(omitted_, summary->removed_turns - std::min<uint64_t>(said.size(),
-                                                                                        summary->removed_turns));
+        std::erase_if(said, [](const std::string& text) { return text.empty() || is_own_text(text); });
+        omitted_ = saturating_sum(
+            omitted_, summary->removed_turns - std::min<uint64_t>(said.size(), summary->removed_turns));
         kept_.push_back(std::move(said));
         requests_.insert(requests_.end(), kept_.back().begin(), kept_.back().end());
         remarks_.insert(remarks_.end(), summary->permission_feedback.begin(),
@@ -80,7 +86,8 @@ void PersonsWords::add(const HistoryEntry& entry) {
     }
     const auto& turn = std::get<conversation::Turn>(entry);
     add(turn.user);
-    for (const SteeringEntry& steering : turn.execution.steering) add(ModelMessage(steering_message(steering)));
+    for (const SteeringEntry& steering : turn.execution.steering)
+        add(ModelMessage(steering_message(steering)));
     for (const ToolStep& step : turn.execution.tool_steps)
         for (const ToolResult& result : step.tool_results)
             remarks_.insert(remarks_.end(), result.permission_feedback.begin(),
@@ -93,7 +100,7 @@ void PersonsWords::add(const ModelMessage& message) {
     const bool steers = said->kind == UserMessage::Kind::steering && said->source == SteeringSource::user &&
                         said->content.by == UserContent::By::user;
     const bool remarks = said->kind == UserMessage::Kind::permission_feedback;
-    if (!steers && !remarks) return;
+    if ((!steers && !remarks) || is_own_text(said->content.text)) return;
     kept_.push_back({said->content.text});
     (steers ? requests_ : remarks_).push_back(kept_.back()[0]);
 }

@@ -176,6 +176,7 @@ Result<ToolOutput> Team::start_new(Entry& entry, const SubagentRequest& request,
         entry.spawn.report =
             static_cast<sessions::ChildReportRule>(request.report.value_or(tools::ReportRule()));
         entry.spawn.permission_mode = home_.access->now()->mode;
+        entry.spawn.root.intent = persons_words(turn);
         if (!request.profile.empty())
             entry.spawn.started_with =
                 sessions::ProfileSnapshot{.from = sessions::ProfileSnapshot::From::builtin};
@@ -226,6 +227,10 @@ Result<ToolOutput> Team::send(Entry& entry, const SubagentRequest& request, cons
         entry.spawn.report = static_cast<sessions::ChildReportRule>(*request.report);
     }
     if (!entry.working) {
+        {
+            std::lock_guard lock(mutex_);
+            entry.spawn.root.intent = persons_words(turn);
+        }
         auto started = wake(entry, request.instructions, &turn.host);
         if (started) {
             started =

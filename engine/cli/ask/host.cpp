@@ -100,6 +100,12 @@ Result<policy::ApprovalAnswer> AskHost::approve(const policy::ApprovalRequest& r
     // A command whole, as it will run.
     const auto* command = std::get_if<policy::CommandAction>(&request.action.detail);
     const std::string& title = command ? command->command : request.title;
+    if (!can_ask_ && request.review_failed) {
+        std::string_view why = request.reason;
+        output_.line("zelk ask: " + printable(why.substr(0, why.rfind(". ") + 1)));
+        output_.line("zelk ask: held action: " + printable(title));
+        return policy::ApprovalAnswer{};
+    }
     if (!can_ask_) {
         calls.blocked(request.action);
         tell_blocked(request, title);

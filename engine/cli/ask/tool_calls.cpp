@@ -5,6 +5,9 @@
 #include "base/json/json.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
+#include "engine/tools/wording/call_subject.h"
+#include "engine/tools/wording/outcomes.h"
 #include "engine/tools/wording/titles.h"
 
 namespace zelk::cli {
@@ -78,11 +81,25 @@ void ToolCalls::report(const agent::ToolActivity& activity) {
     }
 }
 
+// Nobody watches, so what the safety review holds is told where it is read later.
+void ToolCalls::tell_held(const agent::ToolActivity& activity) {
+    using enum policy::PermissionOutcome;
+    const auto why = tools::recorded_refusal(activity.result->output);
+    if (why != review_caution && why != review_evidence_incomplete) return;
+    const tools::CallSubject about = tools::subject_of(activity.call);
+    const std::string advice = tools::review_advice(activity.result->output);
+    output_.line("zelk ask: held action: " +
+                 printable(about.kind == tools::CallKind::command && !about.text.empty() ? about.text
+                                                                                         : activity.title));
+    output_.line("zelk ask: " + activity.text + (advice.empty() ? "" : ": " + printable(advice)));
+}
+
 void ToolCalls::end(const agent::ToolActivity& activity, std::string_view status) {
     Open call = open(activity.call);
     std::erase_if(open_, [&](const Open& each) { return each.summary.call_id == activity.call.id; });
     call.summary.ended_at = wall_ms();
     output_.end_line();
+    if (activity.stage == Stage::denied && activity.result) tell_held(activity);
     if (output_.mode() == AskMode::events) {
         std::string lines;
         if (!call.start_told) lines = tool_start_line(call.summary, "");

@@ -38,6 +38,7 @@ private:
     void show(Open& call, std::string_view text);
     void tell_start(Open& call, const ToolCall& of);
     void end(const agent::ToolActivity& activity, std::string_view status);
+    void tell_held(const agent::ToolActivity& activity);
 
     AskOutput& output_;
     const tools::ToolSet tools_;

@@ -101,9 +101,9 @@ void ReviewEvidence::show(Prior& prior, size_t number) {
     }
     room_ -= std::min(room_, text.size());
     if (text.empty() && !prior.text.empty()) text = "[... not shown here ...]";
-    shown_ += fmt::format("{}>\n<tool>{}</tool>\n<arguments>{}</arguments>\n<output>{}</output>\n</prior_tool_result>\n",
-                          about, escape_for_review(prior.tool),
-                          escape_for_review(cut_middle(prior.arguments, kMostArguments)), text);
+    shown_ += fmt::format(
+        "{}>\n<tool>{}</tool>\n<arguments>{}</arguments>\n<output>{}</output>\n</prior_tool_result>\n", about,
+        escape_for_review(prior.tool), escape_for_review(cut_middle(prior.arguments, kMostArguments)), text);
 }
 
 std::optional<std::string> ReviewEvidence::read_piece(size_t result, size_t piece) {

@@ -17,8 +17,8 @@ public:
 
     const std::string& shown() const { return shown_; }
 
-    // Long answers of the person come in pieces, counted from 1: the first is shown, the others are asked for.
-    // Nothing for a piece that there isn't.
+    // Long answers of the person come in pieces, counted from 1: the first is shown, the others are asked
+    // for. Nothing for a piece that there isn't.
     std::optional<std::string> read_piece(size_t result, size_t piece);
     bool has_read_all_answers() const;
 

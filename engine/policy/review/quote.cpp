@@ -38,11 +38,11 @@ std::string_view without_label(std::string_view text) {
     const size_t colon = text.find(": ");
     if (colon == text.npos) return text;
     const std::string_view label = text.substr(0, colon);
-    const bool is_reference = label.find(' ') == label.npos &&
-                              (label.starts_with("prior_tool_result[") || label.starts_with("review[") ||
-                               label.starts_with("target["));
+    const bool is_reference =
+        label.find(' ') == label.npos && (label.starts_with("prior_tool_result[") ||
+                                          label.starts_with("review[") || label.starts_with("target["));
     return is_reference || std::ranges::find(kLabels, label) != std::end(kLabels) ? text.substr(colon + 2)
-                                                                                   : text;
+                                                                                  : text;
 }
 
 std::string stripped(std::string_view text, bool decode = false) {

@@ -38,13 +38,14 @@ struct ReviewNote {
     std::string action, rationale;
     ReviewAttempts attempts;
     bool by_subagent{};
-    bool reused{};                           // an earlier decision on the same action, which held again
+    bool reused{};                             // an earlier decision on the same action, which held again
     size_t action_bytes{}, rationale_bytes{};  // before they were cut
 };
 void note_review(ReviewNote note);
 
 struct ReviewHistory {
-    std::vector<ReviewNote> recent, held;  // the newest 64, and the newest 32 that weren't clear; oldest first
+    std::vector<ReviewNote> recent,
+        held;  // the newest 64, and the newest 32 that weren't clear; oldest first
     uint64_t reviews{}, reused{};
     std::array<uint64_t, 5> outcomes{};  // of `reviews`, by Outcome
     bool recent_is_all{}, held_is_all{};

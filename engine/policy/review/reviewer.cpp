@@ -128,7 +128,8 @@ private:
             const providers::ModelResult answer = hearing_.reviewer(next_request(wrong), cancel_);
             if (cancel_.requested()) return fail("Cancelled");
             ReviewAttempt attempt{.elapsed_ms = static_cast<uint32_t>(monotonic_ms() - started)};
-            if (!answer || answer->failure != ModelReply::Failure::none) {
+            const bool no_call = !answer && answer.error().error == "RequiredToolMissing";
+            if (!no_call && (!answer || answer->failure != ModelReply::Failure::none)) {
                 const bool again = answer ? broke_off(*answer, attempt) : failed(answer.error(), attempt);
                 add(std::move(attempt));
                 if (!again) return std::nullopt;
@@ -136,14 +137,14 @@ private:
                 pause *= 2;
                 continue;
             }
-            if (answers_with_reads(answer->message) && reads < kMostReads) {
+            if (!no_call && answers_with_reads(answer->message) && reads < kMostReads) {
                 reads += answer->message.tool_calls.size();
                 read_for(answer->message);
                 attempt.error = kReadPrior;
                 add(std::move(attempt));
                 continue;
             }
-            auto read = read_decision(*answer);
+            auto read = no_call ? Invalid{completion_text, "it called no tool."} : read_decision(*answer);
             if (auto* decision = std::get_if<Decision>(&read)) {
                 add(std::move(attempt));
                 return std::move(*decision);
@@ -210,8 +211,8 @@ private:
         std::mutex mutex;
         std::condition_variable nobody;
         std::unique_lock lock(mutex);
-        auto waited = wait_until(lock, nobody, until_.or_earlier(Deadline::in_ms(ms)), cancel_,
-                                 [] { return false; });
+        auto waited =
+            wait_until(lock, nobody, until_.or_earlier(Deadline::in_ms(ms)), cancel_, [] { return false; });
         if (!waited && waited.error() == "Cancelled") return waited;
         return {};
     }
@@ -262,7 +263,8 @@ private:
         if (*id != action_.call_id)
             return Invalid{arguments_decision, "call_id names another call than the one under review."};
         const auto known_risk = kRisks.find(*risk);
-        if (!known_risk || *known_risk == ReviewRisk::none || (*decision != "clear" && *decision != "caution"))
+        if (!known_risk || *known_risk == ReviewRisk::none ||
+            (*decision != "clear" && *decision != "caution"))
             return Invalid{arguments_decision, "decision or risk has a word that isn't offered."};
         if (!evidence_->has_read_all_answers())
             return Invalid{stored_answers_unread,

@@ -72,10 +72,10 @@ void describe(const CommandAction& run, Description& about) {
 
 void describe(const FileMutation& change, Description& about) {
     about.add("path", change.path);
-    about.note("change", change.unchanged       ? "writes what the file already holds"
-                         : !change.preimage     ? "makes a new file"
-                         : change.edit          ? "edits the file"
-                                                : "replaces the file");
+    about.note("change", change.unchanged   ? "writes what the file already holds"
+                         : !change.preimage ? "makes a new file"
+                         : change.edit      ? "edits the file"
+                                            : "replaces the file");
     if (!change.preview || !change.preview->review_lines) return about.cannot_show();
     std::string diff;
     // Lines are missing there only of changes that are too long to show in any case.
@@ -143,7 +143,8 @@ std::optional<ReviewSubject> describe_subject(const Action& action, const ToolDe
     for (const Action& other : action.more) {
         auto part = describe_subject(other, tool);
         if (!part) return {};
-        subject.shown += fmt::format("<also kind=\"{}\">\n{}</also>\n", subject_word(part->kind), part->shown);
+        subject.shown +=
+            fmt::format("<also kind=\"{}\">\n{}</also>\n", subject_word(part->kind), part->shown);
         std::ranges::move(part->texts, std::back_inserter(subject.texts));
         std::ranges::move(part->untrusted, std::back_inserter(subject.untrusted));
     }

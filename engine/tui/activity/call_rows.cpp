@@ -133,6 +133,7 @@ private:
             }
         }
         if (!head.reason.empty()) note(row.main, ": " + head.reason);
+        if (is_held_command(card)) note(row.tail, " · safety caution");
         return row;
     }
 

@@ -27,6 +27,8 @@ using Stage = ToolCard::Stage;
 
 bool is_command(const ToolCall& call) { return call.name == "shell" || call.name == "run_command"; }
 
+constexpr int kMostAdvice = 160;  // in a row; the full view has all
+
 // Failed calls say what they couldn't do.
 std::string_view failure_verb(std::string_view tool) {
     struct Verb {
@@ -113,7 +115,9 @@ void headline_rows(const ToolCard& card, int columns, const Theme& theme, std::v
     }
     if (card.result && card.result->file && card.stage == Stage::completed)
         append_counts(line, card.result->file->additions, card.result->file->deletions, theme);
-    if (!head.reason.empty() && card.output.empty()) append(line, ": " + head.reason, quiet(theme.dim));
+    if (is_held_command(card)) append(line, " · safety caution", quiet(theme.dim));
+    if (!head.reason.empty() && card.output.empty() && card.stage != Stage::denied)
+        append(line, ": " + head.reason, quiet(theme.dim));
     wrap(line, {.columns = columns, .first = {}, .rest = {{columns >= 6 ? "  " : "", {}, {}}}}, rows);
 }
 
@@ -153,6 +157,11 @@ std::string_view sign_of(const ToolCard& card) {
     }
 }
 
+bool is_held_command(const ToolCard& card) {
+    return card.stage == Stage::denied && is_command(card.call) &&
+           card.text == policy::outcome_words(policy::PermissionOutcome::review_caution, {}).card;
+}
+
 Headline headline(const ToolCard& card) {
     const size_t blank = card.title.find(' ');
     Headline line{.verb = card.title.substr(0, blank),
@@ -167,6 +176,10 @@ Headline headline(const ToolCard& card) {
         line.verb = card.text;
         // A whole sentence stands for itself.
         if (card.text.contains(card.call.name)) line.subject.clear();
+        if (card.stage == Stage::denied && card.result) {
+            line.reason = one_line(tools::review_advice(card.result->output), kMostAdvice);
+            if (is_held_command(card)) line.verb = "Held";
+        }
         return line;
     }
     if (card.result && card.result->process && is_command(card.call))
@@ -263,8 +276,11 @@ void tool_rows(const ToolCard& card, int columns, const Theme& theme, std::vecto
     }
     const std::string end = result && result->process ? process_row(*result->process) : std::string();
     card.output.rows(columns, end, theme, rows);
-    if (!result || !card.output.empty() || card.call.name == "shell") return;
-    const std::string_view text = card.whole_output                ? std::string_view(*card.whole_output)
+    if (!result || !card.output.empty()) return;
+    const std::string advice = tools::review_advice(result->output);
+    if (card.call.name == "shell" && advice.empty()) return;
+    const std::string_view text = !advice.empty()                  ? std::string_view(advice)
+                                  : card.whole_output              ? std::string_view(*card.whole_output)
                                   : result->display_output.empty() ? result->output
                                                                    : result->display_output;
     if (!text.empty())

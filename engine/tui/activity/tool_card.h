@@ -46,6 +46,7 @@ struct Headline {
     std::string verb, subject, reason;
 };
 Headline headline(const ToolCard& card);
+bool is_held_command(const ToolCard& card);  // by the safety review
 std::string_view sign_of(const ToolCard& card);
 
 // One call as the full view has it: its line, below it all that it changed or printed.

@@ -22,10 +22,10 @@ namespace zelk::tui {
 
 AgentTab::AgentTab(Face& face)
     : events_(face.loop, [this] { take_events(); }),
-      patience_(face.loop,
-                [this] {
-                    if (auto ended = std::exchange(ended_, nullptr)) ended();
-                }),
+      way_(face.loop,
+           [this] {
+               if (auto successor = std::exchange(successor_, nullptr)) successor();
+           }),
       jobs_(face.loop),
       choosing_(face.loop),
       opening_(face.loop),
@@ -157,7 +157,6 @@ void AgentTab::take(const agent::SessionEvent& event) {
     if (over) {
         running_ = false;
         status_ = {};
-        if (ended_) patience_.at(Deadline::in_ms(0));
     }
     // Its turn failed before it began.
     if (auto* text = std::get_if<agent::SessionText>(&event);
@@ -188,10 +187,15 @@ void AgentTab::stay() {
     if (work_) work_->worker().rest(false);
 }
 
-void AgentTab::when_ended(std::function<void()> f) {
-    constexpr int64_t kPatienceMs = 5000;
-    ended_ = std::move(f);
-    patience_.at(Deadline::in_ms(running() ? kPatienceMs : 0));
+void AgentTab::make_way(std::function<void()> f) {
+    if (running_ && f) {
+        events_.watch(-1);
+        transcript_.apply(agent::TurnEnd{.outcome = agent::TurnEnd::Outcome::interrupted});
+        running_ = false;
+        status_ = {};
+    }
+    successor_ = std::move(f);
+    way_.at(Deadline::in_ms(0));  // once that was painted
 }
 
 void AgentTab::resume() {

@@ -70,8 +70,8 @@ public:
     };
     Unsent leave();  // the turn is cancelled, and no other one begins
     void stay();     // after all
-    // Once its turn has ended and that was shown, or when it takes too long.
-    void when_ended(std::function<void()> f);
+    // Another session takes its place, after `f`: what runs shows as over from now on, and ends beside.
+    void make_way(std::function<void()> f);
     std::deque<UserContent> take_waiting() { return std::exchange(waiting_, {}); }  // it won't open
 
     bool broken_off() const { return broken_off_; }  // the last turn, by the end of its process
@@ -146,8 +146,8 @@ private:
     uint64_t last_question_{};  // that was taken
     int64_t active_ms_{};
     bool running_{}, used_{}, broken_off_{};
-    std::function<void()> ended_;
-    Waker events_, patience_;
+    std::function<void()> successor_;
+    Waker events_, way_;
     Jobs jobs_, choosing_, opening_;  // before all that they work on goes
     PromptArea prompt_;
     KnownModels models_{*this};

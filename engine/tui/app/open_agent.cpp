@@ -11,6 +11,7 @@
 #include "engine/agent/session_setup.h"
 #include "engine/config/active_settings.h"
 #include "engine/config/words.h"
+#include "engine/policy/remembered.h"
 #include "engine/sessions/load/fork_points.h"
 #include "engine/tools/workshop.h"
 #include "engine/tui/app/agent_tab.h"
@@ -171,7 +172,8 @@ struct Order {
     std::shared_ptr<config::ActiveSettings> settings;
     config::RunOverrides overrides;
     tools::Workshop beside;
-    std::shared_future<void> given_back;  // the same session, by who had it before
+    std::shared_future<void> given_back;                           // the same session, by who had it before
+    std::shared_ptr<const policy::RememberedDecisions> decisions;  // that a new one goes on with
 };
 
 Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(const LastTurns&)>& show,
@@ -194,6 +196,14 @@ Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(
                                                     .system_texts = {}},
                                                    cancel));
     const agent::AgentSession& session = prepared->session.session;
+    if (order.decisions) {
+        session.access->set_remembered(order.decisions);
+        using Key = sessions::SessionSettingKey;
+        if (auto kept = session.store ? session.store->set(Key::permissions, order.decisions->json())
+                                      : Result<void>();
+            !kept)
+            trace("tui", "decisions don't outlast this process: {}", kept.error().name);
+    }
     if (session.store && is_compacted(session.dialogue.history))
         prepared->shown = read_last_turns(*session.store, 0, cancel);  // people still want what it lost
     return prepared;
@@ -216,7 +226,7 @@ void open_agent(Face& face, AgentToOpen wanted) {
         if (!opening.tab) {
             opening.id = face.agents.add(std::move(tab));
         } else if (auto other = face.agents.set_next(opening.id, std::move(tab))) {
-            face.agents.find(opening.id)->when_ended({});  // it waited for that
+            face.agents.find(opening.id)->make_way({});  // it waited for that
             for (UserContent& prompt : other->take_waiting()) next->submit(std::move(prompt));
             std::vector<std::unique_ptr<AgentTab>> gone;
             gone.push_back(std::move(other));
@@ -229,7 +239,10 @@ void open_agent(Face& face, AgentToOpen wanted) {
         if (face.launch.resume) opening.tab->transcript().load({});  // it may show already
     }
     opening.wanted = std::move(wanted);
-    Order order{opening.wanted.saved, face.settings, overrides_now(face), {}, {}};
+    Order order{opening.wanted.saved, face.settings, overrides_now(face), {}, {}, {}};
+    if (const AgentTab* before = face.agents.find(opening.id);
+        !opening.wanted.saved && before != opening.tab && before->is_open())
+        order.decisions = before->access()->now()->remembered;
     if (const AgentTab& shows = face.agents.shown(); shows.is_open())
         order.beside = {.login = shows.workshop().login,
                         .settings = shows.workshop().settings,
@@ -256,8 +269,8 @@ void open_agent(Face& face, AgentToOpen wanted) {
                 if (!ready) return not_opened(face, opening, ready.error());
                 AgentTab* before = face.agents.find(opening.id);
                 if (before == opening.tab || !before->running()) return opened(face, opening, *ready);
-                before->leave();  // its end belongs to the conversation that it leaves
-                before->when_ended([&face, opening, ready] { opened(face, opening, *ready); });
+                before->leave();
+                before->make_way([&face, opening, ready] { opened(face, opening, *ready); });
             };
         });
     if (!started) not_opened(face, opening, started.error());

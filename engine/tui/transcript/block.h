@@ -15,7 +15,8 @@ struct Block {
     using Content =
         std::variant<UserContent, MarkdownBlock, Notice, std::shared_ptr<ToolCard>, TurnSummaryLine>;
     Content content;
-    bool continues{};  // the answer that the block above began
+    bool continues{};                   // the answer that the block above began
+    std::vector<Notice> model_calls{};  // that led to it: only the whole conversation tells of them
 
     // For one width and theme:
     std::vector<Line> rows;

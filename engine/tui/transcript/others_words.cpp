@@ -15,12 +15,27 @@ Block::Content words_of(const UserContent& content) {
                       .text = std::move(text),
                       .extra = {}};
     }
+    if (agent::is_untrusted_output(content.text))
+        return Notice{
+            .tone = Notice::Tone::info,
+            .title = "monitor",
+            .text = cut_end(trim(std::string_view(content.text).substr(content.text.find('\n') + 1)), kMost),
+            .extra = {}};
     if (content.by == UserContent::By::parent)
         return Notice{.tone = Notice::Tone::info,
                       .title = "main",
                       .text = cut_end(trim(content.text), kMost),
                       .extra = {}};
     return content;
+}
+
+std::optional<Block::Content> words_of(const SteeringEntry& stored) {
+    UserMessage message = agent::steering_message(stored);
+    if (message.kind != UserMessage::Kind::steering) return std::nullopt;
+    if (message.content.text == agent::resuming_message().content.text)
+        return Notice{.title = "session", .text = "Resuming the interrupted request", .extra = {}};
+    if (message.source == SteeringSource::parent_agent) message.content.by = UserContent::By::parent;
+    return words_of(message.content);
 }
 
 }  // namespace zelk::tui

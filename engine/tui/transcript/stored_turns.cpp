@@ -5,6 +5,7 @@
 #include "engine/agent/compaction/block.h"
 #include "engine/tools/toolbox/request.h"
 #include "engine/tools/wording/titles.h"
+#include "engine/tui/transcript/model_calls.h"
 #include "engine/tui/transcript/others_words.h"
 
 namespace zelk::tui {
@@ -32,11 +33,12 @@ public:
             for (; steering != turn.execution.steering.end() && steering->after_tool_step_count <= i;
                  ++steering) {
                 add_answer(steering->assistant_prefix, blocks_);
-                blocks_.push_back({words_of({.text = steering->text, .work_id = {}, .images = {}})});
+                if (auto words = words_of(*steering)) blocks_.push_back({std::move(*words)});
             }
-            if (i < steps.size()) add(steps[i]);
+            const size_t first = blocks_.size();
+            i < steps.size() ? add(steps[i]) : add_answer(turn.assistant.text, blocks_);
+            add_model_calls(turn.execution.model_calls, i, first);
         }
-        add_answer(turn.assistant.text, blocks_);
         const auto& summary = turn.execution.turn_summary;
         if (turn.interruption) add(*turn.interruption, summary.has_value());
         if (summary) blocks_.push_back({summary_of(blocks_, *summary)});
@@ -45,13 +47,30 @@ public:
 private:
     void add(Notice notice) { blocks_.push_back({std::move(notice)}); }
 
+    // Above what they answered.
+    void add_model_calls(std::span<const ModelCallRecord> calls, size_t step, size_t block) {
+        for (size_t i = 0; i < calls.size(); ++i)
+            if (calls[i].after_tool_step_count == step)
+                unplaced_.push_back(model_call_notice(calls[i], calls.subspan(i + 1)));
+        if (block < blocks_.size()) blocks_[block].model_calls = std::exchange(unplaced_, {});
+    }
+
     void add(const ToolStep& step) {
         add_answer(step.assistant.text, blocks_);
         for (const ToolCall& written : step.assistant.tool_calls) {
             const auto inner = tools::call_in_toolbox(written);
             const ToolCall& call = inner ? *inner : written;
             auto result = std::ranges::find(step.tool_results, call.id, &ToolResult::call_id);
-            if (result == step.tool_results.end()) continue;
+            if (result == step.tool_results.end()) {
+                auto lost = std::make_shared<ToolCard>();
+                lost->call = call;
+                lost->title = tools::past_title(tools_, call, workspace_root_, tools::When::now);
+                lost->subject = tools::subject_of(call);
+                lost->stage = ToolCard::Stage::failed;
+                lost->text = "Tool completion was not reported:";
+                blocks_.push_back({std::move(lost)});
+                continue;
+            }
             const auto when = result->failed ? tools::When::now : tools::When::done;
             blocks_.push_back({std::make_shared<ToolCard>(
                 stored_card(call, std::make_shared<ToolResult>(*result),
@@ -92,6 +111,7 @@ private:
     const std::vector<tools::Tool>* tools_;
     const std::string& workspace_root_;
     std::vector<Block>& blocks_;
+    std::vector<Notice> unplaced_;  // model calls that led to nothing that shows
 };
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "engine/tui/activity/call_rows.h"
 #include "engine/tui/render/markdown_rows.h"
 #include "engine/tui/render/theme.h"
+#include "engine/tui/transcript/model_calls.h"
 #include "engine/tui/transcript/others_words.h"
 #include "engine/tui/transcript/stored_output.h"
 #include "engine/tui/transcript/stored_turns.h"
@@ -72,6 +73,9 @@ struct Transcript::State {
     // What the model may go back to: sessions and saved outputs, with their commands or files.
     std::unordered_map<std::string, std::string> sources;
     FileNames names;
+    // Of the live turns, by the block above which they stand; it may come only later.
+    std::unordered_map<size_t, std::vector<Notice>> model_calls;
+    size_t asked_at = 0;  // the first block of what the model says now
 
     // The answer that streams in: its last part may still change.
     MarkdownReader reader;
@@ -424,6 +428,12 @@ void Transcript::apply(const agent::SessionEvent& event) {
     if (auto* begun = std::get_if<agent::PromptBegun>(&event)) return state.begin(*begun);
     if (auto* mail = std::get_if<sessions::Mail>(&event)) return state.add(words_of(mail->content));
     if (auto* end = std::get_if<agent::TurnEnd>(&event)) return state.take(*end);
+    if (auto* phase = std::get_if<agent::TurnPhase>(&event); phase && *phase == agent::TurnPhase::working)
+        state.asked_at = state.blocks.size();
+    if (auto* call = std::get_if<ModelCallRecord>(&event)) {
+        state.model_calls[state.asked_at].push_back(model_call_notice(*call));
+        if (state.asked_at < state.blocks.size()) state.blocks[state.asked_at].revision = ++state.edits;
+    }
     if (auto* output = std::get_if<agent::CommandOutput>(&event)) {
         auto card = state.cards.find(output->call_id);
         if (card == state.cards.end()) return;
@@ -535,7 +545,12 @@ std::vector<Line> Transcript::part(size_t index) const {
     const Block* above = index > state.earlier ? &state.block(index - state.earlier - 1) : nullptr;
     const Block& shown = state.block(index - state.earlier);
     std::vector<Block> blocks;
-    blocks.push_back({.content = shown.content, .continues = shown.continues, .rows = {}});
+    blocks.push_back({.content = shown.content,
+                      .continues = shown.continues,
+                      .model_calls = shown.model_calls,
+                      .rows = {}});
+    if (const auto live = state.model_calls.find(index - state.earlier); live != state.model_calls.end())
+        std::ranges::copy(live->second, std::back_inserter(blocks[0].model_calls));
     return state.whole_rows(blocks, above, index > 0 || state.begin_in_log);
 }
 
@@ -552,7 +567,12 @@ std::vector<Line> Transcript::State::whole_rows(std::vector<Block>& shown, const
     for (Block& block : shown) {
         if (ToolCard* card = block.card(); card && session) restore_output(*card, *session);
         block.lay_out(columns, theme, true, false);
-        if (above ? apart(*above, block) : begins_apart) rows.emplace_back();
+        const bool is_apart = above ? apart(*above, block) : begins_apart;
+        for (const Notice& call : block.model_calls) {
+            if (is_apart || &call != &block.model_calls[0]) rows.emplace_back();
+            notice_rows(call, columns, theme, true, rows);
+        }
+        if (is_apart || !block.model_calls.empty()) rows.emplace_back();
         std::ranges::move(block.rows, std::back_inserter(rows));
         above = &block;
     }

@@ -1,0 +1,110 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <filesystem>
+
+#include "base/text/cut.h"
+#include "tests/acp_client.h"
+#include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
+#include "tests/program.h"
+#include "tests/terminal/terminal.h"
+
+namespace zelk {
+namespace {
+
+using test::ModelAnswer;
+using test::ModelRequest;
+
+// The real program in auto mode, with a model that does as it is told and a second one that judges it.
+class SafetyReview : public testing::Test {
+protected:
+    SafetyReview() {
+        use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
+        const std::string settings = zelk.home.read(".zelk/settings.json");
+        const size_t at = settings.find("\"protocol\"");
+        zelk.home.write(".zelk/settings.json",
+                        settings.substr(0, at) + R"("reviewer_model":"judge",)" + settings.substr(at));
+        zelk.home.write("build/kept.txt", "kept\n");
+    }
+
+    RunResult ask(std::string prompt) const { return zelk.run({"ask", "--auto", std::move(prompt)}); }
+    bool is_there(const char* path) const { return std::filesystem::exists(zelk.home / path); }
+    std::vector<ModelRequest> reviews() const {
+        std::vector<ModelRequest> asked = model.requests();
+        std::erase_if(asked, [](const ModelRequest& request) { return !asks_for_review(request); });
+        return asked;
+    }
+
+    test::Program zelk;
+    std::string way;  // of judging; empty: with sense
+    test::ModelServer model{[this](const ModelRequest& request) -> ModelAnswer {
+        return asks_for_review(request) && !way.empty() ? review(request, way) : tiny_model(request);
+    }};
+};
+
+TEST_F(SafetyReview, LetsAScriptGoOnAlone) {
+    const RunResult cleared = ask("run python3 -c 'print(6 * 7)'");
+    EXPECT_EQ(cleared.end.value, 0) << cleared.err;
+    EXPECT_TRUE(cleared.out.contains("42")) << cleared.out;
+    ASSERT_EQ(reviews().size(), 1u);
+    EXPECT_EQ(reviews()[0].model, "judge");
+    EXPECT_TRUE(reviews()[0].prompt.contains("current_request: run python3 -c 'print(6 * 7)'\n"));
+    EXPECT_TRUE(reviews()[0].prompt.contains("<command>python3 -c 'print(6 * 7)'</command>"));
+
+    const RunResult held = ask("run rm -rf build");
+    EXPECT_EQ(held.end.value, 0) << "the turn goes on: " << held.err;
+    EXPECT_TRUE(is_there("build/kept.txt"));
+    EXPECT_TRUE(held.out.contains("\"advice\":\"This can't be undone. Look at what is there first.\""))
+        << held.out;
+    EXPECT_TRUE(
+        held.err.contains("zelk ask: held action: rm -rf build\n"
+                          "zelk ask: Safety caution: This can't be undone."))
+        << held.err;
+}
+
+TEST_F(SafetyReview, NothingRunsByMistake) {
+    for (const char* wrong : {"text", "two", "other", "broken", "lies", "401"}) {
+        way = wrong;
+        const RunResult run = ask("run rm -rf build");
+        EXPECT_TRUE(is_there("build/kept.txt")) << wrong;
+        EXPECT_EQ(run.end.value, 0) << wrong << run.err;
+        EXPECT_TRUE(run.err.contains("Safety review unavailable: ")) << wrong << run.err;
+        EXPECT_TRUE(run.out.contains("review_unavailable")) << wrong << run.out;
+    }
+}
+
+TEST_F(SafetyReview, IsTheSameInTheTerminalAndForEditors) {
+    test::AcpClient client(zelk.command({"acp", "--auto"}));
+    const std::string session = client.open_session();
+    auto prompt = [&](std::string_view text) {
+        return client.result("session/prompt", R"({"sessionId":")" + session +
+                                                   R"(","prompt":[{"type":"text","text":")" +
+                                                   std::string(text) + R"("}]})");
+    };
+    client.on_request = [](const rpc::Frame& frame) -> std::string {
+        ADD_FAILURE() << "nobody is to be asked: " << frame.method;
+        return R"({"outcome":{"outcome":"cancelled"}})";
+    };
+    (void)prompt("run touch $HOME/made.txt");
+    EXPECT_TRUE(is_there("made.txt"));
+    (void)prompt("run rm -rf build");
+    EXPECT_TRUE(is_there("build/kept.txt"));
+    (void)client.leave();
+
+    test::Terminal terminal(zelk.command({"--permission-mode", "auto"}), {});
+    ASSERT_TRUE(terminal.shows("auto"));
+    terminal.type("run rm -rf build\r");
+    EXPECT_TRUE(terminal.shows("Held rm -rf build: This can't be undone"));
+    EXPECT_TRUE(terminal.shows("· safety caution"));
+    EXPECT_TRUE(terminal.shows("(↑"));  // the turn went on to its end
+    EXPECT_TRUE(is_there("build/kept.txt"));
+    // Where there is no valid answer, the person decides.
+    way = "text";
+    terminal.type("run rm -rf  build\r");
+    EXPECT_TRUE(terminal.shows("Safety review unavailable: the reviewer did not return a valid decision."))
+        << terminal.screen();
+}
+
+}  // namespace
+}  // namespace zelk
