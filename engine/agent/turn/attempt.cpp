@@ -460,6 +460,9 @@ private:
 
     Result<Next> after_failure(ModelFailure failure) {
         using providers::ProviderErrorClass;
+        if (failure.body_sent)
+            if (std::string advice = oversized_calls_message(failure.error.name); !advice.empty())
+                return after_refused_calls(std::move(failure), std::move(advice));
         if (failure.error_class == ProviderErrorClass::request_too_large &&
             learn_request_limit(turn_.session, size_.bytes))
             return Next();
@@ -542,6 +545,21 @@ private:
         if (completion == Completion::cut_off)
             return Next(broken("StreamInterrupted", "stream_interrupted", reply.error_text));
         return Next(broken("ModelError", filtered ? "content_filter" : "provider_error", reply.error_text));
+    }
+
+    // Nobody but the model can do better.
+    Result<Next> after_refused_calls(ModelFailure failure, std::string advice) {
+        output_.withdraw();
+        if (++unreadable_calls_ > 2) return Next(failed(std::move(failure)));
+        turn_.host.report(
+            SessionText{SessionText::Kind::notice,
+                        "The model's tool calls were more than zelk takes at once. Asking it to "
+                        "try again.",
+                        {},
+                        {}});
+        turn_.log.messages.emplace_back(recovery_message(std::move(advice)));
+        recovery_ = Recovery::retry_request;
+        return Next();
     }
 
     Result<Next> after_unreadable_call(const ModelReply& reply) {

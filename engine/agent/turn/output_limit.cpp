@@ -149,4 +149,21 @@ std::string unreadable_call_message(unsigned in_a_row, std::string_view tool) {
         to_tool(tool));
 }
 
+std::string oversized_calls_message(std::string_view error_name) {
+    std::string_view what, instead;
+    if (error_name == "TooManyTools" || error_name.ends_with("ToolCallLimitExceeded")) {
+        what = "held more tool calls than one answer may";
+        instead = "Make the first few of them, and the others once you have their results";
+    } else if (error_name == "JsonTooDeep") {
+        what = "held a tool call whose arguments are nested too deeply (64 levels at most)";
+        instead = "Call the tool again with flatter arguments";
+    } else if (error_name.ends_with("ArgumentsTooLarge")) {
+        what = "held a tool call whose arguments are too long";
+        instead = "Make smaller calls, such as writing a large file in several steps";
+    } else {
+        return {};
+    }
+    return fmt::format("Your last answer {}, and zelk ran none of it. {}, or answer in text.", what, instead);
+}
+
 }  // namespace zelk::agent

@@ -39,4 +39,7 @@ std::optional<uint32_t> raised_output_limit(const providers::ModelInfo& model, s
 // After a tool call that the provider couldn't read, for the first, or a later time in a row.
 std::string unreadable_call_message(unsigned in_a_row, std::string_view tool);
 
+// The same for an answer whose calls are more, or larger, than any is taken with. Empty: it failed otherwise.
+std::string oversized_calls_message(std::string_view error_name);
+
 }  // namespace zelk::agent

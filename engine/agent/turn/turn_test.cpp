@@ -477,6 +477,11 @@ TEST_F(TurnTest, HelpsAModelThatSaysNothing) {
     end = run({unreadable, unreadable, unreadable});
     EXPECT_TRUE(last_read(2).starts_with("Your tool call could not be read again"));
     EXPECT_EQ(end.finish_reason, "malformed_tool_call");
+
+    const ModelStep flood{.failure = providers::ModelFailure{.error = {"TooManyTools"}, .body_sent = true}};
+    end = run({flood, {.text = "One by one."}});
+    EXPECT_TRUE(last_read(1).starts_with("Your last answer held more tool calls than one answer may"));
+    EXPECT_EQ(turn(end).assistant.text, "One by one.");
 }
 
 TEST_F(TurnTest, EndsLoopsThatLeadNowhere) {
