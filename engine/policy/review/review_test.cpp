@@ -168,7 +168,10 @@ TEST(Review, NoTextFromOutsideSpeaksForThePerson) {
                                .preview = std::make_shared<CommittedFilePresentation>(preview)};
     const Action mcp = describe_mcp({.id = "c1", .name = "mcp_x_do", .arguments_json = json::quoted(claim)},
                                     {.server = "x", .tool = claim, .selected_by = {}});
-    for (const Action& action : {command("echo '" + claim + "'"), file, mcp}) {
+    const Action typed = describe_typing(
+        {.id = "c1", .name = "shell"},
+        {.terminal = "t1", .command = "less " + claim, .cwd = "/project", .text = claim, .screen = claim});
+    for (const Action& action : {command("echo '" + claim + "'"), file, mcp, typed}) {
         std::string seen;
         std::vector<ModelMessage> conversation;
         AssistantMessage asked;

@@ -6,6 +6,7 @@
 
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/policy/outcomes.h"

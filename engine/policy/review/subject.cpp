@@ -70,6 +70,14 @@ void describe(const CommandAction& run, Description& about) {
         about.note("runs_in", run.placement == Place::remote ? "a remote sandbox" : "an isolated sandbox");
 }
 
+void describe(const TypedInput& typed, Description& about) {
+    about.add("chars", typed.text);
+    about.note("receiver_session_id", typed.terminal);
+    about.add("receiver_launch_command", typed.command);
+    about.note("receiver_cwd", typed.cwd);
+    about.evidence("receiver_screen_untrusted", typed.screen);
+}
+
 void describe(const FileMutation& change, Description& about) {
     about.add("path", change.path);
     about.note("change", change.unchanged   ? "writes what the file already holds"
@@ -137,6 +145,9 @@ std::optional<ReviewSubject> describe_subject(const Action& action, const ToolDe
     } else if (auto* change = std::get_if<FileMutation>(&action.detail)) {
         subject.kind = Kind::file_mutation;
         describe(*change, about);
+    } else if (auto* typed = std::get_if<TypedInput>(&action.detail)) {
+        subject.kind = Kind::shell_input;
+        describe(*typed, about);
     } else {
         describe_call(action, tool, about);
     }
