@@ -71,5 +71,16 @@ void BM_NextStep(benchmark::State& state) {
 }
 BENCHMARK(BM_NextStep)->Iterations(1000)->Unit(benchmark::kMicrosecond);
 
+// What a safety review may trust, after that many turns.
+void BM_PersonsWords(benchmark::State& state) {
+    Fixture fixture(4);
+    conversation::Turn turn{.user = {.text = "Now do the next thing."}, .assistant = {.text = "Done."}};
+    const auto entry = std::make_shared<const HistoryEntry>(std::move(turn));
+    fixture.session.dialogue.history.resize(static_cast<size_t>(state.range(0)), entry);
+    const RunningTurn running{.session = fixture.session, .host = fixture.host, .cancel = fixture.cancel};
+    for (auto _ : state) benchmark::DoNotOptimize(persons_words(running));
+}
+BENCHMARK(BM_PersonsWords)->Arg(10000)->Unit(benchmark::kMicrosecond);
+
 }  // namespace
 }  // namespace zelk::agent
