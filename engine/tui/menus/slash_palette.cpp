@@ -93,6 +93,7 @@ void SlashPalette::list_commands(string_view typed) {
         for (ListView::Item& skill : source_.skills(typed.substr(1), sections_))
             if (!find_command(skill.name)) items.push_back(std::move(skill));
     list_ = ListView(std::move(items), {}, {});
+    list_.select(std::string(typed));  // a whole name, before commands that are like it
     open_ = true;
     chosen_by_enter_ = !find_command(typed);
 }

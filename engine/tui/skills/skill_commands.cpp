@@ -16,6 +16,7 @@
 #include "base/trace/trace.h"
 #include "engine/extensions/skills/skill_catalog.h"
 #include "engine/extensions/skills/skill_install.h"
+#include "engine/extensions/skills/skill_words.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
@@ -140,12 +141,20 @@ public:
 private:
     void tell(string_view text, Tone tone) { say(face_.agents.shown(), tone, "skills", text); }
 
+    // Why one may be missing in the list.
+    void tell_problems(const extensions::Skills& skills) {
+        std::string problems = extensions::words_for_problems(skills.problems);
+        if (!problems.empty() && problems != told_) tell(problems, Tone::info);
+        told_ = std::move(problems);
+    }
+
     void browse(const Catalog& catalog, std::string name) {
         (void)jobs_.start(
             "skills", [this, catalog, name = std::move(name)](const Cancel& cancel) -> Jobs::Done {
                 return [this, name, skills = fresh(catalog, cancel)] {
                     if (!skills)
                         return tell("Skills could not be loaded. Run /skills to try again.", Tone::error);
+                    tell_problems(*skills);
                     const extensions::Skill* chosen = name.empty() ? nullptr : find(*skills, name);
                     if (!name.empty() && !chosen) return tell(not_found(name), Tone::info);
                     ListView list = skill_list(*skills);
@@ -166,6 +175,7 @@ private:
     }
 
     Face& face_;
+    std::string told_;
     Jobs jobs_;
 };
 

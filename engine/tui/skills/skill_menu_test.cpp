@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/tui/composer/composer.h"
+#include "engine/tui/menus/slash_palette.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/skills/skill_commands.h"
 
@@ -18,6 +19,7 @@ struct SkillMenuTest : testing::Test {
         add("review", "Before you deploy", SkillSource::workspace_zelk);
         add("deploy", "From the laptop", SkillSource::global_zelk);
         add("deplore", "From a mod", SkillSource::mod);
+        add("hel", "Is no command", SkillSource::global_zelk);
         for (uint32_t i = 0; i < skills.all.size(); ++i) skills.told.push_back(i);
         catalog = std::make_shared<extensions::SkillCatalog>(skills);
     }
@@ -87,6 +89,12 @@ TEST_F(SkillMenuTest, KnowsWhichOfTwoASlashMeans) {
     EXPECT_TRUE(menu.chosen("/deploy now").empty());
     menu.choose(items[2]);
     EXPECT_EQ(menu.chosen("/deploy now"), std::vector{skills.all[0].location});
+
+    SlashPalette palette(
+        {.skills = [&](std::string_view typed, bool with_source) { return menu.named(typed, with_source); }});
+    composer.insert("/hel");
+    palette.update(composer);
+    EXPECT_EQ(palette.line(composer), "/hel") << "not /help";
 }
 
 TEST(SkillsCommand, IsReadAsItIsTyped) {
