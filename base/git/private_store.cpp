@@ -283,7 +283,13 @@ Result<std::vector<ChangedPath>> PrivateStore::changes() {
     const auto found = TRY(files.find(deadline_, cancel_));
     refused_ = files.refused();
     submodules_.clear();
+    stale_.clear();
+    index_written_ = index->written;
     std::vector<ChangedPath> changes;
+    auto known_change = [&](const StampedEntry& old, const struct stat& status) {
+        stale_.push_back(static_cast<size_t>(old.record.data() - index->bytes.data()));
+        changes.push_back({.path = old.path, .size = static_cast<uint64_t>(status.st_size), .known = true});
+    };
     auto entry = index->entries.begin();
     const auto end = index->entries.end();
     auto settle_missing = [&] {
@@ -300,18 +306,17 @@ Result<std::vector<ChangedPath>> PrivateStore::changes() {
                 changes.push_back({.path = entry->path, .known = true, .gone = true});
                 break;
             case WorkTreeFiles::Look::there:  // ignored since, but in the index
-                if (!entry->fits(status) || index->is_too_young(status))
-                    changes.push_back(
-                        {.path = entry->path, .size = static_cast<uint64_t>(status.st_size), .known = true});
+                if (!entry->fits(status) || index->is_too_young(status)) known_change(*entry, status);
         }
         ++entry;
     };
     for (const auto& file : found) {
         while (entry != end && entry->path < file.path) settle_missing();
         const bool known = entry != end && entry->path == file.path;
-        if (!known || !entry->fits(file.status) || index->is_too_young(file.status))
-            changes.push_back(
-                {.path = file.path, .size = static_cast<uint64_t>(file.status.st_size), .known = known});
+        if (!known)
+            changes.push_back({.path = file.path, .size = static_cast<uint64_t>(file.status.st_size)});
+        else if (!entry->fits(file.status) || index->is_too_young(file.status))
+            known_change(*entry, file.status);
         if (known) ++entry;
     }
     while (entry != end) settle_missing();
@@ -325,13 +330,13 @@ Result<size_t> PrivateStore::count_others(const TrackedPaths& tracked) const {
 }
 
 Result<string> PrivateStore::take(std::vector<ChangedPath>& changes) {
+    TRY(forget_stamps(place_.index, stale_, index_written_));
+    stale_.clear();
     for (bool again = false;; again = true) {
         string removed, added;
         for (ChangedPath& change : changes) {
             if (!change.gone && !is_readable(join_path(place_.work_tree, change.path))) change.gone = true;
-            // Git compares whole seconds: it would take a file for the one it knows. So it forgets it first.
-            if (change.gone || (change.known && trusts_modes_)) (removed += change.path) += '\0';
-            if (!change.gone) (added += change.path) += '\0';
+            (change.gone ? removed : added) += change.path + '\0';
         }
         if (!removed.empty()) TRY(git({"update-index", "-z", "--force-remove", "--stdin"}, removed));
         if (added.empty()) break;
@@ -374,18 +379,45 @@ Result<string> PrivateStore::commit(string_view tree, string_view parent, string
     return string(trim(TRY(finish(std::move(asked), message))));
 }
 
-// All that these objects need, as far as the store doesn't have it by itself.
-Result<void> PrivateStore::copy_in(const string& ids) {
-    const Words list{"rev-list", "--objects", "--no-object-names", "--stdin"};
-    Words fresh = list;
-    fresh.insert(fresh.end(), {"--not", "--all"});  // what is named already is whole
-    auto needed = git(fresh, ids);
-    if (!needed && needed.error() == "GitFailed") needed = git(list, ids);
-    if (!needed && needed.error() == "GitFailed") return drop_index(needed.error().text);
-    if (!needed) return std::unexpected(needed.error());
+// The commit, and what it has that the one before it hasn't; nothing where that isn't its parent.
+Result<Words> PrivateStore::new_objects(const string& commit, const string& before) const {
+    const string said = TRY(
+        git({"diff-tree", "-r", "-t", "-m", "--no-abbrev", "--no-renames", "-z", "--format=%T %P", commit}));
+    Words objects{commit};
+    bool follows = false, is_path = false;
+    each_piece(said, '\0', [&](string_view piece) {
+        if (objects.size() == 1) {
+            objects.emplace_back(piece.substr(0, piece.find(' ')));
+            follows = piece.substr(std::min(piece.find(' ') + 1, piece.size())) == before;
+        } else if (is_path || !trim(piece).starts_with(':')) {
+            is_path = false;
+        } else {  // ":040000 040000 OLD NEW M"
+            is_path = true;
+            Words words;
+            each_piece(trim(piece), ' ', [&](string_view word) { words.emplace_back(word); });
+            if (words.size() == 5 && words[4] != "D" && words[1] != "160000") objects.push_back(words[3]);
+        }
+    });
+    return follows ? objects : Words();
+}
 
+// All that these objects need, as far as the store doesn't have it by itself.
+Result<void> PrivateStore::copy_in(const Words& ids, const string& before) {
     Words objects;
-    each_piece(*needed, '\n', [&](string_view id) { objects.emplace_back(id); });
+    if (ids.size() == 1 && !before.empty())
+        if (auto found = new_objects(ids.front(), before)) objects = *std::move(found);
+    if (objects.empty()) {
+        string input;
+        for (const string& id : ids) (input += id) += '\n';
+        const Words list{"rev-list", "--objects", "--no-object-names", "--stdin"};
+        Words fresh = list;
+        fresh.insert(fresh.end(), {"--not", "--all"});  // what is named already is whole
+        auto needed = git(fresh, input);
+        if (!needed && needed.error() == "GitFailed") needed = git(list, input);
+        if (!needed && needed.error() == "GitFailed") return drop_index(needed.error().text);
+        if (!needed) return std::unexpected(needed.error());
+        each_piece(*needed, '\n', [&](string_view id) { objects.emplace_back(id); });
+    }
     const Words sizes = TRY(ask_sizes(objects, false));
     size_t lacking = 0;
     for (size_t i = 0; i < objects.size(); ++i)
@@ -425,7 +457,8 @@ Result<void> PrivateStore::keep(const std::vector<StoreRef>& refs) {
     const Folder folder = TRY(Folder::open(place_.folder));
     auto named = TRY(read_refs(folder));
 
-    string ids;
+    Words ids;
+    string before;
     for (const StoreRef& ref : refs) {
         if (!is_ref_name(ref.name) || (!ref.id.empty() && !is_id(ref.id))) return fail("InvalidArgument");
         const string name = string(kRefs) + ref.name;
@@ -439,10 +472,10 @@ Result<void> PrivateStore::keep(const std::vector<StoreRef>& refs) {
         if (below != named.end() && below->first.starts_with(name + "/")) return fail("InvalidArgument");
         for (size_t slash = name.rfind('/'); slash > kRefs.size(); slash = name.rfind('/', slash - 1))
             if (named.contains(string_view(name).substr(0, slash))) return fail("InvalidArgument");
-        named[name] = ref.id;
-        (ids += ref.id) += '\n';
+        before = std::exchange(named[name], ref.id);
+        ids.push_back(ref.id);
     }
-    if (!ids.empty()) TRY(copy_in(ids));
+    if (!ids.empty()) TRY(copy_in(ids, before));
 
     string text = "# pack-refs with: sorted \n";
     for (const auto& [name, id] : named) text += id + " " + name + "\n";

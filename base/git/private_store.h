@@ -84,7 +84,8 @@ private:
     Result<void> make_first_index();
     Result<std::vector<std::string>> ask_sizes(const std::vector<std::string>& ids, bool borrowed) const;
     Result<std::map<std::string, std::string, std::less<>>> read_refs(const Folder& folder) const;
-    Result<void> copy_in(const std::string& ids);
+    Result<std::vector<std::string>> new_objects(const std::string& commit, const std::string& before) const;
+    Result<void> copy_in(const std::vector<std::string>& ids, const std::string& before);
     std::unexpected<Error> drop_index(std::string_view why) const;
 
     struct View {
@@ -101,6 +102,8 @@ private:
     Cancel cancel_;
     FileLock lock_;
     std::vector<std::string> settings_, refused_, submodules_;
+    std::vector<size_t> stale_;  // where the index has what it knows of files that have changed since
+    struct timespec index_written_{};
     bool sha256_ = false, lends_ = false, trusts_modes_ = true;
 };
 

@@ -116,6 +116,21 @@ Result<StampedIndex> read_stamped_index(const std::string& file, bool sha256_obj
     return index;
 }
 
+Result<void> forget_stamps(const std::string& file, const std::vector<size_t>& records,
+                           struct timespec written) {
+    if (records.empty()) return {};
+    const Fd opened(::open(file.c_str(), O_WRONLY | O_CLOEXEC | O_NOFOLLOW));
+    if (!opened) return fail_errno(errno);
+    constexpr std::array<char, 16> kNever{};  // when the file and its status changed
+    for (size_t at : records)
+        if (::pwrite(opened.get(), kNever.data(), kNever.size(), static_cast<off_t>(at)) !=
+            static_cast<ssize_t>(kNever.size()))
+            return fail_errno(errno);
+    const timespec times[2]{written, written};
+    if (::futimens(opened.get(), times) != 0) return fail_errno(errno);
+    return {};
+}
+
 Result<void> write_stamped_index(const std::string& file, const std::vector<StampedEntry>& entries,
                                  struct timespec written, bool sha256_objects) {
     std::string bytes = "DIRC";

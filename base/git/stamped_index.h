@@ -34,6 +34,11 @@ struct StampedIndex {
 // A missing file is an empty index. IndexUnusable: it is damaged, or a part of it lies elsewhere.
 Result<StampedIndex> read_stamped_index(const std::string& file, bool sha256_objects);
 
+// Makes git read the files anew whose records begin there; the index keeps its time. Git compares whole
+// seconds, and would take a file that has just changed for the one it knows.
+Result<void> forget_stamps(const std::string& file, const std::vector<size_t>& records,
+                           struct timespec written);
+
 // An index of these alone, which says that it was written when `written` says: what was too young stays so.
 Result<void> write_stamped_index(const std::string& file, const std::vector<StampedEntry>& entries,
                                  struct timespec written, bool sha256_objects);

@@ -7,14 +7,14 @@ namespace zelk::policy {
 Access::Access(std::shared_ptr<const config::ActiveSettings> settings, PermissionMode mode)
     : settings_(std::move(settings)), now_(std::make_shared<const Permissions>(Permissions{.mode = mode})) {}
 
-Access::Access(std::shared_ptr<const Access> parent, PermissionMode mode)
+Access::Access(std::shared_ptr<Access> parent, PermissionMode mode)
     : parent_(std::move(parent)), mode_(mode), now_(std::make_shared<const Permissions>()) {}
 
 void Access::follow_parent() const {
     auto parents = parent_->now();
     if (parents == parents_) return;
     now_ = std::make_shared<const Permissions>(Permissions{.rules = parents->rules,
-                                                           .grants = now_->grants,
+                                                           .grants = parents->grants,
                                                            .remembered = parents->remembered,
                                                            .folders = parents->folders,
                                                            .mode = std::min(mode_, parents->mode)});
@@ -64,6 +64,7 @@ void Access::set_remembered(std::shared_ptr<const RememberedDecisions> decisions
 }
 
 std::vector<Grant> Access::grant(std::vector<Grant> grants) {
+    if (parent_) return parent_->grant(std::move(grants));
     std::vector<Grant> added;
     change([&](Permissions& next) {
         for (Grant& grant : grants) {
@@ -76,6 +77,7 @@ std::vector<Grant> Access::grant(std::vector<Grant> grants) {
 }
 
 void Access::forget_grants() {
+    if (parent_) return parent_->forget_grants();
     change([](Permissions& next) { next.grants.clear(); });
 }
 

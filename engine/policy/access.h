@@ -13,9 +13,9 @@ namespace zelk::policy {
 class Access {
 public:
     Access(std::shared_ptr<const config::ActiveSettings> settings, PermissionMode mode);
-    // A subagent's: rules, folders and earlier decisions are its parent's, as they are at each moment; so is
-    // the mode, where that allows less. What is granted to it is its own.
-    Access(std::shared_ptr<const Access> parent, PermissionMode mode);
+    // A subagent's: rules, folders, grants and earlier decisions are its parent's, as they are at each
+    // moment; so is the mode, where that allows less. What is granted to one of them holds for all.
+    Access(std::shared_ptr<Access> parent, PermissionMode mode);
 
     std::shared_ptr<const Permissions> now() const;  // the same one as long as nothing changed
     void set_mode(PermissionMode mode);
@@ -28,7 +28,7 @@ private:
     void follow_parent() const;
 
     const std::shared_ptr<const config::ActiveSettings> settings_;  // null: a subagent's
-    const std::shared_ptr<const Access> parent_;
+    const std::shared_ptr<Access> parent_;
     mutable std::mutex mutex_;                                    // a parent's comes after its subagent's
     PermissionMode mode_{};                                       // its own, where the parent's allows more
     mutable std::shared_ptr<const Permissions> parents_;          // that now_ was made of

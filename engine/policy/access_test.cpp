@@ -40,6 +40,17 @@ TEST(Access, AgentsShareTheSettingsAndKeepTheirOwnGrants) {
     EXPECT_EQ(before->mode, PermissionMode::ask) << "what a call was judged by stays as it was";
 }
 
+TEST(Access, OneAnswerHoldsForAnAgentAndItsSubagents) {
+    auto parent = std::make_shared<Access>(settings_of({}), PermissionMode::ask);
+    Access child(parent, PermissionMode::ask), other(parent, PermissionMode::ask);
+    EXPECT_EQ(child.grant({{"edit", "/project/*"}}).size(), 1u);
+    EXPECT_EQ(parent->now()->grants.size(), 1u);
+    EXPECT_EQ(other.now()->grants, parent->now()->grants);
+    EXPECT_TRUE(other.grant({{"edit", "/project/*"}}).empty());
+    child.forget_grants();
+    EXPECT_TRUE(other.now()->grants.empty());
+}
+
 TEST(Access, NoGrantIsLostBetweenThreads) {
     const auto shared = settings_of({});
     Access access(shared, PermissionMode::ask);
