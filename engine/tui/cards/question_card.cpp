@@ -115,7 +115,7 @@ bool QuestionCard::key(const Key& key) {
         return true;
     };
     switch (key.kind) {
-        case Kind::escape: return (question.asked.of_server ? closed_ : cancelled_) = true;
+        case Kind::escape: (question.asked.of_server ? closed_ : cancelled_) = true; return true;
         case Kind::enter:
             if (key.shift || key.alt) break;
             accept();
