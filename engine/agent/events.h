@@ -70,7 +70,7 @@ struct TokenUpdate {
     TokenProgress tokens;
     std::optional<uint64_t> context_tokens, context_window;
 };
-enum class TurnPhase { working, thinking, generating, running };
+enum class TurnPhase { working, thinking, generating, reviewing, running };
 struct ContextCompaction {
     enum class State { started, noting, done, failed } state{};
     std::string text;

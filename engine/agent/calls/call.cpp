@@ -314,10 +314,11 @@ Result<void> admit(RunningTurn& turn, std::span<PendingCall> calls) {
         OpenCall& call = *reviewed[i];
         call.verdict = turn.reviews->review(turn, call.action, &call.pending.tool->definition, turn.cancel);
     };
-    if (reviewed.size() > 1)
+    if (!reviewed.empty()) {
+        turn.host.report(TurnPhase::reviewing);
         side_by_side(reviewed.size(), kReviewers, review, [](size_t) {});
-    else if (!reviewed.empty())
-        review(0);
+        turn.host.report(TurnPhase::running);
+    }
 
     for (OpenCall& call : open) {
         if (call.verdict && call.verdict->decision == Verdict::Decision::ask)

@@ -116,6 +116,7 @@ policy::Hearing TurnReviews::hearing(const RunningTurn& turn, const std::shared_
         const int64_t started = monotonic_ms();
         auto answer = provider->send_chat(request, *credential, [](const providers::StreamEvent&) {}, cancel);
         ModelCallRecord call = providers::record_call(provider->identity().provider, model, started, answer);
+        call.showed_text = false;  // its words are for us alone
         turn.host.report(call);
         std::lock_guard lock(mutex_);
         calls_.push_back(std::move(call));

@@ -77,9 +77,10 @@ LiveView::~LiveView() { sigaction(SIGTSTP, &before, nullptr); }
 bool LiveView::take(const agent::SessionEvent& event) {
     transcript_.pass_time(monotonic_ms());
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) {
-        activity_ = *phase == agent::TurnPhase::working    ? "• Working"
-                    : *phase == agent::TurnPhase::thinking ? "• Thinking"
-                                                           : "";
+        activity_ = *phase == agent::TurnPhase::working     ? "• Working"
+                    : *phase == agent::TurnPhase::thinking  ? "• Thinking"
+                    : *phase == agent::TurnPhase::reviewing ? "• Reviewing"
+                                                            : "";
         return true;
     }
     auto* text = std::get_if<agent::SessionText>(&event);

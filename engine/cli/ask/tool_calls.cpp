@@ -112,7 +112,7 @@ void ToolCalls::end(const agent::ToolActivity& activity, std::string_view status
     }
     // Its next try shows the same line: once is enough.
     if (activity.text.starts_with("Not executed: ") ||
-        activity.text.starts_with("Reading project instructions before continuing: "))
+        activity.text == "Reading project instructions before continuing:")
         shown_.push_back(call.shown);
     if (!is_json(output_.mode()) || activity.call.id == blocked_) return;
     CallSummary summary = summarize_call(activity.call, activity.result.get(), category(activity));

@@ -260,6 +260,10 @@ ToolCard stored_card(const ToolCall& call, std::shared_ptr<const ToolResult> res
     if (const bool idle = tools::was_not_executed(end); idle || (end.failed && end.output == "Cancelled")) {
         card.stage = Stage::cancelled;
         card.text = idle ? "Not executed" : "Cancelled";
+        if (end.output.starts_with("Scoped project instructions were added")) {
+            card.stage = Stage::deferred;
+            card.text = "Reading project instructions before continuing:";
+        }
     }
     card.output.finish();
     return card;

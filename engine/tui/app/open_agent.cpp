@@ -124,6 +124,14 @@ void put_back(AgentTab& tab, const std::vector<UserContent>& undelivered) {
             (undelivered.size() == 1 ? ". It is back in the composer." : ". They are back in the composer."));
 }
 
+std::string stopped_subagents_text(size_t count) {
+    return count == 1 ? "stopped 1 running subagent task; the subagent stays in the previous session"
+                      : fmt::format(
+                            "stopped {} running subagent tasks; the subagents stay in the previous "
+                            "session",
+                            count);
+}
+
 struct Prepared {
     agent::PreparedSession session;
     LastTurns shown;  // none: the model has the whole conversation
@@ -135,6 +143,10 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     const bool fresh = !opening.wanted.saved, replaces = &before != &tab;
     agent::PreparedSession& prepared = ready->session;
     std::string unsent;
+    const auto stopped = std::ranges::count_if(face.agents.all(), [&](const Agents::Entry& entry) {
+        return replaces && entry.id != opening.id && entry.tab->running() &&
+               face.agents.below(entry.id, opening.id);
+    });
     const bool shows = !replaces || face.agents.shown_id() == opening.id;  // else another one does by now
     if (const AgentTab& like = replaces ? before : face.agents.shown(); fresh && like.is_open()) {
         prepared.session.route.model = like.model();  // as it was chosen there
@@ -154,6 +166,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     tab.open(std::move(prepared), ready->shown.turns, ready->shown.begin);
     if (!unsent.empty()) say(tab, Tone::info, "session", unsent);
     if (replaces && fresh) say(tab, Tone::info, "session", "a new one begins");
+    if (stopped) say(tab, Tone::info, "session", stopped_subagents_text(static_cast<size_t>(stopped)));
     const bool first = !replaces && opening.wanted.replaces;
     if (!replaces && (!first || face.launch.resume))
         for (Notice& notice : start_notices(*face.settings->now(), face.workspace, first))

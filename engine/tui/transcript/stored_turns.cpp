@@ -35,9 +35,11 @@ public:
                 add_answer(steering->assistant_prefix, blocks_);
                 if (auto words = words_of(*steering)) blocks_.push_back({std::move(*words)});
             }
-            const size_t first = blocks_.size();
-            i < steps.size() ? add(steps[i]) : add_answer(turn.assistant.text, blocks_);
-            add_model_calls(turn.execution.model_calls, i, first);
+            const size_t answer = blocks_.size();
+            add_answer(i < steps.size() ? steps[i].assistant.text : turn.assistant.text, blocks_);
+            const size_t calls = blocks_.size();
+            if (i < steps.size()) add(steps[i]);
+            add_model_calls(turn.execution.model_calls, i, answer, calls);
         }
         const auto& summary = turn.execution.turn_summary;
         if (turn.interruption) add(*turn.interruption, summary.has_value());
@@ -47,16 +49,22 @@ public:
 private:
     void add(Notice notice) { blocks_.push_back({std::move(notice)}); }
 
-    // Above what they answered.
-    void add_model_calls(std::span<const ModelCallRecord> calls, size_t step, size_t block) {
+    // Above what they answered; those that came later, such as safety reviews, above the calls of tools.
+    void add_model_calls(std::span<const ModelCallRecord> calls, size_t step, size_t answer, size_t tools) {
+        size_t answered = 0;
         for (size_t i = 0; i < calls.size(); ++i)
-            if (calls[i].after_tool_step_count == step)
-                unplaced_.push_back(model_call_notice(calls[i], calls.subspan(i + 1)));
-        if (block < blocks_.size()) blocks_[block].model_calls = std::exchange(unplaced_, {});
+            if (calls[i].after_tool_step_count == step && calls[i].showed_text) answered = i + 1;
+        for (size_t i = 0; i < calls.size(); ++i) {
+            if (calls[i].after_tool_step_count != step) continue;
+            unplaced_.push_back(model_call_notice(calls[i], calls.subspan(i + 1)));
+            const size_t block = answered && i >= answered ? tools : answer;
+            if (block < blocks_.size())
+                std::ranges::move(std::exchange(unplaced_, {}),
+                                  std::back_inserter(blocks_[block].model_calls));
+        }
     }
 
     void add(const ToolStep& step) {
-        add_answer(step.assistant.text, blocks_);
         for (const ToolCall& written : step.assistant.tool_calls) {
             const auto inner = tools::call_in_toolbox(written);
             const ToolCall& call = inner ? *inner : written;

@@ -75,7 +75,8 @@ struct Transcript::State {
     FileNames names;
     // Of the live turns, by the block above which they stand; it may come only later.
     std::unordered_map<size_t, std::vector<Notice>> model_calls;
-    size_t asked_at = 0;  // the first block of what the model says now
+    size_t asked_at = 0;    // the first block of what the model says now
+    bool answered = false;  // and whether it has said it
 
     // The answer that streams in: its last part may still change.
     MarkdownReader reader;
@@ -151,6 +152,7 @@ struct Transcript::State {
     void take(const agent::SessionText& text);
     void take(const agent::ToolActivity& activity);
     void take(const agent::TurnEnd& end);
+    void take(const ModelCallRecord& call);
     void begin(const agent::PromptBegun& begun);
 
     std::vector<Line> whole_rows(std::vector<Block>& blocks, const Block* above, bool apart) const;
@@ -421,6 +423,15 @@ void Transcript::load(const History& history, uint64_t begin) {
                 state.last_answers.emplace_back(text);
 }
 
+void Transcript::State::take(const ModelCallRecord& call) {
+    size_t at = asked_at;
+    // What comes behind the answer, such as a safety review, stands above the calls of tools.
+    while (answered && at < blocks.size() && !blocks[at].card()) ++at;
+    answered = answered || call.showed_text;
+    model_calls[at].push_back(model_call_notice(call));
+    if (at < blocks.size()) blocks[at].revision = ++edits;
+}
+
 void Transcript::apply(const agent::SessionEvent& event) {
     State& state = *state_;
     if (auto* text = std::get_if<agent::SessionText>(&event)) return state.take(*text);
@@ -428,12 +439,11 @@ void Transcript::apply(const agent::SessionEvent& event) {
     if (auto* begun = std::get_if<agent::PromptBegun>(&event)) return state.begin(*begun);
     if (auto* mail = std::get_if<sessions::Mail>(&event)) return state.add(words_of(mail->content));
     if (auto* end = std::get_if<agent::TurnEnd>(&event)) return state.take(*end);
-    if (auto* phase = std::get_if<agent::TurnPhase>(&event); phase && *phase == agent::TurnPhase::working)
+    if (auto* phase = std::get_if<agent::TurnPhase>(&event); phase && *phase == agent::TurnPhase::working) {
         state.asked_at = state.blocks.size();
-    if (auto* call = std::get_if<ModelCallRecord>(&event)) {
-        state.model_calls[state.asked_at].push_back(model_call_notice(*call));
-        if (state.asked_at < state.blocks.size()) state.blocks[state.asked_at].revision = ++state.edits;
+        state.answered = false;
     }
+    if (auto* call = std::get_if<ModelCallRecord>(&event)) return state.take(*call);
     if (auto* output = std::get_if<agent::CommandOutput>(&event)) {
         auto card = state.cards.find(output->call_id);
         if (card == state.cards.end()) return;

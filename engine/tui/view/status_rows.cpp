@@ -44,6 +44,7 @@ std::string working_text(const TurnStatus& status, int64_t now_ms) {
     static constexpr auto kPhases = enum_words<Phase>({{Phase::working, "Working"},
                                                        {Phase::thinking, "Thinking"},
                                                        {Phase::generating, "Generating"},
+                                                       {Phase::reviewing, "Reviewing"},
                                                        {Phase::running, "Running"}});
     if (!status.stopping && status.trouble) {
         const std::string& message = status.trouble->message;  // which keys help is said beside it
