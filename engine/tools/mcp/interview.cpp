@@ -110,25 +110,32 @@ private:
     struct Current {
         std::string value;  // as JSON; empty: left out
         std::string shown;
+        bool fits = true;  // else it is asked anew
     };
+    static const Current* kept(const std::vector<Current>& current, size_t field) {
+        return field < current.size() && current[field].fits ? &current[field] : nullptr;
+    }
 
     void add_questions(const FormField& field, const Current* current, std::vector<UserQuestion>& questions,
                        bool alone) const {
         std::string text = fmt::format("{} requests {} ({})", who_, printable(field.label()),
                                        field.required ? "required" : "optional");
         if (!field.description.empty()) text += " — " + printable(field.description);
-        if (!question_.message.empty()) text += "\nReason: " + printable(question_.message, Keep::lines);
+        const std::string reason =
+            question_.message.empty() ? "" : "\nReason: " + printable(question_.message, Keep::lines);
         if (field.kind == FieldKind::some_of) {
             const std::string& chosen = current ? current->value : field.default_json;
             const auto before = json::Document::parse(chosen);
             for (const FormOption& option : field.options) {
-                const std::string asks = fmt::format("{}: include {}?", text, label_of(field, option));
+                const std::string asks = fmt::format("{}: include {} in {}?{}", who_, label_of(field, option),
+                                                     printable(field.label()), reason);
                 const bool out = (current || before) && (!before || !holds(before->root(), option.value));
                 questions.push_back(out ? choice(asks, {kExclude, kInclude})
                                         : choice(asks, {kInclude, kExclude}));
             }
             return;
         }
+        text += reason;
         UserQuestion question =
             field.kind == FieldKind::boolean ? choice(text, {"True", "False"}) : choice(text, {});
         if (field.kind == FieldKind::one_of)
@@ -190,7 +197,7 @@ private:
             size_t bytes = 0;
             for (size_t i = 0; i < form.fields.size(); ++i) {
                 const size_t before = questions.size();
-                add_questions(form.fields[i], i < current.size() ? &current[i] : nullptr, questions, alone);
+                add_questions(form.fields[i], kept(current, i), questions, alone);
                 for (size_t at = before; at < questions.size(); ++at) bytes += questions[at].question.size();
                 if (questions.size() > kMostQuestions || bytes > kMostQuestionBytes)
                     return fail("PresentationLimitExceeded");
@@ -239,13 +246,14 @@ private:
         const std::string* answer = answers.data();
         for (const FormField& field : form.fields) {
             const size_t at = current.size();
-            const auto value = value_of(field, at < before.size() ? &before[at] : nullptr, answer);
+            const auto value = value_of(field, kept(before, at), answer);
             current.push_back(
                 {value.value_or(std::string()), shown_value(field, value.value_or(std::string()))});
             review += fmt::format("- {}: {}\n", printable(field.label()), current.back().shown);
             if (value && value->empty() && !field.required) continue;
             auto parsed = value ? json::Document::parse(*value) : fail("InvalidResponse");
-            if (!parsed || !check_value(field, parsed->root()))
+            current.back().fits = parsed && check_value(field, parsed->root());
+            if (!current.back().fits)
                 fits = fail("InvalidResponse");
             else
                 out.key(field.name).raw(*value);
