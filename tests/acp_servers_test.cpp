@@ -48,9 +48,11 @@ TEST_F(AcpSessions, TheEditorsServersRunAndAskThere) {
         open(client,
              R"({"mcpServers":[)" + stand_in("test") + "," +
                  stand_in("quiet", R"(,"_meta":{"zelk":{"alwaysLoaded":false}})") +
+                 R"(,{"name":"gone","command":"/no/such","args":[],"env":[]})" +
                  R"(,{"name":"old","type":"sse","url":"https://example.com/","headers":[]}]})",
              R"({"elicitation":{"form":{},"url":{}}})");
     client.wait_for("MCP server 'old' is unavailable: HTTP+SSE servers are not supported");
+    client.wait_for("MCP server 'gone' is unavailable: its command was not found");
     std::string answer;
     client.on_request = [&](const rpc::Frame& frame) {
         EXPECT_EQ(frame.method, "elicitation/create");

@@ -77,7 +77,7 @@ TEST_F(McpTools, AreCalledByCommands) {
     ASSERT_EQ(read.size(), 3u);
     EXPECT_TRUE(read[0].contains("Six")) << read[0];
     EXPECT_TRUE(read[1].contains("Arguments, as one JSON object:")) << read[1];
-    EXPECT_TRUE(read[2].contains("may not call MCP tools")) << read[2];
+    EXPECT_TRUE(read[2].contains("was not started by zelk's shell tool")) << read[2];
 }
 
 TEST_F(McpTools, WaitForAYesAsAllThatChangesThings) {

@@ -113,6 +113,10 @@ Result<void> run_own(const CommandWork& work, const std::vector<std::string>& wo
 
 Result<void> run_listed(const CommandWork& work, const SlashCommand& command, const std::string& typed,
                         Reply& reply) {
+    if (!work.commands.has(command)) {
+        reply.show("Mods are off. Turn on experimental.mods in settings to use them.");
+        return {};
+    }
     auto words = command_words(command.words);
     const auto rest = command_words(typed.empty() ? command.usual : std::string_view(typed));
     if (!rest) {

@@ -11,7 +11,7 @@ namespace {
 
 using Does = SlashCommand::Does;
 
-constexpr std::string_view kBlanks = " \t\r\n";
+constexpr std::string_view kBlanks = " \t\r\n", kMods = "mods";
 
 constexpr SlashCommand kFirst[] = {
     {"compact", "Summarize context into a fresh window"},
@@ -38,7 +38,7 @@ constexpr SlashCommand kCommands[] = {
      Does::runs, "mcp", "list"},
     {"hook", "List, trust, and test hooks", "[list|show|trust|untrust|enable|disable|test|log]", Does::runs,
      "hook", "list"},
-    {"mods", "Install and manage mods", "[list|show|add|update|enable|disable|remove]", Does::runs, "mod",
+    {kMods, "Install and manage mods", "[list|show|add|update|enable|disable|remove]", Does::runs, "mod",
      "list"},
     {"skills", "List the skills this session can use", "", Does::lists_skills},
     {"workspace", "Manage additional workspace directories", "[list|add PATH|remove PATH|clear]", Does::runs,
@@ -74,7 +74,7 @@ std::optional<LocalCommand> Commands::read(std::string_view text) const {
     if (name == "compact" && rest.empty()) return LocalCommand{Kind::compact, nullptr, {}};
     if (name == "rename") return LocalCommand{Kind::rename, nullptr, std::move(rest)};
     for (const SlashCommand& command : kCommands)
-        if (command.name == name && has(command))
+        if (command.name == name && (has(command) || name == kMods))
             return LocalCommand{Kind::listed, &command, std::move(rest)};
     return std::nullopt;
 }

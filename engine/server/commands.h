@@ -35,9 +35,9 @@ public:
 
     std::string announcement() const;  // as an update for the client
     std::string help() const;
+    bool has(const SlashCommand& command) const;  // else it is switched off
 
 private:
-    bool has(const SlashCommand& command) const;
     const std::function<bool(std::string_view)> runs_;
 };
 

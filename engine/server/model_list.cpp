@@ -25,32 +25,93 @@ Result<Models> load(providers::Provider& provider, const config::Settings& setti
     return provider.load_models(*credential, cancel);
 }
 
+// Nobody connects to a provider only to find that the person has no account there.
+Result<Models> load_other(const ProviderRef& ref, const std::shared_ptr<config::ActiveSettings>& settings,
+                          const Cancel& cancel) {
+    auto credential = TRY(providers::resolve_provider_credential(
+        ref, settings->now()->settings, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, cancel));
+    const auto provider = credential ? providers::select_provider(ref, settings) : nullptr;
+    if (!provider) return fail("MissingCredentials");
+    return provider->load_models(*credential, cancel);
+}
+
+void tell_choices(ServerState& server, ActiveSession& session) {
+    std::string options = config_options(session);
+    if (options == session.options) return;
+    (void)server.client.update(session.id(), config_options_changed(options));
+    session.options = std::move(options);
+}
+
+// What the session's own provider lists.
 void take(ServerState& server, const std::string& session_id, const ProviderRef& provider, Models models) {
     ActiveSession* session = server.session.get();
     if (!session || session->id() != session_id || session->agent()->route.model.provider != provider) return;
     session->models = std::move(models);
-    std::string options = config_options(*session);
-    if (options == session->options) return;
-    (void)server.client.update(session_id, config_options_changed(options));
-    session->options = std::move(options);
+    tell_choices(server, *session);
+}
+
+// What another one does: one that fails keeps what it had, and one that can't be used has nothing.
+void take_other(ServerState& server, ProviderKind kind, const Result<Models>& models) {
+    constexpr int64_t kGoodMs = 300'000, kBadMs = 60'000;
+    OtherModels::Listed& listed = server.others.by_provider[kind];
+    const bool unusable = !models && models.error() == "MissingCredentials";
+    listed.next_ms = monotonic_ms() + (models ? kGoodMs : kBadMs);
+    if (models || unusable) listed.models.clear();
+    if (models)
+        for (const providers::ModelInfo& model : *models) listed.models.push_back(model.id);
+    if (server.session) tell_choices(server, *server.session);
+}
+
+// Those that are to be asked now: nobody asks them twice meanwhile.
+std::vector<ProviderKind> due_others(ServerState& server, ProviderKind own) {
+    std::vector<ProviderKind> due;
+    for (ProviderKind kind :
+         {ProviderKind::gateway, ProviderKind::google, ProviderKind::codex, ProviderKind::grok}) {
+        if (kind == own) continue;
+        int64_t& next_ms = server.others.by_provider[kind].next_ms;
+        if (next_ms > monotonic_ms()) continue;
+        next_ms = INT64_MAX;
+        due.push_back(kind);
+    }
+    return due;
 }
 
 }  // namespace
 
 void list_models(ServerState& server) {
     ActiveSession& session = *server.session;
-    if (!server.abilities->option_updates || !session.models.empty() || !can_list(session)) return;
-    auto work = [&server, id = session.id(), provider = session.agent()->route.provider,
-                 settings = session.agent()->settings->now(), ref = session.agent()->route.model.provider,
-                 cancel = session.closing] {
-        auto models = load(*provider, settings->settings, ref, cancel);
-        if (!models) return trace("acp", "no list of models: {}", models.error().name);
-        server.queue.post([&server, id, ref, models = std::move(*models)]() mutable {
-            take(server, id, ref, std::move(models));
-        });
+    if (!server.abilities->option_updates) return;
+    const ProviderRef own = session.agent()->route.model.provider;
+    const auto settings = session.agent()->settings;
+    if (session.models.empty() && can_list(session)) {
+        auto work = [&server, id = session.id(), provider = session.agent()->route.provider,
+                     settings = settings->now(), own, cancel = session.closing] {
+            auto models = load(*provider, settings->settings, own, cancel);
+            if (!models) return trace("acp", "no list of models: {}", models.error().name);
+            server.queue.post([&server, id, own, models = std::move(*models)]() mutable {
+                take(server, id, own, std::move(models));
+            });
+        };
+        session.listing.join();
+        if (auto started = Thread::start("acp-models", std::move(work)))
+            session.listing = std::move(*started);
+    }
+    const std::vector<ProviderKind> others = due_others(server, own.kind);
+    if (others.empty()) return;
+    auto work = [&server, settings, others, cancel = session.closing] {
+        for (ProviderKind kind : others) {
+            const ProviderRef other{.kind = kind, .connection = {}, .binding = {}};
+            auto models = load_other(other, settings, cancel);
+            if (cancel.requested())
+                server.queue.post([&server, kind] { server.others.by_provider[kind].next_ms = 0; });
+            else
+                server.queue.post(
+                    [&server, kind, models = std::move(models)] { take_other(server, kind, models); });
+        }
     };
-    session.listing.join();
-    if (auto started = Thread::start("acp-models", std::move(work))) session.listing = std::move(*started);
+    session.listing_others.join();  // none is due while it runs
+    if (auto started = Thread::start("acp-others", std::move(work)))
+        session.listing_others = std::move(*started);
 }
 
 }  // namespace zelk::server

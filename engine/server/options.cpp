@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "base/json/writer.h"
+#include "base/process/environment.h"
+#include "base/text/cut.h"
 #include "engine/config/words.h"
 
 namespace zelk::server {
@@ -85,14 +87,33 @@ void add_own_group(Writer& out, const ActiveSession& session) {
     out.end_array().end_object();
 }
 
+bool lacks_key(const config::Connection& connection) {
+    return connection.auth == config::Connection::Auth::bearer &&
+           trim(environment_variable(connection.token_variable.c_str())).empty();
+}
+
 void add_models(Writer& out, const ActiveSession& session) {
     const ModelChoice choice = session.agent()->route.model;
     const std::string own = config::provider_word(choice.provider);
     begin_select(out, "model", "Model", {}, "model", own + "/" + choice.model);
-    add_own_group(out, session);
     const auto now = session.agent()->settings->now();
-    for (const config::Connection& connection : now->settings.connections) {
-        if (connection.id == own || connection.models.empty()) continue;
+    const auto& connections = now->settings.connections;
+    if (choice.provider.kind == ProviderKind::connection && !config::find_connection(connections, own))
+        add_own_group(out, session);  // it is declared no more
+    for (auto& [kind, name] : kProviders) {
+        if (kind == choice.provider.kind) add_own_group(out, session);
+        const auto other = session.others.by_provider.find(kind);
+        if (kind == choice.provider.kind || other == session.others.by_provider.end() ||
+            other->second.models.empty())
+            continue;
+        const std::string word = config::provider_word({.kind = kind});
+        out.begin_object().member("group", word).member("name", name).key("options").begin_array();
+        for (const std::string& model : other->second.models) add_model(out, word, model, {});
+        out.end_array().end_object();
+    }
+    for (const config::Connection& connection : connections) {
+        if (connection.id == own) add_own_group(out, session);
+        if (connection.id == own || connection.models.empty() || lacks_key(connection)) continue;
         out.begin_object().member("group", connection.id).member("name", connection.id);
         out.key("options").begin_array();
         for (const config::ModelMetadata& model : connection.models)

@@ -149,17 +149,33 @@ Prompt::Outcome Prompt::carry_out(const LocalCommand& command) {
     return {.stop_reason = reason, .result = prompt_result(reason, {})};
 }
 
+// For who records turns it is one.
 Prompt::Outcome Prompt::compact() {
+    using Kind = agent::Moment::Kind;
     session_.host.begin_prompt(true);
+    session_.host.hear({.kind = Kind::turn_begins, .text = "/compact"});
+    Outcome outcome = run_compaction();
+    const TurnEnd end{.outcome = outcome.error                       ? TurnEnd::Outcome::failed
+                                 : outcome.stop_reason == kCancelled ? TurnEnd::Outcome::interrupted
+                                                                     : TurnEnd::Outcome::completed};
+    session_.host.hear({.kind = Kind::turn_ends, .end = &end});
+    return outcome;
+}
+
+Prompt::Outcome Prompt::run_compaction() {
     if (auto done = work_off(session_.worker.compact({})); !done) return {.error = describe(done.error())};
     const agent::ContextCompaction& compaction = session_.host.compaction;
     if (cancel_.requested()) return {.stop_reason = kCancelled, .result = prompt_result(kCancelled, {})};
-    if (!compaction.changed) {
-        const bool failed = compaction.state == agent::ContextCompaction::State::failed;
-        return {.error =
-                    rpc::ErrorBody{failed ? rpc::kInternalError : rpc::kInvalidRequest, compaction.text}};
+    if (compaction.changed)
+        return {.stop_reason = "end_turn",
+                .result = prompt_result("end_turn", session_.host.compaction_usage)};
+    const bool failed = compaction.state == agent::ContextCompaction::State::failed;
+    // The client's program needs to know that; its person why.
+    if (failed && compaction.text.starts_with("A hook blocked this compaction")) {
+        session_.host.remark(compaction.text, true);
+        return {.error = rpc::ErrorBody{rpc::kInvalidRequest, "Compaction blocked by hook."}};
     }
-    return {.stop_reason = "end_turn", .result = prompt_result("end_turn", session_.host.compaction_usage)};
+    return {.error = rpc::ErrorBody{failed ? rpc::kInternalError : rpc::kInvalidRequest, compaction.text}};
 }
 
 Prompt::Outcome Prompt::after_turn(const TurnEnd& end) {

@@ -32,6 +32,7 @@ private:
     void stop();
     Outcome carry_out(const LocalCommand& command);
     Outcome compact();
+    Outcome run_compaction();
     Outcome after_turn(const agent::TurnEnd& end);
     void answer(const Outcome& outcome);
 

@@ -23,6 +23,7 @@ struct ServerState {
         bool warning{};
     };
     std::vector<Notice> notices;  // for the first session
+    OtherModels others;
     std::unique_ptr<ActiveSession> session;
 };
 

@@ -16,9 +16,11 @@ constexpr int64_t kHooksMs = 1500;  // that the client waits for them
 
 }  // namespace
 
-ActiveSession::ActiveSession(Client& client, const ClientAbilities& abilities, agent::AgentSession agent)
+ActiveSession::ActiveSession(Client& client, const ClientAbilities& abilities,
+                             const OtherModels& other_models, agent::AgentSession agent)
     : host(client, abilities, agent),
       worker(std::move(agent), host),
+      others(other_models),
       id_(worker.session()->setup.session_id) {
     worker.rest();
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -13,10 +14,20 @@ namespace zelk::server {
 
 class Prompt;
 
+// The models of the providers that a person has beside the session's own, as they listed them lately.
+struct OtherModels {
+    struct Listed {
+        Texts models;       // none: it can't be used
+        int64_t next_ms{};  // when to ask again
+    };
+    std::map<ProviderKind, Listed> by_provider;
+};
+
 // The session that this process serves, with all that belongs to it: there is one at a time, or none. The
 // requests' thread owns it.
 struct ActiveSession {
-    ActiveSession(Client& client, const ClientAbilities& abilities, agent::AgentSession agent);
+    ActiveSession(Client& client, const ClientAbilities& abilities, const OtherModels& others,
+                  agent::AgentSession agent);
     ~ActiveSession();  // ends its prompt, and closes what is stored
 
     const std::string& id() const { return id_; }
@@ -31,8 +42,9 @@ struct ActiveSession {
     agent::Worker worker;                      // of each prompt; between them it rests
     std::atomic<bool> broken_off{};            // the last turn, with its process: it may be gone on with
     std::vector<providers::ModelInfo> models;  // that its provider lists, once that is known
+    const OtherModels& others;                 // the server's
     Cancel closing;
-    Thread listing;                      // asks the provider for them
+    Thread listing, listing_others;      // ask the provider for them, and the others for theirs
     Thread naming;                       // asks a model for a title, once
     std::set<std::string> servers_told;  // by name: the client knows that they can't be used
     std::shared_ptr<void> servers_watch;

@@ -61,8 +61,8 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
     request.tools = as_tools(server.abilities->tools);
     auto prepared = TRY(agent::prepare_session(std::move(request), cancel));
     for (std::string& note : prepared.notes) server.notices.push_back({std::move(note)});
-    auto session =
-        std::make_unique<ActiveSession>(server.client, *server.abilities, std::move(prepared.session));
+    auto session = std::make_unique<ActiveSession>(server.client, *server.abilities, server.others,
+                                                   std::move(prepared.session));
     session->broken_off = prepared.loaded.broken_off;
     if (loaded) *loaded = std::move(prepared.loaded);
     return session;

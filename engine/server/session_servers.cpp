@@ -13,15 +13,17 @@ namespace mcp = extensions::mcp;
 
 constexpr size_t kNameBytes = 160;
 
-// Empty while it may still come up by itself.
+// Empty while it works, or may soon.
 std::string why_not(const mcp::ServerState& state) {
     const mcp::ServerEntry& entry = state.entry;
     if (entry.held == mcp::Held::not_supported)
         return fmt::format("MCP server '{}' is unavailable: {}",
                            cut_printable(collapse_white_space(entry.name), kNameBytes),
                            mcp::words_for_held(entry));
-    const bool over = entry.held != mcp::Held::no || state.status.is_locked() ||
-                      state.status.phase == mcp::ServerPhase::failed;
+    const mcp::ServerStatus& status = state.status;
+    const bool over = entry.held != mcp::Held::no || status.is_locked() ||
+                      status.phase == mcp::ServerPhase::failed ||
+                      (status.phase == mcp::ServerPhase::retrying && !status.has_been_ready);
     return over ? mcp::server_unavailable(state, false) : std::string();
 }
 

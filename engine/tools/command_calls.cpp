@@ -10,7 +10,8 @@ Result<policy::Verdict> CommandCalls::judge(const policy::Action& action, const 
         if (verdict.decision != policy::Verdict::Decision::ask) return verdict;
 
         std::unique_lock lock(mutex_);
-        TRY(wait_until(lock, changed_, {}, cancel, [&] { return static_cast<bool>(judge_); }));
+        TRY(wait_until(lock, changed_, Deadline::in_ms(patience_ms_), cancel,
+                       [&] { return static_cast<bool>(judge_); }));
         const Judge judge = judge_;
         const Cancel over = over_, withdrawn = cancel.child();
         ++asking_;

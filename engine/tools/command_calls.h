@@ -14,9 +14,11 @@ namespace zelk::tools {
 class CommandCalls {
 public:
     using Judge = std::function<Result<policy::Verdict>(const policy::Action&, const Cancel&)>;
-    explicit CommandCalls(std::shared_ptr<const policy::Access> access) : access_(std::move(access)) {}
+    static constexpr int64_t kPatienceMs = 120'000;  // for the next turn
+    explicit CommandCalls(std::shared_ptr<const policy::Access> access, int64_t patience_ms = kPatienceMs)
+        : access_(std::move(access)), patience_ms_(patience_ms) {}
 
-    // Never ask: what to do with the call. Cancelled.
+    // Never ask: what to do with the call. Cancelled; Timeout: no turn came in which somebody could be asked.
     Result<policy::Verdict> judge(const policy::Action& action, const Cancel& cancel);
 
     // For who runs the turns.
@@ -25,6 +27,7 @@ public:
 
 private:
     const std::shared_ptr<const policy::Access> access_;
+    const int64_t patience_ms_;
     std::mutex mutex_;
     std::condition_variable changed_;
     Judge judge_;  // none: between turns

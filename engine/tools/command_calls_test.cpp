@@ -40,6 +40,7 @@ TEST(CommandCalls, WaitForATurnThatCanAsk) {
     const Cancel gone;
     gone.request();
     EXPECT_EQ(calls.judge(open, gone).error(), "Cancelled");
+    EXPECT_EQ(CommandCalls(access, 1).judge(open, Cancel::never()).error(), "Timeout");
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ namespace {
 
 using namespace extensions::mcp;
 
-constexpr size_t kMostRequestBytes = (1 << 20) + 4096, kMostReplyBytes = 16 << 20, kMostAtOnce = 24;
+constexpr size_t kMostRequestBytes = (1 << 20) + 4096, kMostReplyBytes = 16 << 20, kMostAtOnce = 64;
 constexpr size_t kNameBytes = 256, kLineBytes = 160, kHelpBytes = 2000, kArgumentBytes = 200,
                  kMostArguments = 64, kColumnBytes = 40;
 constexpr int64_t kRequestMs = 10'000, kServersMs = 60'000;
@@ -182,11 +182,20 @@ void CommandBridge::State::serve(Connection& connection) {
         text.append(buffer, *got);
     }
     Reply reply;
+    const bool too_large = text.size() > kMostRequestBytes;
     auto request = json::Document::parse(std::move(text), {.max_depth = 160, .secret = true});
-    if (!request)
-        reply = refused("malformed", "The request could not be read.");
+    if (too_large)
+        reply = refused("too_large", "The request is over 1 MiB. Pass smaller arguments.");
+    else if (!request || !(*request)["v"].integer())
+        reply =
+            refused("malformed",
+                    "The request was not an zelk mcp call request. Send requests with the zelk that started "
+                    "the session.");
     else if ((*request)["v"].integer() != 1)
-        reply = refused("unsupported_version", "The running zelk session is another zelk version.");
+        reply =
+            refused("unsupported_version",
+                    "This zelk mcp call is from another zelk version than the running session. Run the zelk "
+                    "that started the session, or restart the session with this one.");
     else
         reply = answer(request->root());
     std::string head;
@@ -203,9 +212,14 @@ Reply CommandBridge::State::answer(json::Value request) {
     {
         std::lock_guard lock(mutex);
         auto pass = passes.find(std::string(request["token"].text()));
-        if (pass == passes.end()) return refused("unauthorized", "This command may not call MCP tools.");
+        if (pass == passes.end())
+            return refused("unauthorized",
+                           "This command was not started by zelk's shell tool, or it has ended.");
         if (serving.size() > kMostAtOnce)
-            return refused("busy", "Too many calls run at once. Try again later.");
+            return refused(
+                "busy",
+                "zelk already has 64 zelk mcp call requests open in this process, the most it takes at "
+                "once. Nothing ran; run it again when one finishes.");
         granted = pass->second;
     }
     const auto catalog = servers->catalog();
@@ -271,6 +285,15 @@ Reply CommandBridge::State::call(Catalog& catalog, json::Value request, const Gr
     const policy::Action action =
         policy::describe_mcp(call, {found.server, found.entry.name, "zelk mcp call"});
     auto verdict = leave->judge(action, cancel);
+    if (!verdict && verdict.error() == "Timeout")
+        return refused(
+            "unauthorized",
+            "This call needs a person's approval, and the agent that ran this command had no turn in 2 "
+            "minutes to ask. Nothing ran; run it again while the agent works on a prompt.");
+    if (!verdict && cancel.requested())
+        return refused("closed",
+                       "The command that ran this call ended while the call waited for a turn of its agent. "
+                       "Nothing ran.");
     if (!verdict || verdict->decision != Decision::run)
         return {"denied", "Neither the permission rules nor the user allowed it."};
     trace("mcp", "a command calls {}", found.name);
