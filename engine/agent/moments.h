@@ -31,7 +31,7 @@ struct Moment {
         question,       // asked: by a tool
         question_over,  // asked, answer or error
         server_news,
-        delegation,
+        delegation,      // text: how far it is; child, work; purpose: the call that gave it
         answer_offered,  // text: what would be the turn's last word; again: hooks had it go on before
         answer_stands,   // text: the last word of the turn
         compacting,      // purpose: why

@@ -382,6 +382,10 @@ void EventRecords::write(const Record& record, const Moment& moment) {
             }
             break;
         }
+        case Kind::delegation:
+            out.member("callId", moment.purpose).member("childSessionId", moment.child);
+            out.member("workId", moment.work).key("operationId").null().member("phase", moment.text);
+            break;
         default: break;
     }
     out.end_object().member("contentCaptured", with_content_).member("contentTruncated", budget.truncated());
@@ -418,6 +422,7 @@ void EventRecords::hear(const Moment& moment) {
             return write({"permission.end"}, moment);
         case Kind::question: return write({"wait.start", begin_wait(moment.asked)}, moment);
         case Kind::question_over: return write({"wait.end", waits_[moment.asked]}, moment);
+        case Kind::delegation: return write({"delegation"}, moment);
         case Kind::server_news: {
             const ServerNews& news = *moment.server;
             if (news.kind == ServerNews::Kind::link_done) return;

@@ -12,6 +12,7 @@
 #include "engine/server/failures.h"
 #include "engine/server/history_pages.h"
 #include "engine/server/model_list.h"
+#include "engine/server/option_checks.h"
 #include "engine/server/options.h"
 #include "engine/server/replay.h"
 #include "engine/server/requests.h"
@@ -295,6 +296,9 @@ Answer initialize(ServerState& server, RequestQueue::Incoming& request) {
     if (!*credential)
         return refuse({rpc::kInvalidRequest, providers::missing_credential_text(
                                                  provider, settings, settings.credential_source, false)});
+
+    const auto chosen = std::make_shared<config::ActiveSettings>(*loaded, server.folder);
+    TRY(check_launch_options(server.overrides, chosen, **credential, request.cancel));
 
     server.notices.clear();
     for (const config::SettingsProblem& problem : loaded->problems) {

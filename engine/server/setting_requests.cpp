@@ -9,6 +9,7 @@
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/server/failures.h"
 #include "engine/server/model_list.h"
+#include "engine/server/option_checks.h"
 #include "engine/server/options.h"
 #include "engine/server/requests.h"
 #include "engine/sessions/log/record.h"
@@ -35,15 +36,6 @@ Checked change_mode(ActiveSession& session, std::string_view id) {
         return {};
     }
     return refuse(errors::unknown_mode);
-}
-
-// What a model can't do is said with its name, for people and for programs.
-rpc::ErrorBody unavailable(std::string_view what, std::string_view capability, std::string_view code,
-                           const std::string& model) {
-    return {
-        rpc::kInvalidParams,
-        std::string(what) + " mode is not available for model \"" + printable(model) + "\"",
-        ErrorData{.code = std::string(code), .model = model, .capability = std::string(capability)}.json()};
 }
 
 // A choice counts once it is stored.
@@ -143,10 +135,9 @@ Checked change_speed(ActiveSession& session, std::string_view value, bool ultra)
     if (on) {
         const auto model = session.agent()->route.provider->model_info(choice.model);
         if (ultra && !offers_ultrafast(choice, model))
-            return refuse(
-                unavailable("Ultrafast", "ultrafast", "LIBZELK_MODEL_UNSUPPORTED_ULTRAFAST", choice.model));
+            return refuse(not_offered("Ultrafast mode", "ultrafast", choice.model));
         if (!ultra && !model.fast.value_or(false))
-            return refuse(unavailable("Fast", "fast", "LIBZELK_MODEL_UNSUPPORTED_FAST", choice.model));
+            return refuse(not_offered("Fast mode", "fast", choice.model));
         choice.fast_mode = choice.ultrafast_mode = false;  // never both
     }
     (ultra ? choice.ultrafast_mode : choice.fast_mode) = on;

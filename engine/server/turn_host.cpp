@@ -187,11 +187,19 @@ void ClientHost::begin_prompt(bool compacts) {
 }
 
 void ClientHost::record(const std::optional<WantedRecords>& wanted) {
+    std::lock_guard lock(mutex_);
     wanted_ = wanted;
     records_.reset();
     if (wanted)
-        records_ = std::make_unique<EventRecords>(client_, EventRecords::Whose{session_id_, session_id_, {}},
+        records_ = std::make_shared<EventRecords>(client_, EventRecords::Whose{session_id_, session_id_, {}},
                                                   wanted->with_content);
+}
+
+void ClientHost::hear(const agent::Moment& moment) {
+    std::unique_lock lock(mutex_);
+    const auto records = records_;  // a subagent may still work while the session is opened anew
+    lock.unlock();
+    if (records) records->hear(moment);
 }
 
 namespace {
@@ -210,6 +218,7 @@ private:
 }  // namespace
 
 std::shared_ptr<agent::TurnHost> ClientHost::child_begins(const agent::AgentSession& child) {
+    std::lock_guard lock(mutex_);
     if (!wanted_) return nullptr;
     return std::make_shared<ChildRecords>(
         client_, EventRecords::Whose{child.setup.session_id, session_id_, child.setup.parent_id},

@@ -47,9 +47,7 @@ public:
     void record(const std::optional<WantedRecords>& wanted);
 
     void report(const agent::SessionEvent& event) override;
-    void hear(const agent::Moment& moment) override {
-        if (records_) records_->hear(moment);
-    }
+    void hear(const agent::Moment& moment) override;
     std::shared_ptr<agent::TurnHost> child_begins(const agent::AgentSession& child) override;
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override;
@@ -76,12 +74,12 @@ private:
     const std::shared_ptr<sessions::Inbox> inbox_;
     const std::shared_ptr<agent::Team> team_;
     ServerQuestions servers_;
-    std::optional<WantedRecords> wanted_;
-    std::unique_ptr<EventRecords> records_;
     bool compacts_ = false;
     UsageRecord usage_;
-    std::mutex mutex_;  // of words_
+    std::mutex mutex_;  // of the next three
     std::optional<AgentWords> words_;
+    std::optional<WantedRecords> wanted_;
+    std::shared_ptr<EventRecords> records_;  // null: nobody wants them
     std::optional<ClientCards> cards_;
 };
 

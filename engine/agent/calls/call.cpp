@@ -114,7 +114,8 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
     };
     context.asks_parent = turn.session.setup.surface == Surface::subagent;
     if (turn.session.team || context.asks_parent)
-        context.subagent = [&turn](tools::SubagentRequest request) {
+        context.subagent = [&turn, &id](tools::SubagentRequest request) {
+            request.call_id = id;
             request.images = images_in(turn, request.message);
             const auto& team = turn.session.team;
             return team ? team->carry_out(request, turn) : turn.host.call_parent(request, turn);

@@ -9,6 +9,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/calls/parallel.h"
 #include "engine/agent/conversation/injected_frames.h"
+#include "engine/agent/moments.h"
 #include "engine/agent/subagents/child_agent.h"
 #include "engine/agent/subagents/entry.h"
 #include "engine/agent/subagents/last_words.h"
@@ -206,17 +207,29 @@ Result<void> Team::begin_work(Entry& entry, UserContent content) {
         std::lock_guard lock(mutex_);
         entry.work_id = (by_user ? "zelkuser:" : "zelkwake:") + random_id();
         entry.spawn.by = by_user ? ChildStarter::user : ChildStarter::parent;
+        if (by_user) entry.call_id.clear();
     }
     TRY(log(entry, {}, {}));
     {
         std::lock_guard lock(mutex_);
         entry.working = true;
     }
+    tell_delegation(entry, "dispatched");
     auto sent = deliver(entry, std::move(content));
     if (!sent)
         end_work(entry, ChildOutcome::failed, {.failure = std::string(sent.error().name), .report = false},
                  {});
     return sent;
+}
+
+// Its parent's host alone: hooks hear of subagents by events of their own.
+void Team::tell_delegation(const Entry& entry, std::string_view phase) const {
+    if (TurnHost* host = host_)
+        host->hear({.kind = Moment::Kind::delegation,
+                    .text = phase,
+                    .purpose = entry.call_id,
+                    .child = entry.id,
+                    .work = entry.work_id});
 }
 
 Result<void> Team::deliver(Entry& entry, UserContent content) {
@@ -232,6 +245,10 @@ Result<void> Team::deliver(Entry& entry, UserContent content) {
 void Team::end_work(Entry& entry, ChildOutcome outcome, const ChildFinish& finish, std::string output) {
     if (auto noted = log(entry, kLogged[outcome], finish); !noted)
         trace("subagent", "{}: the end of its work isn't saved: {}", entry.id, noted.error().name);
+    if (!ending_)
+        tell_delegation(entry, outcome == ChildOutcome::completed   ? "completed"
+                               : outcome == ChildOutcome::cancelled ? "cancelled"
+                                                                    : "failed");
     if (finish.report && !ending_)
         post_report(entry.spawn, entry.id, entry.work_id, outcome, std::move(output), finish);
     std::lock_guard lock(mutex_);

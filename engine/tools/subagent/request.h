@@ -19,6 +19,7 @@ struct SubagentRequest {
     std::string instructions, model, effort, profile;  // of a new one; empty: none given
     std::optional<ReportRule> report;                  // none: as before
     std::vector<ImageAttachment> images{};             // of the turn, that the message speaks of
+    std::string call_id{};                             // by which it is wanted
 };
 inline constexpr std::string_view kParentAgent = "parent";
 
