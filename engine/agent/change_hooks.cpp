@@ -1,5 +1,6 @@
 #include "engine/agent/change_hooks.h"
 
+#include <algorithm>
 #include <iterator>
 
 #include "base/json/json.h"
@@ -62,6 +63,15 @@ std::vector<GuardedChange> changes_between(const ModelChoice& before, const Mode
 GuardedChange mode_change(PermissionMode before, PermissionMode after) {
     return {Kind::setting, "permissions", "permission_mode", std::string(extensions::hook_mode_word(before)),
             std::string(extensions::hook_mode_word(after))};
+}
+
+bool may_be_refused(const AgentSession& session, const std::vector<GuardedChange>& changes) {
+    const auto& hooks = session.hooks;
+    if (!hooks || changes.empty()) return false;
+    return !hooks->on() || !hooks->files()->is_current() ||
+           std::ranges::any_of(changes, [&](const GuardedChange& change) {
+               return hooks->listens(record_of(session, change));
+           });
 }
 
 ChangeVerdict hear_changes(const AgentSession& session, const std::vector<GuardedChange>& changes,

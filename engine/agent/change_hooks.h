@@ -17,6 +17,9 @@ struct GuardedChange {
 std::vector<GuardedChange> changes_between(const ModelChoice& before, const ModelChoice& after);
 GuardedChange mode_change(PermissionMode before, PermissionMode after);
 
+// Whether some hook would have to be asked, as far as that can be told at once.
+bool may_be_refused(const AgentSession& session, const std::vector<GuardedChange>& changes);
+
 struct ChangeVerdict {
     std::string refusal;  // a sentence for people; empty: go on
     std::vector<extensions::HookNotice> notices;

@@ -81,6 +81,7 @@ public:
     ~HookFiles();
     const std::string& workspace() const { return workspace_; }
     void refresh();                              // looks whether a file has changed
+    bool is_current() const;                     // none has since that
     std::shared_ptr<const HookSet> now() const;  // null: nobody has looked yet
 
 private:

@@ -23,9 +23,13 @@ HookFiles::HookFiles(std::string workspace)
     : workspace_(std::move(workspace)), state_(std::make_unique<State>()) {}
 HookFiles::~HookFiles() = default;
 
+bool HookFiles::is_current() const {
+    const auto set = now();
+    return set && set->is_current();
+}
+
 void HookFiles::refresh() {
-    const auto before = now();
-    if (before && before->is_current()) return;
+    if (is_current()) return;
     auto loaded = std::make_shared<const HookSet>(load_hook_set(workspace_));
     std::lock_guard lock(state_->mutex);
     state_->set = std::move(loaded);

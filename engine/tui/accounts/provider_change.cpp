@@ -139,7 +139,12 @@ void Accounts::take_provider(const ProviderRef& target, std::optional<Source> si
         SettingChange change{.agent = agent_, .about = "provider", .model = choice};
         change.values.set("provider", config::provider_word(choice.provider));
         change.values.model = config::SavedModel{config::provider_word(choice.provider), choice.model};
-        face_.changes.request(std::move(change));
+        change.made =
+            [said = fmt::format("Switched to {} with {}.", name, printable(choice.model))](AgentTab& its) {
+                tui::say(its, Tone::info, "provider", said);
+                its.models().ask();
+            };
+        return face_.changes.request(std::move(change));
     }
     say(Tone::info, "provider", fmt::format("Switched to {} with {}.", name, printable(choice.model)));
     tab().models().ask();

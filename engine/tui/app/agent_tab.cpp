@@ -92,6 +92,7 @@ void AgentTab::open(Child child, const AgentTab& parent, const agent::Team::Memb
     session->setup = parent.session_->setup;
     session->settings = parent.session_->settings;
     session->access = parent.session_->access;
+    session->hooks = parent.session_->hooks;
     session->inbox = std::make_shared<sessions::Inbox>();
     session_ = std::move(session);
     provider_ = parent.provider_;

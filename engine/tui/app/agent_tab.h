@@ -103,6 +103,7 @@ public:
     bool takes_model();
     bool between_tries() const { return running() && status_.trouble && !status_.stopping; }
     // Null until it is open:
+    const std::shared_ptr<const agent::AgentSession>& session() const { return session_; }  // as it was then
     const std::shared_ptr<providers::Provider>& provider() const { return provider_; }
     const std::shared_ptr<sessions::OpenSession>& store() const { return store_; }
     // Only once it is open:

@@ -20,6 +20,7 @@
 #include "base/sync/input_loop.h"
 #include "base/sync/thread.h"
 #include "base/text/display.h"
+#include "engine/agent/turn/turn_hooks.h"
 #include "engine/config/active_settings.h"
 #include "engine/conversation/attach_image.h"
 #include "engine/tui/app/agent_tab.h"
@@ -42,6 +43,7 @@
 #include "engine/tui/commands/model_commands.h"
 #include "engine/tui/commands/session_commands.h"
 #include "engine/tui/commands/shortcuts.h"
+#include "engine/tui/hooks/hook_desk.h"
 #include "engine/tui/input/key_decoder.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/screen/screen.h"
@@ -56,6 +58,7 @@ constexpr int64_t kClearWindowMs = 501;    // a second escape drops what was wri
 constexpr int64_t kExitWindowMs = 3000;    // a second ctrl+c ends the program
 constexpr int64_t kTurnBudgetMs = 1000;    // for the running turns to end
 constexpr int64_t kExitBudgetMs = 1250;    // for that and all else
+constexpr int64_t kHooksBudgetMs = 1500;   // for what hooks do at a session's end, besides
 constexpr int64_t kStopNoticeMs = 300;
 
 using Selector = sessions::SessionSelector;
@@ -258,8 +261,9 @@ private:
         if (!prompt().composer().empty()) {
             if (now < clear_armed_until_) prompt().set_text("");
             clear_armed_until_ = now < clear_armed_until_ ? 0 : now + kClearWindowMs;
-        } else if (tab.running() && !tab.stopping()) {
-            if (now < cancel_armed_until_) tab.cancel();
+        } else if (auto& hooks = face_.kept<HookDesk>();
+                   hooks.running() || (tab.running() && !tab.stopping())) {
+            if (now < cancel_armed_until_) hooks.running() ? hooks.stop() : tab.cancel();
             cancel_armed_until_ = now < cancel_armed_until_ ? 0 : now + kCancelWindowMs;
         }
     }
@@ -437,13 +441,17 @@ private:
         screen_->give_back();
         for (Waker* waker : {&typed_, &told_, &written_}) waker->watch(-1);
         if (exit.failure) return std::unexpected(*exit.failure);
-        if (exit.restart.empty()) end_by(deadline, status);
+        if (exit.restart.empty())
+            end_by(has_hooks() ? Deadline::in_ms(kExitBudgetMs + kHooksBudgetMs) : deadline, status);
         if (!by_person) {
             // Whoever opens them again can go on with what runs: it ends by nobody's wish.
             if (any_running()) sessions::OpenSession::close_all(patience);
             leave_all();
             wait_for_turns(patience, false);
         }
+        for (const Agents::Entry& entry : agents_.all())
+            if (const auto& session = entry.tab->session(); session && !entry.tab->child() && session->hooks)
+                agent::end_hooks(*session, "exit", agent::hooks_end_by());
         if (std::string text = unsent_prompts_text(unsent_); !text.empty()) print("\n" + text + "\n");
         while (!changes_.saved() && !deadline.passed()) wait(deadline);
         if (!exit.restart.empty()) return start_again(exit);
@@ -467,6 +475,12 @@ private:
             unsent_ += entry.tab->leave();
             if (entry.next) unsent_ += entry.next->leave();
         }
+    }
+
+    bool has_hooks() const {
+        return std::ranges::any_of(agents_.all(), [](auto& entry) {
+            return entry.tab->session() && entry.tab->session()->hooks && entry.tab->session()->hooks->on();
+        });
     }
 
     bool any_running() const {

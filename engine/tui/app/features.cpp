@@ -2,6 +2,7 @@
 
 #include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/interrupted_turn.h"
+#include "engine/tui/hooks/hook_desk.h"
 #include "engine/tui/mcp/server_watch.h"
 
 namespace zelk::tui {
@@ -18,6 +19,7 @@ constexpr std::unique_ptr<Feature> (*kFeatures[])(Face&) = {
         return std::unique_ptr<Feature>();
     },
     watch_servers,
+    watch_hook_commands,
 };
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/agent/session_setup.h"
+#include "engine/agent/turn/turn_hooks.h"
 #include "engine/config/active_settings.h"
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
@@ -73,6 +74,7 @@ void end_agents(Face& face, std::vector<std::unique_ptr<AgentTab>> tabs) {
                 if (auto ended = work->end(); !ended)
                     trace("tui", "a session isn't saved whole: {}", ended.error().name);
                 over->set_value();
+                agent::end_hooks(*work->worker().session(), "other", {});
                 return {};
             };
             if (!face.jobs.start("end", end)) over->set_value();  // its last owner ends it

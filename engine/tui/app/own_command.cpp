@@ -22,6 +22,7 @@ using Tone = Notice::Tone;
 
 constexpr int64_t kQuietMs = 300;  // after which people see what there is so far
 constexpr size_t kMostBytes = 64 << 10;
+constexpr std::chrono::milliseconds kGrace{800};
 
 Result<Child> start_own(const std::vector<std::string>& words, const std::string& in_session,
                         const std::string& folder) {
@@ -75,6 +76,7 @@ void run_own_command(Face& face, Jobs& jobs, OwnCommand command) {
             if (text.size() < kMostBytes) text.append(buffer, static_cast<size_t>(got));
         }
         const auto end = child->wait({}, running);
+        if (!end) child->stop(kGrace);  // it has children of its own to end
         return done(end && end->ok(), std::move(text));
     };
     if (!jobs.start("own-command", std::move(work)))

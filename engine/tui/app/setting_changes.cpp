@@ -12,6 +12,7 @@
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/jobs.h"
+#include "engine/tui/hooks/hook_desk.h"
 
 namespace zelk::tui {
 namespace {
@@ -94,13 +95,22 @@ bool remains(config::UserChange& older, const config::UserChange& newer) {
 }  // namespace
 
 void SettingChanges::request(SettingChange change) {
-    if (AgentTab* tab = face_.agents.find(change.agent)) {
+    if (!face_.kept<HookDesk>().holds(change)) make(std::move(change));
+}
+
+void SettingChanges::make(SettingChange change) {
+    AgentTab* tab = face_.agents.find(change.agent);
+    const std::string model = tab ? tab->model().model : std::string();
+    if (tab) {
         if (change.model) tab->set_model(*change.model);
         if (change.mode) tab->access()->set_mode(*change.mode);
     }
     if (!change.values.values.empty())
         if (auto held = face_.settings->change(change.values.values); !held)
             trace("tui", "{} holds for later sessions only: {}", change.about, held.error().name);
+    if (tab && change.made) change.made(*tab);
+    if (tab && change.model && change.model->model != model)
+        face_.kept<HookDesk>().tell_of_model(change, model);
     std::erase_if(waiting_, [&](SettingChange& older) { return !remains(older.values, change.values); });
     waiting_.push_back(std::move(change));
     if (!saving_) save_next();

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -9,6 +10,7 @@
 
 namespace zelk::tui {
 
+class AgentTab;
 struct Face;
 
 struct SettingChange {
@@ -17,6 +19,7 @@ struct SettingChange {
     config::UserChange values{};         // for all, and for later sessions
     std::optional<ModelChoice> model{};  // of that agent alone
     std::optional<PermissionMode> mode{};
+    std::function<void(AgentTab& tab)> made{};  // what follows once it holds: hooks may refuse it
 };
 
 // What the person chooses holds here at once and is saved for later sessions, one after the other. Of choices
@@ -27,6 +30,7 @@ public:
     explicit SettingChanges(Face& face) : face_(face) {}
 
     void request(SettingChange change);
+    void make(SettingChange change);         // without asking hooks
     bool saved() const { return !saving_; }  // the end of the program waits for that
 
 private:

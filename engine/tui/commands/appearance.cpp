@@ -48,9 +48,12 @@ void choose_segment(Face& face) {
         [&face](const ListView::Item& chosen) { run_statusline(face, chosen.name); }));
 }
 
-void change_setting(Face& face, std::string_view about, config::UserChange values) {
+void change_setting(Face& face, std::string_view about, config::UserChange values, std::string said) {
     face.changes.request(
-        {.agent = face.agents.shown_id(), .about = std::string(about), .values = std::move(values)});
+        {.agent = face.agents.shown_id(),
+         .about = std::string(about),
+         .values = std::move(values),
+         .made = [about, said = std::move(said)](AgentTab& tab) { say(tab, Tone::info, about, said); }});
 }
 
 }  // namespace
@@ -74,10 +77,9 @@ void run_theme(Face& face, std::string_view name) {
         themes, [&](const PaletteWord& word) { return equal_ignoring_case(word.name, name); });
     if (theme == themes.end())
         return say(tab, Tone::error, {}, "no theme named " + printable(name) + "; choose " + choices);
-    change_setting(face, "theme", config::UserChange().set("theme", theme->name));
+    change_setting(face, "theme", config::UserChange().set("theme", theme->name), theme->name);
     if (without_colours())
         say(tab, Tone::warning, "theme", "NO_COLOR is set, so zelk shows no colors until it is unset");
-    say(tab, Tone::info, "theme", theme->name);
 }
 
 void run_statusline(Face& face, std::string_view segment) {
@@ -90,8 +92,8 @@ void run_statusline(Face& face, std::string_view segment) {
                                                  : nullptr;
     if (!shown) return say(tab, Tone::error, {}, "usage: /statusline [context|session|workspace]");
     change_setting(face, "statusline",
-                   config::UserChange().set("status_line." + std::string(segment), !*shown));
-    say(tab, Tone::info, "statusline", std::string(segment) + ": " + (*shown ? "off" : "on"));
+                   config::UserChange().set("status_line." + std::string(segment), !*shown),
+                   std::string(segment) + ": " + (*shown ? "off" : "on"));
 }
 
 }  // namespace zelk::tui

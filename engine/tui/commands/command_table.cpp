@@ -18,8 +18,9 @@
 #include "engine/tui/commands/session_commands.h"
 #include "engine/tui/commands/status_panel.h"
 #include "engine/tui/commands/workspace.h"
+#include "engine/tui/hooks/hook_desk.h"
+#include "engine/tui/hooks/trust_command.h"
 #include "engine/tui/mcp/mcp_commands.h"
-#include "engine/tui/mcp/trust_command.h"
 #include "engine/tui/skills/skill_commands.h"
 
 namespace zelk::tui {
@@ -68,7 +69,7 @@ constexpr CommandEntry kCommands[] = {
     {"/mcp", "", "/mcp [list|show|add|remove|login|logout|approve|reject]",
      "manage MCP servers and their logins", "Extensions", run_mcp, Takes::may, "", mcp_words, true},
     {"/hook", "/hooks", "/hook [list|show|trust|untrust|enable|disable|test|log]",
-     "list, trust, and test hooks", "Extensions", nullptr, Takes::may},
+     "list, trust, and test hooks", "Extensions", run_hook, Takes::may, "", hook_words},
     {"/mods", "", "/mods [list|show|add|update|enable|disable|remove]", "install and manage mods",
      "Extensions", nullptr, Takes::may},
     {"/skills", "",

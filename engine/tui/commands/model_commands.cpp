@@ -43,12 +43,15 @@ void say_model(const ModelChoice& choice, AgentTab& tab) {
                     effort_label(choice.effort), speed_label(choice)));
 }
 
-bool change_model(Face& face, AgentId agent, const ModelChoice& choice, std::string_view what) {
+// `said`: what the person reads once it holds.
+void change_model(Face& face, AgentId agent, const ModelChoice& choice, std::string_view what,
+                  std::function<void(AgentTab&)> said = {}) {
     AgentTab& tab = *face.agents.find(agent);
-    if (!tab.takes_model()) return false;
+    if (!tab.takes_model()) return;
     if (tab.child()) {  // nobody else's choice changes with it
         tab.set_model(choice);
-        return true;
+        if (said) said(tab);
+        return;
     }
     const ModelChoice before = tab.model();
     SettingChange change{.agent = agent, .about = std::string(what), .model = choice};
@@ -58,11 +61,13 @@ bool change_model(Face& face, AgentId agent, const ModelChoice& choice, std::str
     if (choice.fast_mode != before.fast_mode) change.values.set("fast_mode", choice.fast_mode);
     if (choice.ultrafast_mode != before.ultrafast_mode)
         change.values.set("ultrafast_mode", choice.ultrafast_mode);
+    change.made = [choice, what, said = std::move(said)](AgentTab& its) {
+        auto kept = sessions::model_choice_json(choice);
+        if (its.store() && kept && !its.store()->set(sessions::SessionSettingKey::prefs, *kept))
+            say(its, Tone::error, what, "failed to persist current session");
+        if (said) said(its);
+    };
     face.changes.request(std::move(change));
-    auto kept = sessions::model_choice_json(choice);
-    if (tab.store() && kept && !tab.store()->set(sessions::SessionSettingKey::prefs, *kept))
-        say(tab, Tone::error, what, "failed to persist current session");
-    return true;
 }
 
 std::vector<PaletteWord> levels_of(const AgentTab& tab, const ModelInfo& info,
@@ -99,7 +104,8 @@ void change_speed(Face& face, std::string_view word, bool ultra) {
                          : "This model does not come with a Fast mode.");
     mode = on;
     if (on) (ultra ? choice.fast_mode : choice.ultrafast_mode) = false;  // one of them at a time
-    if (change_model(face, face.agents.shown_id(), choice, name)) say_model(choice, *tab);
+    change_model(face, face.agents.shown_id(), choice, name,
+                 [choice](AgentTab& its) { say_model(choice, its); });
 }
 
 ListView list_of_models(const AgentTab& tab) {
@@ -171,7 +177,7 @@ void use_model(Face& face, AgentId agent, std::string_view query) {
     const ModelInfo info = models.info(choice.model);
     choice.fast_mode = choice.fast_mode && info.fast.value_or(false);
     choice.ultrafast_mode = choice.ultrafast_mode && info.ultrafast.value_or(false);
-    if (change_model(face, agent, choice, "model")) say_model(choice, tab);
+    change_model(face, agent, choice, "model", [choice](AgentTab& its) { say_model(choice, its); });
 }
 
 }  // namespace
@@ -222,12 +228,13 @@ void run_effort(Face& face, std::string_view word) {
         return say(*tab, Tone::info, "effort",
                    fmt::format("{} is not available for {}; levels: {}", *effort, choice.model, list));
     choice.effort = *effort;
-    if (!change_model(face, face.agents.shown_id(), choice, "effort")) return;
-    say(*tab, Tone::info, {},
-        fmt::format(
-            "{}{} for {}",
-            waits_for_turn(*tab) ? "Next turn will use reasoning effort " : "Reasoning effort set to ",
-            effort_label(choice.effort), choice.model));
+    change_model(face, face.agents.shown_id(), choice, "effort", [choice](AgentTab& its) {
+        say(its, Tone::info, {},
+            fmt::format(
+                "{}{} for {}",
+                waits_for_turn(its) ? "Next turn will use reasoning effort " : "Reasoning effort set to ",
+                effort_label(choice.effort), choice.model));
+    });
 }
 
 void run_fast(Face& face, std::string_view word) { change_speed(face, word, false); }
@@ -268,7 +275,8 @@ void use_preset(Face& face, const ModelChoice& choice) {
              choice.effort != "auto" && std::ranges::find(levels, choice.effort) == levels.end())
         refusal = "that effort is not available for the model";
     if (!refusal.empty()) return say(tab, Tone::info, "shortcut", std::string(refusal));
-    if (change_model(face, face.agents.shown_id(), choice, "model")) say_model(choice, tab);
+    change_model(face, face.agents.shown_id(), choice, "model",
+                 [choice](AgentTab& its) { say_model(choice, its); });
 }
 
 }  // namespace zelk::tui

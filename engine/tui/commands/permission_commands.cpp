@@ -39,8 +39,9 @@ void say_rules(AgentTab& tab) {
         rules + "/permissions ask, auto or full-access changes the mode");
 }
 
-void change_mode(Face& face, PermissionMode mode) {
-    SettingChange change{.agent = face.agents.shown_id(), .about = "permission-mode", .mode = mode};
+void change_mode(Face& face, PermissionMode mode, std::function<void(AgentTab&)> made = {}) {
+    SettingChange change{
+        .agent = face.agents.shown_id(), .about = "permission-mode", .mode = mode, .made = std::move(made)};
     change.values.set("permission_mode", config::permission_mode_word(mode));
     face.changes.request(std::move(change));
 }
@@ -61,11 +62,12 @@ void run_permissions(Face& face, std::string_view word) {
         return say(*tab, Tone::error, {}, "usage: /permissions [ask|auto|full-access|reset]",
                    "       /permissions remember <allow|deny> <tool-name> <arguments-json>\n"
                    "       /permissions revoke <rule-id>");
-    change_mode(face, *mode);
-    if (reset) tab->access()->forget_grants();
-    if (reset) return say(*tab, Tone::info, "permissions", "reset to ask, session grants cleared");
-    say(*tab, *mode == PermissionMode::full_access ? Tone::warning : Tone::info, "permissions",
-        "mode set to " + std::string(config::permission_mode_label(*mode)));
+    change_mode(face, *mode, [mode = *mode, reset](AgentTab& its) {
+        if (reset) its.access()->forget_grants();
+        if (reset) return say(its, Tone::info, "permissions", "reset to ask, session grants cleared");
+        say(its, mode == PermissionMode::full_access ? Tone::warning : Tone::info, "permissions",
+            "mode set to " + std::string(config::permission_mode_label(mode)));
+    });
 }
 
 void next_mode(Face& face) {

@@ -1,0 +1,183 @@
+#include "engine/tui/hooks/hook_desk.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/text/cut.h"
+#include "engine/agent/change_hooks.h"
+#include "engine/config/active_settings.h"
+#include "engine/policy/shell_tokens.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/agents.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/app/own_command.h"
+#include "engine/tui/app/setting_changes.h"
+#include "engine/tui/menus/slash_palette.h"
+
+namespace zelk::tui {
+namespace {
+
+using agent::GuardedChange;
+using Tone = Notice::Tone;
+
+// How hooks know the settings that the session changes. What isn't here is nobody's to refuse.
+constexpr std::pair<std::string_view, std::string_view> kSettings[] = {
+    {"status_line.context", "statusline_context"},
+    {"status_line.session", "statusline_session"},
+    {"status_line.workspace", "statusline_workspace"},
+    {"slash_menu_categories", "slash_menu_categories"},
+    {"collapse_tool_calls", "collapse_tool_calls"},
+    {"message_background", "message_background"},
+    {"session_titles", "session_titles"},
+    {"sound", "sound_level"},
+    {"prompt_history", "prompt_history"},
+    {"korv_session_rename", "korv_session_rename"}};
+
+std::string shown_value(std::string_view json) {
+    if (json == "true" || json == "false") return json == "true" ? "on" : "off";
+    return std::string(trim(json, "\""));
+}
+
+std::vector<GuardedChange> changes_of(const SettingChange& change, const AgentTab& tab) {
+    std::vector<GuardedChange> changes;
+    if (change.mode) {
+        const PermissionMode now = tab.access()->now()->mode;
+        if (now != *change.mode) changes.push_back(agent::mode_change(now, *change.mode));
+    }
+    for (const auto& [key, json] : change.values.values) {
+        const auto known =
+            std::ranges::find(kSettings, key, &std::pair<std::string_view, std::string_view>::first);
+        if (known == std::end(kSettings)) continue;
+        const std::string value = shown_value(json);
+        const std::string before = value == "on" ? "off" : value == "off" ? "on" : "";
+        changes.push_back(
+            {GuardedChange::Kind::setting, "settings", std::string(known->second), before, value});
+    }
+    if (change.model)
+        for (GuardedChange& one : agent::changes_between(tab.model(), *change.model))
+            changes.push_back(std::move(one));
+    return changes;
+}
+
+std::string what_changes(const SettingChange& change) {
+    return change.mode    ? "The permission mode change"
+           : change.model ? "The model change"
+                          : "The setting change";
+}
+
+class CommandNews : public Feature {
+public:
+    explicit CommandNews(const HookDesk& desk) : desk_(desk) {}
+    std::string news() const override { return desk_.news(); }
+
+private:
+    const HookDesk& desk_;
+};
+
+void show(AgentTab& tab, const std::vector<extensions::HookNotice>& notices) {
+    for (const extensions::HookNotice& notice : notices)
+        say(tab, notice.is_warning() ? Tone::warning : Tone::info, "hooks", notice.line());
+}
+
+}  // namespace
+
+HookDesk::HookDesk(Face& face) : face_(face), commands_(face.loop), checks_(face.loop), told_(face.loop) {}
+
+void HookDesk::say(std::string_view text) { tui::say(face_.agents.shown(), Tone::warning, "settings", text); }
+
+void HookDesk::run(const std::vector<std::string>& words) {
+    if (commands_.running())
+        return tui::say(face_.agents.shown(), Tone::warning, "hook",
+                        running_ == "test" ? "/hook test is still running. Press Esc twice to stop it."
+                                           : "A /hook command is still running. Wait for it to finish.");
+    running_ = words[0];
+    news_ = running_ == "test" ? "Running /hook test… Esc twice stops it" : "Running /hook " + running_ + "…";
+    OwnCommand command{.about = "hook", .words = {"hook"}, .in_session = {}};
+    command.words.insert(command.words.end(), words.begin(), words.end());
+    command.ended = [this](bool) { news_.clear(); };
+    run_own_command(face_, commands_, std::move(command));
+}
+
+void HookDesk::stop() {
+    if (checks_.running()) {
+        checks_.stop();
+        say(checked_ + " was cancelled. Its hooks were stopped.");
+    } else if (commands_.running() && running_ == "test") {
+        commands_.stop();
+        news_.clear();
+        tui::say(face_.agents.shown(), Tone::warning, "hook",
+                 "/hook test was cancelled. Its hooks were stopped.");
+    }
+}
+
+bool HookDesk::holds(const SettingChange& change) {
+    AgentTab* tab = face_.agents.find(change.agent);
+    const auto session = tab ? tab->session() : nullptr;
+    if (!session || !session->hooks || !face_.settings->now()->settings.hooks) return false;
+    if (checks_.running()) {
+        say("A hook check is still running. Press Esc twice to stop it.");
+        return true;
+    }
+    std::vector<GuardedChange> changes = changes_of(change, *tab);
+    if (!agent::may_be_refused(*session, changes)) return false;
+    checked_ = what_changes(change);
+    auto started = checks_.start(
+        "change-hooks",
+        [this, session, change, changes = std::move(changes)](const Cancel& cancel) -> Jobs::Done {
+            auto verdict = agent::hear_changes(*session, changes, cancel);
+            return [this, change, verdict = std::move(verdict)] {
+                AgentTab* its = face_.agents.find(change.agent);
+                if (!its) return say(checked_ + " was dropped: its agent closed while its hooks ran.");
+                if (!verdict.refusal.empty()) tui::say(*its, Tone::warning, "settings", verdict.refusal);
+                show(*its, verdict.notices);
+                if (verdict.refusal.empty()) face_.changes.make(change);
+            };
+        });
+    if (!started)
+        say(std::string(change.model ? "The model" : "The setting") +
+            " change was refused: its hook check could not start.");
+    return true;
+}
+
+void HookDesk::tell_of_model(const SettingChange& change, const std::string& before) {
+    AgentTab* tab = face_.agents.find(change.agent);
+    const auto session = tab ? tab->session() : nullptr;
+    if (!session || !session->hooks || !face_.settings->now()->settings.hooks) return;
+    std::vector<GuardedChange> done{{GuardedChange::Kind::model_done, {}, {}, before, change.model->model}};
+    if (!agent::may_be_refused(*session, done)) return;
+    (void)told_.start(
+        "model-hooks",
+        [this, session, agent = change.agent, done = std::move(done)](const Cancel& cancel) -> Jobs::Done {
+            return [this, agent, verdict = agent::hear_changes(*session, done, cancel)] {
+                if (AgentTab* its = face_.agents.find(agent)) show(*its, verdict.notices);
+            };
+        });
+}
+
+std::unique_ptr<Feature> watch_hook_commands(Face& face) {
+    return std::make_unique<CommandNews>(face.kept<HookDesk>());
+}
+
+void run_hook(Face& face, std::string_view typed) {
+    const auto read = policy::shell_tokens(typed);
+    if (!read)
+        return say(face.agents.shown(), Tone::warning, "hook",
+                   "/hook: that command line has an unmatched quote or a character zelk doesn't take here.");
+    std::vector<std::string> words;
+    for (const policy::ShellToken& word : *read) words.push_back(word.text);
+    if (words.empty()) words.emplace_back("list");
+    face.kept<HookDesk>().run(words);
+}
+
+std::vector<PaletteWord> hook_words(Face&) {
+    return {{.name = "list", .detail = "the hooks of this folder, and whether each runs"},
+            {.name = "show", .detail = "one hook, with its command", .goes_on = true},
+            {.name = "trust", .detail = "let those that wait run"},
+            {.name = "untrust", .detail = "have this folder's hooks wait again"},
+            {.name = "enable", .detail = "one that was switched off here", .goes_on = true},
+            {.name = "disable", .detail = "switch one off in this folder", .goes_on = true},
+            {.name = "test", .detail = "run those of an event", .goes_on = true},
+            {.name = "log", .detail = "what ran last"}};
+}
+
+}  // namespace zelk::tui
