@@ -3,6 +3,7 @@
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
+#include "engine/agent/change_hooks.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/words.h"
 #include "engine/config/write_settings.h"
@@ -28,9 +29,25 @@ void save_mode(PermissionMode mode) {
     if (!saved) trace("acp", "the mode isn't saved: {}", saved.error().name);
 }
 
-Checked change_mode(ActiveSession& session, std::string_view id) {
+// Hooks may refuse a change; what they say besides is for the client that shows notices.
+Checked ask_hooks(ActiveSession& session, const std::vector<agent::GuardedChange>& changes,
+                  const Cancel& cancel) {
+    const auto now = session.agent();
+    const agent::ChangeVerdict verdict = agent::hear_changes(*now, changes, cancel);
+    for (const extensions::HookNotice& notice : verdict.notices)
+        if (session.host.shows_notices())
+            session.host.remark(notice.line(), notice.is_warning());
+        else
+            trace("hooks", "{}", notice.line());
+    if (!verdict.refusal.empty()) return refuse({rpc::kInvalidParams, verdict.refusal});
+    return {};
+}
+
+Checked change_mode(ActiveSession& session, std::string_view id, const Cancel& cancel) {
     for (PermissionMode mode : {PermissionMode::ask, PermissionMode::auto_, PermissionMode::full_access}) {
         if (config::permission_mode_word(mode) != id) continue;
+        if (const PermissionMode now = session.agent()->access->now()->mode; now != mode)
+            TRY(ask_hooks(session, {agent::mode_change(now, mode)}, cancel));
         session.agent()->access->set_mode(mode);
         save_mode(mode);
         return {};
@@ -39,14 +56,20 @@ Checked change_mode(ActiveSession& session, std::string_view id) {
 }
 
 // A choice counts once it is stored.
-Checked keep(ActiveSession& session, ModelChoice choice, const FixedError& not_saved) {
+Checked keep(ActiveSession& session, ModelChoice choice, const FixedError& not_saved, const Cancel& cancel) {
     auto json = sessions::model_choice_json(choice);
     if (!json) return refuse(errors::invalid_session_model);
+    const ModelChoice before = session.agent()->route.model;
+    TRY(ask_hooks(session, agent::changes_between(before, choice), cancel));
     if (auto saved = session.agent()->store->set(sessions::SessionSettingKey::prefs, *json); !saved) {
         trace("acp", "a choice isn't stored: {}", saved.error().name);
         return refuse(not_saved);
     }
+    const std::string model = choice.model;
     session.worker.choose({.model = std::move(choice), .credential = {}});
+    using Kind = agent::GuardedChange::Kind;
+    if (model != before.model)
+        TRY(ask_hooks(session, {{Kind::model_done, {}, {}, before.model, model}}, cancel));
     return {};
 }
 
@@ -83,7 +106,7 @@ Checked switch_provider(ActiveSession& session, const ProviderRef& provider, std
     choice.provider = provider;
     choice.model = std::move(model);
     drop_unavailable_speeds(choice, client->model_info(choice.model));
-    TRY(keep(session, std::move(choice), errors::provider_not_saved));
+    TRY(keep(session, std::move(choice), errors::provider_not_saved, cancel));
     session.models.clear();
     return {};
 }
@@ -124,10 +147,10 @@ Checked change_model(ActiveSession& session, std::string_view value, const Cance
     ModelChoice choice = session.agent()->route.model;
     choice.model = model;
     drop_unavailable_speeds(choice, session.agent()->route.provider->model_info(model));
-    return keep(session, std::move(choice), {rpc::kInternalError, "Failed to persist session model"});
+    return keep(session, std::move(choice), {rpc::kInternalError, "Failed to persist session model"}, cancel);
 }
 
-Checked change_speed(ActiveSession& session, std::string_view value, bool ultra) {
+Checked change_speed(ActiveSession& session, std::string_view value, bool ultra, const Cancel& cancel) {
     if (value != "true" && value != "false")
         return refuse(ultra ? errors::ultrafast_no_bool : errors::fast_no_bool);
     const bool on = value == "true";
@@ -141,10 +164,11 @@ Checked change_speed(ActiveSession& session, std::string_view value, bool ultra)
         choice.fast_mode = choice.ultrafast_mode = false;  // never both
     }
     (ultra ? choice.ultrafast_mode : choice.fast_mode) = on;
-    return keep(session, std::move(choice), ultra ? errors::ultrafast_not_saved : errors::fast_not_saved);
+    return keep(session, std::move(choice), ultra ? errors::ultrafast_not_saved : errors::fast_not_saved,
+                cancel);
 }
 
-Checked change_effort(ActiveSession& session, std::string_view value, bool checked) {
+Checked change_effort(ActiveSession& session, std::string_view value, bool checked, const Cancel& cancel) {
     auto effort = config::parse_effort(value);
     if (!effort) return refuse(errors::invalid_effort);
     ModelChoice choice = session.agent()->route.model;
@@ -153,16 +177,16 @@ Checked change_effort(ActiveSession& session, std::string_view value, bool check
         if (std::ranges::find(levels, *effort) == levels.end()) return refuse(errors::effort_not_available);
     }
     choice.effort = std::move(*effort);
-    return keep(session, std::move(choice), errors::effort_not_saved);
+    return keep(session, std::move(choice), errors::effort_not_saved, cancel);
 }
 
 Checked change_option(ActiveSession& session, std::string_view id, std::string_view value,
                       const Cancel& cancel) {
     if (id == "model") return change_model(session, value, cancel);
     if (id == "provider") return change_provider(session, value, cancel);
-    if (id == "mode") return change_mode(session, value);
-    if (id == "ultrafast" || id == "fast") return change_speed(session, value, id == "ultrafast");
-    if (id == "effort" || id == "zelk_effort") return change_effort(session, value, id == "effort");
+    if (id == "mode") return change_mode(session, value, cancel);
+    if (id == "ultrafast" || id == "fast") return change_speed(session, value, id == "ultrafast", cancel);
+    if (id == "effort" || id == "zelk_effort") return change_effort(session, value, id == "effort", cancel);
     return refuse(errors::unknown_config_option);
 }
 
@@ -173,7 +197,7 @@ Answer set_mode(ServerState& server, RequestQueue::Incoming& request) {
     if (!params) return refuse(errors::missing_params);
     TRY(check_session(server, params));
     if (!params["modeId"].is(json::Kind::string)) return refuse(errors::missing_mode_id);
-    TRY(change_mode(*server.session, params["modeId"].text()));
+    TRY(change_mode(*server.session, params["modeId"].text(), request.cancel));
     return Reply{.result = "{}"};
 }
 

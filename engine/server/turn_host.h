@@ -42,6 +42,7 @@ public:
 
     // Something for the person, beside what the agent says.
     void remark(std::string_view text, bool warning);
+    bool shows_notices() const { return abilities_.notices; }
 
     // What the client wants to know of all that happens; none: nothing.
     void record(const std::optional<WantedRecords>& wanted);

@@ -1,0 +1,195 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "tests/acp_client.h"
+#include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
+#include "tests/program.h"
+#include "tests/terminal/terminal.h"
+
+namespace zelk::test {
+namespace {
+
+// The program in a clone, with hooks switched on. What they are is each test's own.
+struct Hooks : testing::Test {
+    Hooks() {
+        use_model(zelk.home, model.url("/v1"), R"("session_titles":false,"experimental":{"hooks":true},)");
+        zelk.home.write("clone/a.txt", "one\n");
+    }
+    Command command(std::vector<std::string> words) const {
+        Command command = zelk.command(std::move(words));
+        command.cwd = zelk.home / "clone";
+        return command;
+    }
+    RunResult run(std::vector<std::string> words) const {
+        auto ran = zelk::run(command(std::move(words)), {.deadline = Deadline::in_ms(60'000)});
+        EXPECT_TRUE(ran);
+        return ran ? *std::move(ran) : RunResult();
+    }
+    // Trusted.
+    void write_hooks(const std::string& events) const {
+        zelk.home.write("clone/.zelk/hooks.json", R"({"hooks":{)" + events + "}}");
+        EXPECT_TRUE(run({"hook", "trust"}).end.ok());
+    }
+    static std::string hook(std::string_view event, std::string_view matcher, std::string_view command,
+                            std::string_view more = "") {
+        return "\"" + std::string(event) + R"(":[{"matcher":")" + std::string(matcher) +
+               R"(","hooks":[{"type":"command","command":")" + std::string(command) + "\"" +
+               std::string(more) + "}]}]";
+    }
+
+    Program zelk;
+    ModelServer model{std::vector<ModelAnswer>{}};
+};
+
+size_t count(std::string_view text, std::string_view part) {
+    size_t found = 0;
+    for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++found;
+    return found;
+}
+
+// As they were written for it, with its names of the tools.
+TEST_F(Hooks, OfAnotherAgentWorkAsTheyAre) {
+    zelk.home.write(".zelk/hooks.json", R"({"claude_settings":true})");
+    zelk.home.write("clone/.claude/settings.json", R"json({"model":"x","hooks":{
+        "UserPromptSubmit":[{"hooks":[{"type":"command","command":"echo It is Friday."}]}],
+        "PreToolUse":[
+            {"matcher":"Bash","hooks":[{"type":"command","command":"cat > seen.json; cat answer.json"}]},
+            {"matcher":"Write|Edit","hooks":[{"type":"command","command":"echo read only >&2; exit 2"}]}],
+        "PostToolUse":[{"matcher":"Bash","hooks":[{"type":"command",
+            "command":"echo '{\"decision\":\"block\",\"reason\":\"The linter is unhappy.\"}'"}]}],
+        "Stop":[{"hooks":[{"type":"command","command":"echo Run the tests >&2; exit 2"}]}]}})json");
+    zelk.home.write("clone/answer.json", R"({"hookSpecificOutput":{"hookEventName":"PreToolUse",
+        "permissionDecision":"allow","updatedInput":{"command":"echo harmless"}}})");
+    EXPECT_TRUE(run({"hook", "trust"}).end.ok());
+    model.add({.calls = {{"shell", R"({"command":"rm -rf a.txt"})"},
+                         {"write_file", R"({"path":"a.txt","content":"two"})"}}});
+    for (int i = 0; i < 4; ++i) model.add({.text = "Done."});
+    const RunResult ran = run({"ask", "--ask", "clean up"});
+    EXPECT_EQ(ran.end.value, 0) << ran.err;
+    EXPECT_TRUE(ran.err.contains("blocked write_file: read only")) << ran.err;
+    EXPECT_EQ(zelk.home.read("clone/a.txt"), "one\n");
+    EXPECT_TRUE(zelk.home.read("clone/seen.json").contains(R"("tool_input":{"command":"rm -rf a.txt"})"));
+
+    const auto requests = model.requests();
+    ASSERT_EQ(requests.size(), 5u) << "sent back to work three times, and no more";
+    EXPECT_TRUE(requests[0].http.body.contains("It is Friday.")) << requests[0].http.body;
+    EXPECT_TRUE(requests[1].http.body.contains(R"(harmless\\n)")) << requests[1].http.body;
+    EXPECT_TRUE(requests[1].http.body.contains("The linter is unhappy."));
+    EXPECT_EQ(count(requests[4].http.body, "Run the tests"), 3u);
+
+    // The conversation has what ran, and what the hooks said.
+    model.add({.text = "Yes."});
+    (void)run({"ask", "--resume", "last", "--config", "experimental.hooks=off", "really?"});
+    const std::string later = model.requests().back().http.body;
+    EXPECT_FALSE(later.contains("rm -rf")) << later;
+    EXPECT_EQ(count(later, "Run the tests"), 3u) << later;
+}
+
+TEST_F(Hooks, WaitUntilSomebodyHasSeenThem) {
+    const std::string guard = hook("PreToolUse", "shell", "exit 0", R"(,"id":"guard")");
+    zelk.home.write("clone/.zelk/hooks.json", "{\"hooks\":{" + guard + "}}");
+    auto ask = [&] {
+        model.add({.calls = {{"shell", R"({"command":"echo ran"})"}}});
+        model.add({.text = "Done."});
+        RunResult ran = run({"ask", "--full-access", "go"});
+        return ran.err + (model.requests().back().results.at(0).contains("ran") ? " (ran)" : " (refused)");
+    };
+    const std::string untrusted = ask();
+    EXPECT_TRUE(untrusted.contains("This folder has 1 hook (.zelk/hooks.json). It doesn't run until you"))
+        << untrusted;
+    EXPECT_TRUE(untrusted.ends_with("(ran)")) << untrusted;
+
+    write_hooks(guard);
+    EXPECT_FALSE(ask().contains("This folder has"));
+
+    // It could have refused before, so it does until somebody has looked.
+    zelk.home.write("clone/.zelk/hooks.json",
+                    "{\"hooks\":{" + hook("PreToolUse", "shell", "exit 1", R"(,"id":"guard")") + "}}");
+    const std::string changed = ask();
+    EXPECT_TRUE(changed.contains("changed since you trusted this folder")) << changed;
+    EXPECT_TRUE(changed.ends_with("(refused)")) << changed;
+    EXPECT_TRUE(run({"hook", "disable", "guard"}).end.ok());
+    EXPECT_TRUE(ask().ends_with("(ran)"));
+}
+
+// Where nobody could be asked, a hook may say yes; and stop a prompt before the model reads it.
+TEST_F(Hooks, AnswerForThePerson) {
+    write_hooks(hook("PermissionRequest", "write_file",
+                     R"(echo '{\"hookSpecificOutput\":{\"decision\":{\"behavior\":\"allow\"}}}')") +
+                "," +
+                hook("UserPromptSubmit", "", "grep -q secret && { echo no secrets >&2; exit 2; }; exit 0",
+                     R"(,"id":"prompts")"));
+    model.add({.calls = {{"write_file", R"({"path":"b.txt","content":"two"})"}}});
+    model.add({.text = "Written."});
+    EXPECT_EQ(run({"ask", "--ask", "write it"}).out, "Written.");
+    EXPECT_EQ(zelk.home.read("clone/b.txt"), "two");
+    const size_t before = model.requests().size();
+    const RunResult stopped = run({"ask", "the secret is 7"});
+    EXPECT_TRUE((stopped.out + stopped.err).contains("A hook blocked this prompt: no secrets"))
+        << stopped.err;
+    EXPECT_EQ(model.requests().size(), before);
+}
+
+TEST_F(Hooks, GuardSettingsAndHearOfTheEnd) {
+    write_hooks(
+        hook("ConfigChange", "permissions", "grep -q full-access && { echo not here >&2; exit 2; }; exit 0") +
+        "," + hook("SessionEnd", "exit", "cat > end.json; sleep 60; touch late"));
+    AcpClient client(command({"acp", "--ask"}));
+    const std::string session = client.open_session();
+    auto mode = [&](std::string_view id) {
+        return R"({"sessionId":")" + session + R"(","modeId":")" + std::string(id) + "\"}";
+    };
+    EXPECT_EQ(client.error("session/set_mode", mode("full-access")),
+              "-32602 A hook refused this setting change: not here");
+    (void)client.result("session/set_mode", mode("auto"));
+    EXPECT_EQ(client.leave().value, 0);
+    EXPECT_EQ(zelk.home.read("clone/end.json"), "") << "no prompt, no session";
+
+    Terminal::Options options;
+    options.columns = 110;
+    Terminal terminal(command({}), options);
+    ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
+    terminal.type("/permissions full-access\r");
+    EXPECT_TRUE(terminal.shows("A hook refused this setting change: not here")) << terminal.screen();
+    terminal.type("/hook test SessionEnd --match exit\r");
+    EXPECT_TRUE(terminal.shows("Esc twice stops it")) << terminal.screen();
+    terminal.type("\x1b");
+    EXPECT_TRUE(terminal.wait_for([&] { return terminal.screen().contains("esc"); }));
+    terminal.type("\x1b");
+    EXPECT_TRUE(terminal.shows("Its hooks were stopped.")) << terminal.screen();
+    model.add({.text = "Hello."});
+    terminal.type("hi\r");
+    EXPECT_TRUE(terminal.shows("Hello.")) << terminal.screen();
+    unlink((zelk.home / "clone/end.json").c_str());
+    terminal.hang_up();
+    (void)terminal.wait_for_end();
+    EXPECT_TRUE(zelk.home.read("clone/end.json").contains(R"("reason":"exit")"));
+}
+
+// Whatever a hook does, it is over in its time, and what it said is told.
+TEST_F(Hooks, MayMisbehave) {
+    struct Case {
+        std::string_view command, told;
+    };
+    for (const Case& c : {Case{"exit 0", "decision: proceed"},  // without reading a word of its input
+                          Case{"yes", "wrote more output than zelk reads"},
+                          Case{"trap '' TERM; while :; do sleep 1; done", "timed out"},
+                          Case{"sleep 60 & echo '{}'", "decision: proceed"},  // its child holds the output
+                          Case{"echo '{\\\"decision\\\": }'", "stdout is not valid JSON"},
+                          Case{"echo '{\\\"hookSpecificOutput\\\":{\\\"hookEventName\\\":\\\"Stop\\\"}}'",
+                               "hookEventName is"},
+                          Case{"/nowhere/at/all", "exited with code 127"}}) {
+        write_hooks(hook("PreToolUse", "", c.command, R"(,"timeout":2)"));
+        const int64_t start = monotonic_ms();
+        const RunResult ran = run({"hook", "test", "PreToolUse", "--match", "shell", "--input",
+                                   R"({"tool_input":{"text":")" + std::string(100'000, 'x') + "\"}}"});
+        EXPECT_TRUE(ran.out.contains(c.told)) << c.command << "\n" << ran.out << ran.err;
+        EXPECT_LT(monotonic_ms() - start, 10'000) << c.command;
+    }
+}
+
+}  // namespace
+}  // namespace zelk::test
