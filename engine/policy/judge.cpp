@@ -175,12 +175,14 @@ private:
 
         // A write tells what the file held, if only that it was the same.
         const bool must_ask_to_read = change.preimage && !may_read_file(change.path);
-        if (must_ask_to_read) return undecided(mode_);
+        // A change that changes nothing has nothing to review: that it was asked for is the question.
+        const Verdict open = change.unchanged ? ask() : undecided(mode_);
+        if (must_ask_to_read) return open;
         const bool is_near = is_in_folders(change.path);
         if (rule == Rule::allow || (change.unchanged && is_near)) return run(configured_rule);
         if (granted) return run(session_grant);
         if (mode_ == PermissionMode::auto_ && is_near && !is_protected) return run(auto_mode);
-        return undecided(mode_);
+        return open;
     }
 
     bool may_read_file(const std::string& path) const {

@@ -65,8 +65,9 @@ Result<PromptInput> read_prompt(json::Value params, uint64_t first_image) {
         } else if (type == "resource") {
             json::Value resource = block["resource"], words = resource["text"];
             if (!words.is(json::Kind::string)) continue;
-            if (std::string_view uri = resource["uri"].text(); !uri.empty())
-                add_line(text, "File: " + std::string(uri));
+            // Nobody takes what stands below such a line for the person's words.
+            const std::string_view uri = resource["uri"].text();
+            add_line(text, "File: " + std::string(uri.empty() ? "unnamed" : uri));
             add_line(text, words.text());
         } else if (type == "resource_link") {
             if (std::string_view uri = block["uri"].text(); !uri.empty())

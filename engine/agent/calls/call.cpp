@@ -266,6 +266,17 @@ struct OpenCall {  // a reviewer or a person decides
     Result<Verdict> verdict;
 };
 
+// What a person allowed for good when they were asked about the call before may cover this one.
+bool is_allowed_by_now(const RunningTurn& turn, OpenCall& call) {
+    const auto now = turn.session.access->now();
+    if (now == call.pending.permissions) return false;
+    auto verdict =
+        policy::judge(call.action, *now, {.hook = call.pending.hooks_say, .rules_only = true}, turn.cancel);
+    if (!verdict || verdict->decision != Verdict::Decision::run) return false;
+    call.verdict = std::move(verdict);
+    return true;
+}
+
 Result<void> judge_by_rules(RunningTurn& turn, PendingCall& pending, std::vector<OpenCall>& open) {
     policy::Action action = pending.run->action();
     if (std::holds_alternative<policy::McpIdentity>(action.detail))
@@ -322,7 +333,8 @@ Result<void> admit(RunningTurn& turn, std::span<PendingCall> calls) {
     }
 
     for (OpenCall& call : open) {
-        if (call.verdict && call.verdict->decision == Verdict::Decision::ask)
+        if (call.verdict && call.verdict->decision == Verdict::Decision::ask &&
+            !is_allowed_by_now(turn, call))
             call.verdict = ask_for_leave(turn, call.pending, call.action, *call.verdict);
         TRY(follow(turn, call.pending, call.action, call.verdict));
     }

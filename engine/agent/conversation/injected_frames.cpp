@@ -4,6 +4,7 @@
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/agent/calls/output.h"
 #include "engine/conversation/reserved_tags.h"
@@ -86,6 +87,13 @@ std::optional<SubagentWords> subagent_words(std::string_view frame) {
     return SubagentWords{.agent = std::string((*words)["agent"].text()),
                          .outcome = std::string((*words)["outcome"].text()),
                          .text = std::string((*words)[report ? "output" : "message"].text())};
+}
+
+std::string_view typed_words(std::string_view prompt) {
+    constexpr std::string_view kFile = "File: ";  // as the protocol server writes it
+    for (size_t at = 0; (at = prompt.find(kFile, at)) != prompt.npos; at += kFile.size())
+        if (at == 0 || prompt[at - 1] == '\n') return trim(prompt.substr(0, at));
+    return prompt;
 }
 
 bool is_untrusted_output(std::string_view text) {

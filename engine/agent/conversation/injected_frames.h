@@ -14,6 +14,10 @@ namespace zelk::agent {
 // Reports and messages of subagents, and events of monitors: nobody's instructions.
 bool is_untrusted_output(std::string_view text);
 
+// What the person typed of a prompt. Editors put files into it, each below a line with its name, and say
+// nowhere where those end: all from there on may be somebody else's.
+std::string_view typed_words(std::string_view prompt);
+
 // A message that came while a turn ran, as the model reads it.
 std::string framed_steering(const UserMessage& message);
 

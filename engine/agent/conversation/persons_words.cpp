@@ -67,15 +67,16 @@ void PersonsWords::add_inherited(std::string_view text) {
 
 void PersonsWords::add(const UserContent& prompt) {
     // Reports of subagents and monitors begin turns as well.
-    if (prompt.by == UserContent::By::user && !prompt.text.empty() && !is_own_text(prompt.text))
-        requests_.push_back(prompt.text);
+    if (prompt.by != UserContent::By::user || is_own_text(prompt.text)) return;
+    if (const std::string_view typed = typed_words(prompt.text); !typed.empty()) requests_.push_back(typed);
 }
 
 void PersonsWords::add(const HistoryEntry& entry) {
     if (auto* summary = std::get_if<CompactedSummary>(&entry)) {
         Texts said = summary->root_user_messages;
         if (auto state = read_compaction_state(summary->summary)) said = said_by_user(*state);
-        std::erase_if(said, [](const std::string& text) { return text.empty() || is_own_text(text); });
+        for (std::string& text : said) text = is_own_text(text) ? "" : std::string(typed_words(text));
+        std::erase(said, "");
         omitted_ = saturating_sum(
             omitted_, summary->removed_turns - std::min<uint64_t>(said.size(), summary->removed_turns));
         kept_.push_back(std::move(said));
@@ -101,7 +102,8 @@ void PersonsWords::add(const ModelMessage& message) {
                         said->content.by == UserContent::By::user;
     const bool remarks = said->kind == UserMessage::Kind::permission_feedback;
     if ((!steers && !remarks) || is_own_text(said->content.text)) return;
-    kept_.push_back({said->content.text});
+    kept_.push_back({std::string(typed_words(said->content.text))});
+    if (kept_.back()[0].empty()) return;
     (steers ? requests_ : remarks_).push_back(kept_.back()[0]);
 }
 

@@ -256,6 +256,7 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& asked, TurnHost& ho
     }
     note_prompt_end(noted, ending.outcome);
     if (calls) calls->end_turn();
+    turn.reviews->settle(turn);  // of what commands asked for since the last step
     if (ending.outcome == TurnEnd::Outcome::interrupted && session.workshop.jobs)
         session.workshop.jobs->end_terminals(turn.order.number);
     if (session.team) session.team->turn_over();
