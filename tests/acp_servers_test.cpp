@@ -55,7 +55,9 @@ TEST_F(AcpSessions, TheEditorsServersRunAndAskThere) {
     client.wait_for("MCP server 'gone' is unavailable: its command was not found");
     std::string answer;
     client.on_request = [&](const rpc::Frame& frame) {
-        EXPECT_EQ(frame.method, "elicitation/create");
+        // Not every server tells when its page is done with: the person is asked, too.
+        if (frame.method == "session/request_permission")
+            return std::string(R"({"outcome":{"outcome":"selected","optionId":"q0"}})");
         EXPECT_TRUE(frame.params["message"].text().starts_with("zelk received a ")) << frame.params.raw();
         EXPECT_FALSE(frame.params["toolCallId"].text().empty());
         return answer;
@@ -71,7 +73,9 @@ TEST_F(AcpSessions, TheEditorsServersRunAndAskThere) {
             {"form", "{}", R"({"action":"cancel","content":{"name":"Ada"}})", "cancel"},
             {"ask",
              R"({"params":{"mode":"url","message":"Pay","url":"https://pay.example/x","elicitationId":"e1"}})",
-             R"({"action":"accept","content":{}})", R"({\"action\":\"accept\"})"}}) {
+             R"({"action":"accept","content":{}})", R"({\"action\":\"accept\"})"},
+            {"echo", R"({"text":"x"})", "", "x"},  // the next one fails at every other call
+            {"link", "{}", R"({"action":"accept"})", "visited"}}) {
         answer = c.answer;
         model.add({.calls = {{"mcp_test_" + c.call, c.arguments}}});
         model.add({.text = "Done."});

@@ -74,16 +74,6 @@ Result<std::string> params_of(const ServerQuestion& question, const std::string&
     return params;
 }
 
-// Not every server tells when the person is through with its page: then the call is tried again at last.
-Result<ServerAnswer> wait_for_links(const ServerQuestion& question, const Cancel& withdrawn) {
-    std::mutex mutex;
-    std::condition_variable never;
-    std::unique_lock lock(mutex);
-    auto over = wait_until(lock, never, question.until, withdrawn, [] { return false; });
-    if (over.error() != "Timeout") return std::unexpected(std::move(over).error());
-    return ServerAnswer{.action = ServerAnswer::Action::accept, .content_json = {}};
-}
-
 Result<ServerAnswer> read_reply(const Result<rpc::Frame>& reply, const QuestionText& sent) {
     if (!reply && reply.error() == "TooManyRequests") return fail("UnsupportedMode");
     if (!reply) return std::unexpected(reply.error());
@@ -130,7 +120,8 @@ void ServerQuestions::forget(const ServerQuestion& question) {
 }
 
 Result<ServerAnswer> ServerQuestions::ask(const ServerQuestion& question, const Cancel& withdrawn) {
-    if (question.server.empty()) return wait_for_links(question, withdrawn);
+    // Whether the person is through with a page, which not every server tells: any client can ask that.
+    if (question.server.empty()) return fail("McpInputRequired");
     const bool is_link = !question.url.empty();
     if (is_link ? !abilities_.links : !abilities_.forms) return fail("UnsupportedMode");
 

@@ -16,8 +16,8 @@ public:
     ServerQuestions(Client& client, const ClientAbilities& abilities, std::string session_id)
         : client_(client), abilities_(abilities), session_id_(std::move(session_id)) {}
 
-    // UnsupportedMode where the client shows no such question; Cancelled, Timeout, and what is wrong with the
-    // question or its answer.
+    // McpInputRequired: it is asked as an agent's question is. UnsupportedMode where the client shows no such
+    // question; Cancelled, Timeout, and what is wrong with the question or its answer.
     Result<extensions::ServerAnswer> ask(const extensions::ServerQuestion& question, const Cancel& withdrawn);
     void take(const extensions::ServerNews& news);
 
