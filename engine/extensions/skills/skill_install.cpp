@@ -10,6 +10,7 @@
 #include <cstdio>
 
 #include "base/crypto/random.h"
+#include "base/error_words.h"
 #include "base/files/copy_tree.h"
 #include "base/files/file.h"
 #include "base/files/path.h"
@@ -288,8 +289,8 @@ Result<std::vector<std::string>> install_skills(const std::string& root_path, co
     const std::string target = join_path(TRY(staging.folder().path()), kFetched);
     if (auto fetched = git::fetch_tree(address, std::nullopt, target, cancel); !fetched) {
         if (fetched.error() == "Cancelled") return std::unexpected(std::move(fetched).error());
-        trace("skills", "a repository can't be fetched: {}", fetched.error().name);
-        return fail("SkillInstallFailed", std::move(fetched.error().text));
+        const auto& [name, said] = fetched.error();
+        return fail("SkillInstallFailed", said.empty() ? error_notice(name) : said);
     }
     std::string name(file_name(source.text));
     if (name.ends_with(".git")) name.resize(name.size() - 4);

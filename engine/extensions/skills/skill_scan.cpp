@@ -10,9 +10,11 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/path.h"
+#include "base/json/writer.h"
 #include "base/net/url.h"
 #include "base/sync/deadline.h"
 #include "base/text/utf8.h"
+#include "base/trace/trace.h"
 #include "engine/extensions/skills/skill_folder.h"
 
 namespace zelk::extensions {
@@ -153,6 +155,12 @@ Result<Skills> SkillScan::look(const SkillReach& reach, const Cancel& cancel) {
                 ++skills.untold;
             else if (told.emplace(one.header->name, one.header->description).second)
                 skills.told.push_back(static_cast<uint32_t>(skills.all.size()));
+            else if (trace_on("skills"))
+                trace(
+                    "skills",
+                    "catalog omitted identical copy name={} path={}: an earlier copy with the same name and "
+                    "description is listed",
+                    json::quoted(one.header->name), json::quoted(folder));
             skills.all.push_back(
                 {.name = one.header->name,
                  .description = one.header->description,

@@ -56,7 +56,7 @@ const extensions::Skill* find(const extensions::Skills& skills, string_view name
 std::string not_found(const std::string& name) { return fmt::format("Skill '{}' not found.", name); }
 
 struct Outcome {
-    std::string text;
+    std::string text, why{};
     bool changed{}, failed{};
 };
 
@@ -68,12 +68,15 @@ Outcome install(const SkillsCommand& command, const std::string& folder, const C
         trace("skills", "an install failed: {}", installed.error().name);
         if (installed.error() == "InvalidSkillName")
             return {.text = std::string(kInvalidName), .failed = true};
-        return {.text = "Failed to install. Check the source path or URL and try again.", .failed = true};
+        const auto& [name, said] = installed.error();
+        return {.text = "Failed to install. Check the source path or URL and try again.",
+                .why = redact_secrets(said.empty() ? error_notice(name) : said),
+                .failed = true};
     }
     if (installed->empty())
         return {.text = command.skill ? fmt::format("Skill '{}' not found in the repository.", *command.skill)
                                       : "No skills found (no SKILL.md files)."};
-    Outcome outcome{.text = {}, .changed = true};
+    Outcome outcome{.changed = true};
     for (const std::string& name : *installed)
         outcome.text += (outcome.text.empty() ? "Installed: " : "\nInstalled: ") + name;
     return outcome;
@@ -132,14 +135,16 @@ public:
                     outcome.text =
                         "Skills could not be refreshed. The previous catalog was not shown as current.";
                 return [this, outcome = std::move(outcome)] {
-                    tell(outcome.text, outcome.failed ? Tone::error : Tone::info);
+                    tell(outcome.text, outcome.failed ? Tone::error : Tone::info, outcome.why);
                 };
             });
         if (!started) tell("zelk can't begin that now. Try again.", Tone::error);
     }
 
 private:
-    void tell(string_view text, Tone tone) { say(face_.agents.shown(), tone, "skills", text); }
+    void tell(string_view text, Tone tone, string_view why = {}) {
+        say(face_.agents.shown(), tone, "skills", text, why);
+    }
 
     // Why one may be missing in the list.
     void tell_problems(const extensions::Skills& skills) {

@@ -41,7 +41,7 @@ void SkillMenu::take_up() {
     groups_ = list.groups();
     list.filter(typed_);
     list_.renew(std::move(list));
-    show_group(0);
+    if (group_) show_group(0);  // there may be other ones now
 }
 
 void SkillMenu::show_group(size_t group) {
@@ -63,7 +63,7 @@ void SkillMenu::update(const Composer& composer) {
     if (at == at_ && typed == typed_) return;
     if (at != at_) {
         moved_ = false;
-        show_group(0);
+        if (group_) show_group(0);
     }
     at_ = at;
     typed_ = typed;
@@ -71,7 +71,11 @@ void SkillMenu::update(const Composer& composer) {
     if (!at_) return;
     end_ = *at_ + 1 + skill_query(text, *at_)->size();
     take_up();
+    // What somebody has gone to stays selected while it fits.
+    const ListView::Item* before = moved_ ? list_.selected() : nullptr;
+    const ListView::Value chosen = before ? before->value : ListView::Value();
     list_.filter(typed_);
+    if (before) list_.select(chosen);
     if (list_.size() == 0 && group_) show_group(0);
 }
 

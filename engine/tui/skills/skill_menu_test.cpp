@@ -72,6 +72,12 @@ TEST_F(SkillMenuTest, ListsWhatFitsBehindADollar) {
     EXPECT_EQ(shown(), "-");
     EXPECT_EQ(menu.chosen(composer.text()), std::vector{skills.all[0].location}) << "not its twin";
 
+    write("$d");
+    EXPECT_TRUE(press(Kind::down));
+    write("$de");
+    EXPECT_TRUE(press(Kind::enter));
+    EXPECT_EQ(composer.text(), "$deplore ") << "as it was selected";
+
     for (const char* text : {"$ dep", "@a/$dep", "$zzz", "cost: 5"}) {
         write(text);
         EXPECT_EQ(shown(), "-") << text;
