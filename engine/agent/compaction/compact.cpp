@@ -163,13 +163,14 @@ private:
             .after_conversation = follows_conversation() ? budget_.free_room : std::nullopt,
             .needed = needed};
         const bool waits = needed || order_.why == Why::asked;
-        NotesModel model(turn_, order_.instructions, waits ? order_.wait : WaitForModel(), progress_);
+        NotesModel model(turn_, order_.instructions, waits ? waiting() : WaitForModel(), progress_);
         auto next =
             write_notes(order, [&](const NotesQuestion& question) { return model.ask(question); }, progress_);
         if (next && compacts_itself() && !turn_.cancel.requested()) {
             next->provider = model.compact_conversation();
             memory_.refuses_compaction |= !next->provider;
         }
+        if (next && !model.trouble) memory_.notes_given_up = {};
         if (!next) {
             if (next.error() == "Cancelled")
                 note_event({.detail = fmt::format("compaction cancelled; dropping its summary work "
@@ -185,6 +186,19 @@ private:
                                           state_.turn_count, state_.tool_count, state_.entries.size(),
                                           state_.used.size())});
         return {};
+    }
+
+    WaitForModel waiting() {
+        if (!order_.wait) return {};
+        return [this](const providers::ModelFailure& failure) -> Result<bool> {
+            const std::pair here(turn_.counts.summary.started_at_ms,
+                                 failure_kind(failure, turn_.model.credential.source)
+                                     .value_or(TurnFailureKind::refused));
+            if (memory_.notes_given_up == here) return false;
+            const bool again = TRY(order_.wait(failure));
+            if (!again) memory_.notes_given_up = here;
+            return again;
+        };
     }
 
     // Some models make a block of their own of a conversation, which stands for all of it.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <set>
 
 #include "base/text/cut.h"
 #include "engine/agent/compaction/block.h"
@@ -227,6 +228,7 @@ public:
         reply.stop_reason = providers::ModelReply::Stop::stop;
         if (text.contains(kNotesSystemText)) {
             compacted_at.push_back(done);
+            if (no_notes) return std::unexpected(*no_notes);
             reply.message.text =
                 "Turn 1:\nIn between: all of it\nTurn in progress:\nIn between: " + words(40, "more") +
                 "\nFacts:\nF1: one more\nStatus:\nS1: " + words(20, "still") + "\nEarlier:\n" +
@@ -252,6 +254,7 @@ public:
 
     unsigned done{}, asked{}, refused{};
     std::vector<unsigned> compacted_at;  // after so many calls
+    std::optional<providers::ModelFailure> no_notes;
     std::vector<uint64_t> sizes;         // of the requests, in tokens
 
 private:
@@ -320,6 +323,24 @@ TEST_F(CompactionTest, ABusyServerIsWaitedFor) {
     ASSERT_EQ(model->requests.size(), 5u);
     EXPECT_TRUE(request(4).contains("Be quick.")) << request(4);
     EXPECT_TRUE(request(4).starts_with("<compacted_conversation>"));
+}
+
+TEST_F(CompactionTest, ATurnWaitsOnceForNotesThatNeverCome) {
+    auto worker = std::make_shared<Worker>(60);
+    worker->no_notes = {.error = {"ProviderError", {}}, .http_status = 500u};
+    worker->no_notes->error_class = providers::ProviderErrorClass::unavailable;
+    session.route.provider = worker;
+    size_t waits = 0;
+    host.in_trouble = [&] {
+        ++waits;
+        session.inbox->help({.kind = sessions::SteeringDecision::Kind::retry});
+    };
+    PromptBegun begun;
+    begun.prompt.text = "Look at everything.";
+    EXPECT_EQ(run_prompt(session, begun, host, cancel).outcome, TurnEnd::Outcome::completed);
+    const std::set<unsigned> compactions(worker->compacted_at.begin(), worker->compacted_at.end());
+    ASSERT_GT(compactions.size(), 5u);
+    EXPECT_LE(worker->compacted_at.size(), 12 + 2 * compactions.size()) << waits;
 }
 
 TEST_F(CompactionTest, AnOverflowToldAmidTheStreamIsOneToo) {

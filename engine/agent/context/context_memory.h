@@ -2,6 +2,7 @@
 #include <deque>
 #include <map>
 #include <set>
+#include <utility>
 
 #include "engine/agent/context/project_instructions.h"
 #include "engine/agent/context/window.h"
@@ -41,6 +42,8 @@ struct ContextMemory {
     ImageMemory images;
     RequestLimits request_limits;  // in bytes
     CountedRequest counted;
+    // In that turn (by its start) notes were waited for in vain, for trouble of that kind: once is enough.
+    std::pair<int64_t, TurnFailureKind> notes_given_up{};
     uint64_t compact_from{};  // tokens: since a compaction failed below that, the next waits for as many
     // Requests of so many tokens were refused as too long, whatever the list says of the model (model_key).
     std::map<std::string, uint64_t, std::less<>> refused_windows;

@@ -186,6 +186,9 @@ Result<void> SessionFiles::sync_now() {
         all = std::exchange(too_many_blobs_, false);
     }
     if (all && ::syncfs(blobs_.fd()) != 0) return fail_errno(errno);
+    // All are on their way before one is waited for: the disk takes them together.
+    if (blobs.size() > 1)
+        for (const Fd& blob : blobs) (void)::sync_file_range(blob.get(), 0, 0, SYNC_FILE_RANGE_WRITE);
     for (const Fd& blob : blobs) TRY(sync_file(blob.get()));
     if (!blobs.empty() || new_names_) TRY(blobs_.sync());
     new_names_ = false;
