@@ -18,6 +18,8 @@ CompactionBudget::CompactionBudget(const WindowBudget& window, std::optional<uin
     usable = scaled(window.usable);
     request = scaled(request_tokens);
     over_window = overflow || (request && usable && *usable < *request);
+    // That much was refused, whatever is said of the window, if anything.
+    if (overflow && request) usable = std::min(usable.value_or(UINT64_MAX), *request / 10 * 9);
 
     if (usable) question = *usable;
     if (overflow && request) question = std::min(question, *request / 4 * 3);

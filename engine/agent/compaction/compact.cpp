@@ -122,7 +122,8 @@ private:
                                                   budget_.request.value_or(0), most)});
         }
         // What earlier compactions left may be too much for another model's window.
-        if (before_ && estimate_tokens(compacted_conversation(state_)) > budget_.notes)
+        if (before_ &&
+            estimate_tokens(compacted_conversation(state_)) > std::min(budget_.notes, left_in_window(0)))
             return CompactionCut{};
         note_event({.kind = Event::retention_exhausted,
                     .failed = true,
@@ -229,6 +230,15 @@ private:
         return !turn_.order.small_talk && !turn_.draft.request.messages.empty();
     }
 
+    // Beside what always goes along, and what was just said: a small window has no more for notes.
+    uint64_t left_in_window(uint64_t kept) const {
+        constexpr uint64_t kFrames = 64;
+        if (!budget_.usable || !order_.fixed_tokens) return UINT64_MAX;
+        uint64_t taken = *order_.fixed_tokens + kept + kFrames;
+        if (turn_.order.begun) taken += estimate_tokens(turn_.log.record.user.text);
+        return (*budget_.usable - std::min(*budget_.usable, taken)) / 10 * 9;
+    }
+
     void fit_room(const CompactionCut& cut) {
         if (turn_.draft.told.at_start) state_.runtime_context = *turn_.draft.told.at_start;
         if (const ToldToolbox& toolbox = turn_.draft.toolbox; toolbox.menu) {
@@ -237,7 +247,8 @@ private:
         }
         if (budget_.notes == UINT64_MAX) return;
         CompactionState whole = state_;
-        const uint64_t room = budget_.notes - std::min(budget_.notes / 2, cut.kept_tokens);
+        const uint64_t room = std::min(budget_.notes - std::min(budget_.notes / 2, cut.kept_tokens),
+                                       left_in_window(cut.kept_tokens));
         if (!fit_into(state_, room) || !state_.saved) return;
         const std::string block = compacted_conversation(whole);
         more_records_.emplace_back(record_name('L', ++state_.ledger_count), earlier_record(whole, block));

@@ -285,6 +285,25 @@ TEST_F(CompactionTest, ATurnOfManyCallsEndsAsAsked) {
     }
 }
 
+TEST_F(CompactionTest, AWindowThatIsNearlyFullTakesEveryPrompt) {
+    for (size_t instructions : {4800, 5800}) {  // of 9000 tokens they leave 3000, or 1750
+        session.setup.base_prompt = words(instructions);
+        session.dialogue.history.clear();
+        session.dialogue.memory.reset();
+        session.store.reset();
+        for (size_t i = 0; i < 160; ++i) {
+            auto worker = std::make_shared<Worker>(i % 3);
+            session.route.provider = worker;
+            session.setup.tools = std::make_shared<const std::vector<tools::Tool>>();
+            PromptBegun begun;
+            begun.prompt.text = "Task " + std::to_string(i) + ": " + words(20 + i * 37 % 700);
+            const TurnEnd end = run_prompt(session, begun, host, cancel);
+            ASSERT_EQ(end.outcome, TurnEnd::Outcome::completed)
+                << i << " of " << instructions << ": " << (end.error ? end.error->text : "") << events();
+        }
+    }
+}
+
 TEST_F(CompactionTest, ThanksInALongChatIsAnswered) {
     session.setup.base_prompt.clear();
     auto worker = std::make_shared<Worker>(0);
