@@ -7,6 +7,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/redaction/secrets.h"
+#include "base/text/redaction/url.h"
 #include "base/text/utf8.h"
 #include "base/text/width.h"
 #include "engine/policy/target.h"
@@ -102,7 +103,7 @@ std::string frame(const ShownPage& page, bool is_cached) {
 void tell(const ToolContext& context, std::string_view verb, std::string_view url) {
     constexpr int kColumns = 96;
     if (!context.progress) return;
-    const std::string shown = redact_secrets(url);
+    const std::string shown = redact_url(url);
     const bool fits = display_width(shown) <= kColumns;
     context.progress(fmt::format(
         "{} {}{}", verb, fits ? shown : std::string(fit_columns(shown, kColumns - 3)), fits ? "" : "..."));

@@ -11,7 +11,7 @@
 #include "base/net/url.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
-#include "base/text/redaction/secrets.h"
+#include "base/text/redaction/url.h"
 
 namespace zelk::tools {
 namespace {
@@ -133,16 +133,7 @@ std::string page_host(std::string_view url) {
     return parsed ? parsed->host : std::string();
 }
 
-std::string page_label(std::string_view url) {
-    const std::string safe = redact_secrets(url);
-    auto parsed = Url::parse(url);
-    if (!parsed) return one_line(safe, 200);
-    const std::string_view path =
-        without_trailing_slashes(std::string_view(parsed->target).substr(0, parsed->target.find('?')));
-    const std::string_view last = file_name(path);
-    if (last.empty()) return parsed->host;
-    return next_secret(last) ? "[redacted]" : one_line(last, 200);
-}
+std::string page_label(std::string_view url) { return one_line(url_label(url), 200); }
 
 std::string_view terminal_verb(const ShownCall& card) {
     const bool ended = card.ended;

@@ -5,6 +5,7 @@
 #include "base/files/path.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/redaction/url.h"
 #include "engine/tools/paths.h"
 #include "engine/tools/results/read_result.h"
 #include "engine/tools/toolbox/request.h"
@@ -115,6 +116,7 @@ std::string call_title(const Tool* tool, const ToolCall& call, std::string_view 
 
     auto subject = call_subject(*tool, arguments.object());
     if (subject && tool->subject == "path") subject = shown_path(workspace_root, *subject);
+    if (subject && tool->subject == "url") subject = redact_url(*subject);
     return joined(now ? tool->verb_now : tool->verb_done, subject.value_or(tool->noun));
 }
 

@@ -6,6 +6,7 @@
 #include <array>
 #include <iterator>
 #include <numeric>
+#include <optional>
 #include <set>
 
 #include "base/files/path.h"
@@ -129,12 +130,20 @@ private:
                     for (const Span& span : file_link(*card.file))
                         append(row.main, span.text, span.style, span.link);
                 else
-                    append(row.main, head.subject, text_);
+                    append(row.main, page_subject(card).value_or(head.subject), text_);
             }
         }
         if (!head.reason.empty()) note(row.main, ": " + head.reason);
         if (is_held_command(card)) note(row.tail, " · safety caution");
         return row;
+    }
+
+    // "page.html · example.org"
+    static std::optional<std::string> page_subject(const ToolCard& card) {
+        if (card.subject.kind != CallKind::page || card.subject.text.empty()) return std::nullopt;
+        std::string label = tools::page_label(card.subject.text);
+        const std::string host = tools::page_host(card.subject.text);
+        return host.empty() || label == host ? label : label + " · " + host;
     }
 
     static bool same_command(const CallGroup& group) {
