@@ -1,6 +1,7 @@
 #include "engine/agent/calls/cards.h"
 
 #include <algorithm>
+#include <span>
 
 #include "base/json/partial.h"
 #include "base/json/writer.h"
@@ -8,6 +9,7 @@
 #include "base/text/redaction/secrets.h"
 #include "engine/agent/calls/target.h"
 #include "engine/agent/host.h"
+#include "engine/tools/toolbox/request.h"
 #include "engine/tools/wording/titles.h"
 
 namespace zelk::agent {
@@ -59,15 +61,22 @@ void CallCards::add_arguments(std::string_view call_id, std::string_view piece) 
     card->arguments += piece;
     if (!piece.contains('"')) return;
     const tools::ToolRef tool = tools::find_tool(tools_, card->tool);
-    const auto subject = tool ? json::partial_string(card->arguments, tool->subject) : std::nullopt;
+    const std::string_view only[] = {tool ? tool->subject : std::string_view()};
+    constexpr std::string_view kInToolbox[] = {"run", "open", "search"};
+    std::string_view about;
+    std::optional<std::string_view> subject;
+    for (std::string_view key : card->tool == tools::kToolbox ? std::span(kInToolbox) : std::span(only)) {
+        if (!key.empty()) subject = json::partial_string(card->arguments, key);
+        about = key;
+        if (subject) break;
+    }
     if (!subject && card->arguments.size() < kMostRead) return;
     card->described = true;
     if (subject) {
         ToolCall call{.id = card->key, .name = card->tool, .arguments_json = {}};
         json::Writer(call.arguments_json)
             .begin_object()
-            .member(tool->subject,
-                    tool->subject == "command" ? redact_secrets(*subject) : std::string(*subject))
+            .member(about, about == "command" ? redact_secrets(*subject) : std::string(*subject))
             .end_object();
         report(call, Stage::announced, {}, nullptr);
     }

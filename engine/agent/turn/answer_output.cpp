@@ -66,7 +66,7 @@ void AnswerOutput::take(const providers::StreamEvent& event) {
             if (!event.text.empty()) add_text(event.text);
             return;
         case Kind::tool_call_started: {
-            report(TurnPhase::generating);
+            report(TurnPhase::running);
             in_call_ = true;
             ToolCall call;
             call.id = event.call_id;
