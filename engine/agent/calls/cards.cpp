@@ -65,7 +65,8 @@ void CallCards::add_arguments(std::string_view call_id, std::string_view piece) 
     constexpr std::string_view kInToolbox[] = {"run", "open", "search"};
     std::string_view about;
     std::optional<std::string_view> subject;
-    for (std::string_view key : card->tool == tools::kToolbox ? std::span(kInToolbox) : std::span(only)) {
+    using Keys = std::span<const std::string_view>;
+    for (std::string_view key : card->tool == tools::kToolbox ? Keys(kInToolbox) : Keys(only)) {
         if (!key.empty()) subject = json::partial_string(card->arguments, key);
         about = key;
         if (subject) break;

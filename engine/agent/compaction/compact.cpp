@@ -192,9 +192,9 @@ private:
     WaitForModel waiting() {
         if (!order_.wait) return {};
         return [this](const providers::ModelFailure& failure) -> Result<bool> {
-            const std::pair here(turn_.counts.summary.started_at_ms,
-                                 failure_kind(failure, turn_.model.credential.source)
-                                     .value_or(TurnFailureKind::refused));
+            const std::pair here(
+                turn_.counts.summary.started_at_ms,
+                failure_kind(failure, turn_.model.credential.source).value_or(TurnFailureKind::refused));
             if (memory_.notes_given_up == here) return false;
             const bool again = TRY(order_.wait(failure));
             if (!again) memory_.notes_given_up = here;

@@ -255,7 +255,7 @@ public:
     unsigned done{}, asked{}, refused{};
     std::vector<unsigned> compacted_at;  // after so many calls
     std::optional<providers::ModelFailure> no_notes;
-    std::vector<uint64_t> sizes;         // of the requests, in tokens
+    std::vector<uint64_t> sizes;  // of the requests, in tokens
 
 private:
     const unsigned calls_;

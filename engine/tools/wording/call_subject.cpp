@@ -28,6 +28,7 @@ void read_toolbox(const CallArguments& arguments, CallSubject& subject) {
 void read_subagent(const CallArguments& arguments, CallSubject& subject) {
     subject.action = arguments.text("action");
     subject.text = arguments.text("agent");
+    if (subject.action == "message") subject.message = arguments.text("message");
     if (!subject.text.empty()) return;
     for (json::Value agent : arguments.object()["agents"].items()) {
         if (!subject.text.empty()) subject.text += ", ";

@@ -37,6 +37,7 @@ struct CallSubject {
     std::string action;   // of a shell or subagent call
     std::string session;  // that a terminal call goes on with
     bool types{};         // it sends input there
+    std::string message;  // to a subagent
     std::string source;   // whose output is read on, where that is known: a command, a path
 };
 CallSubject subject_of(const ToolCall& call);

@@ -156,13 +156,18 @@ std::string deed(CallKind kind, std::span<const ShownCall> calls, size_t count) 
             return some(verb, "a file", "files", count);
         }
         case CallKind::subagent: {
-            auto all = [&](std::string_view action) {
-                return std::ranges::all_of(calls, [&](auto& card) { return card.subject.action == action; });
+            auto having = [&](std::string_view action, bool started) {
+                return std::ranges::count_if(calls, [&](auto& card) {
+                    return card.subject.action == action && card.started == started;
+                });
             };
-            const std::string_view verb = all("message") ? any_runs ? "messaging" : "messaged"
-                                          : all("wait")  ? any_runs ? "waiting for" : "waited for"
-                                                         : "used";
-            return some(verb, "a subagent", "subagents", count);
+            const auto started = static_cast<size_t>(having("message", true)),
+                       told = static_cast<size_t>(having("message", false));
+            if (started) return some("started", "a subagent", "subagents", started);
+            if (told) return some(any_runs ? "messaging" : "messaged", "a subagent", "subagents", told);
+            const bool waits = having("wait", false) == std::ssize(calls);
+            return some(waits ? any_runs ? "waiting for" : "waited for" : "used", "a subagent", "subagents",
+                        count);
         }
         case CallKind::command: return some(all_run ? "running" : "ran", "a command", "commands", count);
         case CallKind::terminal: return some("checked", "a shell session", "shell sessions", count);

@@ -13,6 +13,7 @@ struct ShownCall {
     const ToolCall& call;
     const CallSubject& subject;
     bool ended{}, ran{};  // ran: a command that is over
+    bool started{};       // a subagent
 };
 
 // "ran commands", "read a file": what calls of one kind did, in a header. `count`: of the different things.

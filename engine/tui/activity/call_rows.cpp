@@ -86,6 +86,12 @@ private:
                     return {verb_and_code(tools::terminal_verb(card.shown()), text), {}};
                 break;
             case CallKind::more_output:
+                if (count > 1 && std::ranges::all_of(group.calls, is_record_of_compaction))
+                    return {
+                        plain(card.ended()
+                                  ? fmt::format("Re-read {} earlier results from before compaction", count)
+                                  : fmt::format("Re-reading {} earlier results", count)),
+                        {}};
                 if (!card.failed() && card.stage <= Stage::completed && !card.subject.source.empty())
                     return more_output(group, card);
                 break;
@@ -136,6 +142,12 @@ private:
         if (!head.reason.empty()) note(row.main, ": " + head.reason);
         if (is_held_command(card)) note(row.tail, " · safety caution");
         return row;
+    }
+
+    static bool is_record_of_compaction(const ToolCard* card) {  // "T12"
+        const std::string& name = card->subject.text;
+        return name.size() > 1 && std::string_view("TMLPtmlp").contains(name[0]) &&
+               name.find_first_not_of("0123456789", 1) == name.npos;
     }
 
     // "page.html · example.org"
@@ -437,12 +449,22 @@ void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look,
     rows.push_back(fit_line(std::move(first), look.columns));
     if (look.collapsed) return;
 
+    // What a subagent was told.
+    auto add_message = [&](const CallGroup& group, std::string_view before) {
+        const std::string& message = group.calls.back()->subject.message;
+        if (!message.empty())
+            rows.push_back(fit_line(
+                {{std::string(before) + "· " + one_line(message, 120), quiet(theme.dim), {}}}, look.columns));
+    };
     for (size_t i = 0; !single && i < groups.size(); ++i) {
-        Line row{{i + 1 < groups.size() ? "├ " : "└ ", quiet(theme.dim), {}}};
+        const bool last = i + 1 == groups.size();
+        Line row{{last ? "└ " : "├ ", quiet(theme.dim), {}}};
         for (const Span& span : fit(words.of(groups[i], room), room))
             append(row, span.text, span.style, span.link);
         rows.push_back(fit_line(std::move(row), look.columns));
+        add_message(groups[i], last ? "  " : "│ ");
     }
+    if (single) add_message(groups[0], "  ");
     changed_rows(cards, look, theme, rows);
     // The latest command shows what it prints while it takes its time.
     const ToolCard& last = *cards.back();

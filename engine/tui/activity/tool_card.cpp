@@ -12,6 +12,7 @@
 #include "base/text/display.h"
 #include "engine/tools/paths.h"
 #include "engine/tools/wording/outcomes.h"
+#include "engine/tui/activity/argument_rows.h"
 #include "engine/tui/activity/failure_reason.h"
 #include "engine/tui/render/code_rows.h"
 #include "engine/tui/render/diff_rows.h"
@@ -269,9 +270,13 @@ ToolCard stored_card(const ToolCall& call, std::shared_ptr<const ToolResult> res
     return card;
 }
 
-void tool_rows(const ToolCard& card, int columns, const Theme& theme, std::vector<Line>& rows) {
-    if (columns <= 0 || answer_rows(card, columns, theme, rows)) return;
+void tool_rows(const ToolCard& card, std::string_view time, int columns, const Theme& theme,
+               std::vector<Line>& rows) {
+    if (columns <= 0) return;
     headline_rows(card, columns, theme, rows);
+    if (answer_rows(card, columns, theme, rows)) return;
+    argument_rows(card, columns, theme, rows);
+    if (!time.empty()) detail_row(time, columns, theme, rows);
     const ToolResult* result = card.result.get();
     if (result && result->file && card.stage == Stage::completed) {
         const auto& file = *result->file;
@@ -280,6 +285,11 @@ void tool_rows(const ToolCard& card, int columns, const Theme& theme, std::vecto
     }
     const std::string end = result && result->process ? process_row(*result->process) : std::string();
     card.output.rows(columns, end, theme, rows);
+    if (is_command(card.call) && !card.ended() && card.stage != Stage::announced)
+        detail_row("… full output available when command finishes", columns, theme, rows);
+    if (card.output_lost)
+        detail_row(is_command(card.call) ? "… full output unavailable" : "Full saved result unavailable.",
+                   columns, theme, rows);
     if (!result || !card.output.empty()) return;
     const std::string advice = tools::review_advice(result->output);
     if (card.call.name == "shell" && advice.empty()) return;

@@ -33,11 +33,14 @@ struct ToolCard {
     std::optional<CardFile> file;
     bool shows_output{};  // the command takes its time
     bool output_cut{};    // the session may have more of it
+    bool output_lost{};   // what it had can't be read
     Shared whole_output;  // of a tool that is no command, where it was read from there
 
     bool ended() const { return stage >= Stage::completed; }
     bool failed() const;
-    tools::ShownCall shown() const { return {call, subject, ended(), result && result->process}; }
+    tools::ShownCall shown() const {
+        return {call, subject, ended(), result && result->process, result && result->subagent_started};
+    }
     void take(const agent::ToolActivity& activity, const std::string& workspace_root);
 };
 
@@ -49,8 +52,10 @@ Headline headline(const ToolCard& card);
 bool is_held_command(const ToolCard& card);  // by the safety review
 std::string_view sign_of(const ToolCard& card);
 
-// One call as the full view has it: its line, below it all that it changed or printed.
-void tool_rows(const ToolCard& card, int columns, const Theme& theme, std::vector<Line>& rows);
+// One call as the full view has it: its line, below it its arguments, its time and all that it changed or
+// printed.
+void tool_rows(const ToolCard& card, std::string_view time, int columns, const Theme& theme,
+               std::vector<Line>& rows);
 
 // The person's answers to the model's questions.
 bool answer_rows(const ToolCard& card, int columns, const Theme& theme, std::vector<Line>& rows);
