@@ -24,8 +24,10 @@ std::string_view host_of(std::string_view address) {
     return host.substr(host.find_last_of('@') + 1);
 }
 
+}  // namespace
+
 // "[Image #3]" becomes a link to the image.
-Line with_images(const UserContent& prompt, const Style& style) {
+Line prompt_text(const UserContent& prompt, const Style& style) {
     const std::string text = printable(trim(prompt.text, "\r\n"), Keep::lines_and_tabs);
     Line line;
     size_t from = 0;
@@ -41,8 +43,6 @@ Line with_images(const UserContent& prompt, const Style& style) {
     append(line, std::string_view(text).substr(from), style);
     return line;
 }
-
-}  // namespace
 
 std::string file_url(std::string_view path) {
     const std::string url = "file://" + percent_encode(path, "-./_~");
@@ -68,7 +68,7 @@ Line linked_text(std::string_view text, const Style& style, bool full) {
     return line;
 }
 
-void notice_rows(const Notice& notice, int columns, const Theme& theme, bool full, std::vector<Line>& rows) {
+void notice_rows(const Notice& notice, int columns, const Theme& theme, std::vector<Line>& rows) {
     using Tone = Notice::Tone;
     struct Look {
         std::string_view sign;
@@ -90,7 +90,7 @@ void notice_rows(const Notice& notice, int columns, const Theme& theme, bool ful
     const std::string_view text = trim(notice.text, "\r\n");
     if (!text.empty()) {
         if (!notice.title.empty()) append(line, " ", {});
-        for (Span& span : linked_text(text, theme.notice_text, full))
+        for (Span& span : linked_text(text, theme.notice_text, false))
             append(line, span.text, span.style, span.link);
     }
     const Line indent{{"  ", {}, {}}};
@@ -100,7 +100,7 @@ void notice_rows(const Notice& notice, int columns, const Theme& theme, bool ful
         if (rows[i].size() > 1 && (rows[i][1].text.starts_with("├ ") || rows[i][1].text.starts_with("└ ")))
             rows[i].erase(rows[i].begin());
     if (const std::string_view extra = trim(notice.extra, "\r\n"); !extra.empty())
-        wrap(linked_text(extra, theme.dim, full), {.columns = columns, .first = indent, .rest = indent},
+        wrap(linked_text(extra, theme.dim, false), {.columns = columns, .first = indent, .rest = indent},
              rows);
 }
 
@@ -112,7 +112,7 @@ void prompt_rows(const UserContent& prompt, int columns, const Theme& theme, std
     text.bold = true;
     const Line bar{{"┃", theme.card_marker, {}}, {" ", theme.card, {}}};
     const size_t start = rows.size();
-    wrap(with_images(prompt, text), {.columns = width, .first = bar, .rest = bar}, rows);
+    wrap(prompt_text(prompt, text), {.columns = width, .first = bar, .rest = bar}, rows);
     for (size_t i = start; i < rows.size(); ++i) {
         const int free = width - line_width(rows[i]);
         if (free > 0) append(rows[i], std::string(static_cast<size_t>(free), ' '), theme.card);

@@ -15,9 +15,12 @@ struct Notice {
     std::string title, text;
     std::string extra;  // on rows of its own
 };
-void notice_rows(const Notice& notice, int columns, const Theme& theme, bool full, std::vector<Line>& rows);
+void notice_rows(const Notice& notice, int columns, const Theme& theme, std::vector<Line>& rows);
 
-// What the person sent, as a card. Attached images are links.
+// What the person sent, in one look; an attached image is a link where the text names it.
+Line prompt_text(const UserContent& prompt, const Style& style);
+
+// The same as a card.
 void prompt_rows(const UserContent& prompt, int columns, const Theme& theme, std::vector<Line>& rows);
 
 // The text with its web addresses as links; long ones show their host, unless all is to be seen.

@@ -534,6 +534,12 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     // When only the bottom grew (a menu, a long draft), it covers rows instead, and they come back.
     int over = std::max(total - space, 0);
     int push = grew && !unsettled ? over : std::min(over, top);
+    bool held = false;
+    if (push > top) {
+        const size_t settled = std::max(wanted.final_rows(), first) - first;
+        held = push - top > static_cast<int>(settled);
+        if (held) push = top + static_cast<int>(settled);
+    }
     size_t left = 0;
     if (push > 0 && push <= top) {
         push_out(push, writer, frame);
@@ -542,13 +548,14 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
         for (int row = top; row < size.rows; ++row) writer.change(row, rows[row], line(row - top));
         writer.plain();
         writer.move(0, size.rows - 1);
-        for (int index = space; index < total; ++index) {
+        const int end = space + push;
+        for (int index = space; index < end; ++index) {
             frame += "\r\n";
             writer.write(line(index));
         }
         left = push - top;
         top = 0;
-        for (int row = 0; row < size.rows; ++row) rows[row] = line(total - size.rows + row);
+        for (int row = 0; row < size.rows; ++row) rows[row] = line(end - size.rows + row);
     }
 
     // Where rows went away (a block folded, a menu closed) the screen is filled from above. Those rows are in
@@ -592,7 +599,7 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     conversation = &wanted;
     generation = wanted.generation();
     // The rest is pushed when the size rests.
-    remaining = unsettled && covered > 0 ? 0 : wanted.size() - first;
+    remaining = (unsettled || held) && covered > 0 ? 0 : wanted.size() - first;
     laid_out_for = size.columns;
     starts_below = false;
     TakenTerminal::set_end(std::clamp(bottom_row, 0, size.rows - 1));

@@ -31,6 +31,10 @@ public:
     // Grows when rows were replaced by others: a new width, other colours.
     virtual uint64_t generation() const = 0;
 
+    // So many from the start on never change. Others don't leave the screen: where there is no room for them,
+    // the last ones show.
+    virtual size_t final_rows() const { return size(); }
+
     // Which block a row belongs to, and where a block starts. Blocks keep their numbers when the rows are
     // made anew for another width: that is how the screen finds the place where the scrollback ends.
     virtual size_t block_of(size_t row) const { return row; }

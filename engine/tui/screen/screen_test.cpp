@@ -18,7 +18,9 @@ namespace {
 struct TestRows : Rows {
     std::vector<Line> rows;
     uint64_t made = 1;
+    size_t final = SIZE_MAX;
     size_t size() const override { return rows.size(); }
+    size_t final_rows() const override { return std::min(final, rows.size()); }
     const Line& row(size_t index) const override { return rows[index]; }
     uint64_t generation() const override { return made; }
     void add(int from, int to) {
@@ -84,6 +86,23 @@ TEST_F(ScreenTest, BeginsUnderTheShellAndFillsItsScrollback) {
     EXPECT_EQ(terminal.screen(), rows_from(33, 40) + "\n");
     EXPECT_EQ(terminal.cursor().row, 8);  // where the shell goes on
     EXPECT_FALSE(terminal.output().contains("\x1b[3J"));
+}
+
+TEST_F(ScreenTest, WhatMayChangeLeavesTheScreenOnceItIsFinal) {
+    const std::string shell = "$ ls\nfile\n$ zelk\n";
+    rows.add(1, 20);
+    rows.final = 2;
+    paint(lines({">"}));
+    EXPECT_EQ(shown(), rows_from(12, 20) + ">");
+    EXPECT_EQ(terminal.scrollback(), shell + rows_from(1, 2));
+    rows.add(21, 21);
+    paint(lines({">"}));
+    EXPECT_EQ(shown(), rows_from(13, 21) + ">");
+    rows.rows[2] = {{.text = "done"}};
+    rows.final = SIZE_MAX;
+    paint(lines({">"}));
+    EXPECT_EQ(shown(), rows_from(13, 21) + ">");
+    EXPECT_EQ(terminal.scrollback(), shell + rows_from(1, 2) + "done\n" + rows_from(4, 12));
 }
 
 TEST_F(ScreenTest, AMenuCoversRowsAndGivesThemBack) {

@@ -5,17 +5,15 @@
 
 namespace zelk::tui {
 
-void Block::lay_out(int columns, const Theme& theme, bool full, bool open) {
+void Block::lay_out(int columns, const Theme& theme, bool open) {
     rows.clear();
     laid_out = true;
     if (auto* prompt = std::get_if<UserContent>(&content)) prompt_rows(*prompt, columns, theme, rows);
     if (auto* text = std::get_if<MarkdownBlock>(&content)) markdown_rows(*text, columns, theme, open, rows);
-    if (auto* notice = std::get_if<Notice>(&content)) notice_rows(*notice, columns, theme, full, rows);
+    if (auto* notice = std::get_if<Notice>(&content)) notice_rows(*notice, columns, theme, rows);
     if (auto* summary = std::get_if<TurnSummaryLine>(&content))
         turn_summary_rows(*summary, columns, theme, rows);
-    const ToolCard* call = card();
-    if (call && full) tool_rows(*call, columns, theme, rows);
-    if (call && !full && !answer_rows(*call, columns, theme, rows))
+    if (const ToolCard* call = card(); call && !answer_rows(*call, columns, theme, rows))
         call_rows({&call, 1}, {.columns = columns}, theme, rows);
 }
 

@@ -17,6 +17,7 @@ struct Block {
     Content content;
     bool continues{};                   // the answer that the block above began
     std::vector<Notice> model_calls{};  // that led to it: only the whole conversation tells of them
+    int64_t at_ms{};                    // when it came, by the wall clock; 0: nobody knows
 
     // For one width and theme:
     std::vector<Line> rows;
@@ -29,7 +30,7 @@ struct Block {
     }
     // A call that shares its rows with those around it.
     bool is_activity() const { return card() && card()->subject.kind != CallKind::question; }
-    void lay_out(int columns, const Theme& theme, bool full, bool open);
+    void lay_out(int columns, const Theme& theme, bool open);
 };
 
 // The line that closes a turn, from what its blocks say.

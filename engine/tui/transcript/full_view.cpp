@@ -15,7 +15,9 @@ constexpr size_t kMostParts = 256;
 }  // namespace
 
 size_t FullView::parts(uint64_t page) const {
-    return page == kTranscript ? transcript_.parts() : pages_.at(page).entries.size();
+    if (page == kTranscript) return transcript_.parts();
+    const sessions::TurnPage& read = pages_.at(page);
+    return read.entries.size() + read.damaged;
 }
 
 const std::vector<Line>& FullView::part(uint64_t page, size_t index) {
@@ -25,10 +27,21 @@ const std::vector<Line>& FullView::part(uint64_t page, size_t index) {
     if (found != laid_out_.end() && found->second.revision == revision) return found->second.rows;
     if (laid_out_.size() >= kMostParts) laid_out_.clear();
     std::vector<Line> rows =
-        page == kTranscript
-            ? transcript_.part(index)
-            : transcript_.stored_part(pages_.at(page).entries[index].entry, page > 0 || index > 0);
+        page == kTranscript ? transcript_.part(index) : stored_part(pages_.at(page), index);
     return (laid_out_[key] = {std::move(rows), revision}).rows;
+}
+
+// What can't be read is said above the rest.
+std::vector<Line> FullView::stored_part(const sessions::TurnPage& read, size_t index) const {
+    const bool apart = read.begin > 0 || index > 0;
+    if (read.damaged && index-- == 0)
+        return transcript_.notice_part({.tone = Notice::Tone::error,
+                                        .title = {},
+                                        .text = "The log is damaged: some of the turns here can't be read",
+                                        .extra = {}},
+                                       apart);
+    return transcript_.stored_part(read.entries[index].entry, apart,
+                                   index > 0 ? &read.entries[index - 1].entry : nullptr);
 }
 
 void FullView::ask(uint64_t begin, uint64_t end, Side side) {
@@ -155,8 +168,32 @@ Layer::View FullView::view(const Room& room, const Theme& theme) {
     return {.rows = std::move(lines), .place = View::Place::screen};
 }
 
+// For another width. What stood at the top still does.
+void FullView::lay_out_anew() {
+    auto text_in = [](const Line& row) {
+        size_t size = 0;
+        for (const Span& span : row) size += span.text.size() - std::ranges::count(span.text, ' ');
+        return size;
+    };
+    size_t above = 0;
+    if (const auto old = laid_out_.find({at_.page, at_.part}); old != laid_out_.end())
+        for (size_t i = 0; i < std::min(at_.row, old->second.rows.size()); ++i)
+            above += text_in(old->second.rows[i]);
+    laid_out_.clear();
+    if (at_.part >= parts(at_.page) || at_.row == 0) return;
+    const std::vector<Line>& rows = part(at_.page, at_.part);
+    size_t passed = 0;
+    for (at_.row = 0; at_.row < rows.size(); ++at_.row)
+        if ((passed += text_in(rows[at_.row])) > above) break;
+}
+
 std::vector<Line> FullView::rows(int height) {
-    if (std::exchange(generation_, transcript_.generation()) != transcript_.generation()) laid_out_.clear();
+    if (const size_t gone = transcript_.forgotten() - forgotten_; gone > 0) {
+        if (at_.page == kTranscript) at_.part -= std::min(at_.part, gone);
+        forgotten_ += gone;
+        laid_out_.clear();
+    }
+    if (std::exchange(generation_, transcript_.generation()) != transcript_.generation()) lay_out_anew();
     at_.part = std::min(at_.part, parts(at_.page));
     if (at_.part < parts(at_.page)) at_.row = std::min(at_.row, part(at_.page, at_.part).size());
 

@@ -22,7 +22,7 @@ public:
     enum class Side : uint8_t { end, start };
     using Read = std::function<void(uint64_t begin, uint64_t end, Side side)>;
     explicit FullView(const Transcript& transcript, Read read = {})
-        : transcript_(transcript), read_(std::move(read)) {
+        : transcript_(transcript), read_(std::move(read)), forgotten_(transcript.forgotten()) {
         to_end();
     }
     void add(Result<sessions::TurnPage> page);
@@ -44,6 +44,8 @@ private:
     };
     size_t parts(uint64_t page) const;
     const std::vector<Line>& part(uint64_t page, size_t index);
+    std::vector<Line> stored_part(const sessions::TurnPage& read, size_t index) const;
+    void lay_out_anew();
     // The page beside that one, if it is there yet; else it is asked for.
     std::optional<uint64_t> before(uint64_t page);
     std::optional<uint64_t> behind(uint64_t page);
@@ -57,6 +59,7 @@ private:
     bool reading_{}, failed_{}, start_wanted_{};
     int owed_{};  // rows to move once they are there
 
+    size_t forgotten_;  // parts that the transcript let go since
     uint64_t generation_{};
     struct Part {
         std::vector<Line> rows;

@@ -39,6 +39,7 @@ void restore_output(ToolCard& card, sessions::OpenSession& session) {
         else
             read = std::unexpected(text.error());
     }
+    card.output_lost = !read;
     if (!read)
         trace("transcript", "{} of {} can't be read: {}", replay + saved, card.call.id, read.error().name);
 }

@@ -23,6 +23,7 @@ public:
         : tools_(tools), workspace_root_(workspace_root), blocks_(blocks) {}
 
     void add(const Turn& turn) {
+        const size_t first = blocks_.size();
         if (turn.user.text == kResumed)
             add(Notice{.title = "session", .text = "Resuming the interrupted request", .extra = {}});
         else if (!turn.user.text.empty() || !turn.user.images.empty())
@@ -44,6 +45,7 @@ public:
         const auto& summary = turn.execution.turn_summary;
         if (turn.interruption) add(*turn.interruption, summary.has_value());
         if (summary) blocks_.push_back({summary_of(blocks_, *summary)});
+        if (first < blocks_.size() && !blocks_[first].card()) blocks_[first].at_ms = begin_of(turn);
     }
 
 private:
@@ -83,6 +85,7 @@ private:
             blocks_.push_back({std::make_shared<ToolCard>(
                 stored_card(call, std::make_shared<ToolResult>(*result),
                             tools::past_title(tools_, call, workspace_root_, when), workspace_root_))});
+            blocks_.back().at_ms = result->created_at_ms;
         }
     }
 
@@ -123,6 +126,16 @@ private:
 };
 
 }  // namespace
+
+int64_t begin_of(const Turn& turn) {
+    const TurnRecord& work = turn.execution;
+    if (work.turn_summary) return work.turn_summary->started_at_ms;
+    if (!work.model_calls.empty()) return work.model_calls[0].at_ms;
+    for (const ToolStep& step : work.tool_steps)
+        for (const ToolResult& result : step.tool_results)
+            if (result.created_at_ms) return result.created_at_ms;
+    return 0;
+}
 
 void add_answer(std::string_view text, std::vector<Block>& blocks) {
     MarkdownReader reader;

@@ -12,6 +12,8 @@ namespace zelk::tui {
 void add_stored_turn(const HistoryEntry& entry, const std::vector<tools::Tool>* tools,
                      const std::string& workspace_root, std::vector<Block>& blocks);
 
+int64_t begin_of(const Turn& turn);  // 0: it doesn't tell
+
 void add_answer(std::string_view text, std::vector<Block>& blocks);
 
 }  // namespace zelk::tui

@@ -1,6 +1,7 @@
 #include "engine/tui/transcript/transcript.h"
 
 #include <algorithm>
+#include <span>
 #include <unordered_map>
 
 #include "base/error_words.h"
@@ -17,6 +18,7 @@
 #include "engine/tui/transcript/stored_output.h"
 #include "engine/tui/transcript/stored_turns.h"
 #include "engine/tui/transcript/text_flow.h"
+#include "engine/tui/transcript/whole_rows.h"
 
 namespace zelk::tui {
 namespace {
@@ -65,6 +67,8 @@ struct Transcript::State {
     size_t earlier = 0;  // of its turns, those without blocks
     uint64_t begin_in_log = 0;
     std::vector<Block> blocks;
+    std::vector<size_t> turns;     // the first block of each
+    size_t dropped = 0, gone = 0;  // blocks that left memory, whose numbers nobody else gets; parts
     struct OpenCard {
         size_t block{};
         int64_t since_ms{};
@@ -102,7 +106,7 @@ struct Transcript::State {
     void add(Block::Content content) {
         end_answer();
         changed = std::min(changed, blocks.size());
-        blocks.push_back({.content = std::move(content), .rows = {}});
+        blocks.push_back({.content = std::move(content), .at_ms = wall_ms(), .rows = {}});
     }
     // With the calls around it, which share its rows.
     void touch(size_t index) {
@@ -155,7 +159,9 @@ struct Transcript::State {
     void take(const ModelCallRecord& call);
     void begin(const agent::PromptBegun& begun);
 
-    std::vector<Line> whole_rows(std::vector<Block>& blocks, const Block* above, bool apart) const;
+    std::vector<Line> rows_of(std::span<Block> blocks, const Block* above, bool apart,
+                              int64_t before_ms) const;
+    int64_t time_before(size_t block) const;
 
     void settle();
     void place_rows();
@@ -172,6 +178,7 @@ struct Transcript::State {
 void Transcript::State::begin(const agent::PromptBegun& begun) {
     using How = agent::PromptBegun::How;
     cards.clear();
+    turns.push_back(blocks.size());
     error_told = false;
     switch (begun.how) {
         case How::resumed:
@@ -263,9 +270,10 @@ void Transcript::State::take(const agent::TurnEnd& end) {
     const auto* turn = end.turn ? std::get_if<Turn>(end.turn.get()) : nullptr;
     if (turn && turn->execution.turn_summary) add(summary_of(blocks, *turn->execution.turn_summary));
     if (end.save_error)
-        add(Notice{.tone = Notice::Tone::warning,
+        add(Notice{.tone = Notice::Tone::error,
                    .title = "session",
-                   .text = "this session can't be saved: " + words_of(*end.save_error),
+                   .text = "Couldn't save this turn: " + std::string(trim(words_of(*end.save_error), ".")) +
+                           ". It may be missing when you reopen this session.",
                    .extra = {}});
 }
 
@@ -303,7 +311,7 @@ void Transcript::State::note(ToolCard& card) {
 
 // Calls that follow each other have their rows in the first one's place.
 void Transcript::State::lay_out(size_t index) {
-    if (!blocks[index].is_activity()) return blocks[index].lay_out(columns, theme, false, false);
+    if (!blocks[index].is_activity()) return blocks[index].lay_out(columns, theme, false);
     const auto [start, end] = calls_around(index);
     std::vector<const ToolCard*> calls;
     for (size_t i = start; i < end; ++i) {
@@ -321,7 +329,7 @@ void Transcript::State::lay_out_tail() {
         if (text.kind == MarkdownBlock::Kind::code && &block == &tail.back()) {
             growing_code_rows(text, columns, theme, open_code, block.rows);
         } else {
-            block.lay_out(columns, theme, false, &block == &tail.back());
+            block.lay_out(columns, theme, &block == &tail.back());
             open_code = {};
         }
     }
@@ -413,8 +421,10 @@ void Transcript::load(const History& history, uint64_t begin) {
     state.earlier = history.size();
     for (size_t bytes = 0; state.earlier > 0 && bytes < kTailBytes;)
         bytes += text_size(*history[--state.earlier]);
-    for (size_t i = state.earlier; i < history.size(); ++i)
+    for (size_t i = state.earlier; i < history.size(); ++i) {
+        state.turns.push_back(state.blocks.size());
         add_stored_turn(*history[i], state.tools.get(), state.workspace_root, state.blocks);
+    }
     for (Block& block : state.blocks)
         if (ToolCard* card = block.card()) state.note(*card);
     for (size_t i = history.size(); i > 0 && state.last_answers.size() < 3; --i)
@@ -464,7 +474,7 @@ void Transcript::apply(const agent::SessionEvent& event) {
 void Transcript::add_notice(Notice notice) {
     // Between two parts of an answer that streams, never within one.
     state_->changed = std::min(state_->changed, state_->blocks.size());
-    state_->blocks.push_back({.content = std::move(notice), .rows = {}});
+    state_->blocks.push_back({.content = std::move(notice), .at_ms = wall_ms(), .rows = {}});
 }
 
 bool Transcript::tick(int64_t now_ms) {
@@ -511,16 +521,56 @@ const Line& Transcript::row(size_t index) const {
     return from_end > rows.size() ? kBlank : rows[rows.size() - from_end];
 }
 
+size_t Transcript::memory() const {
+    size_t bytes = 0;
+    for (const Block& block : state_->blocks) {
+        bytes += sizeof(Block) + 128 * block.rows.size();
+        if (const ToolCard* card = block.card(); card && card->result)
+            bytes += card->result->output.size() + card->result->display_output.size() +
+                     (card->whole_output ? card->whole_output->size() : 0);
+    }
+    return bytes;
+}
+
+size_t Transcript::forgotten() const { return state_->gone; }
+
+void Transcript::keep_last(const History& last, uint64_t begin) {
+    State& state = *state_;
+    if (state.in_turn || state.answering || !state.cards.empty() || last.size() >= state.turns.size()) return;
+    const size_t first_kept = state.turns.size() - last.size();
+    for (size_t i = 0; i < last.size(); ++i) {
+        const auto* turn = std::get_if<Turn>(last[i].get());
+        const auto* prompt = std::get_if<UserContent>(&state.blocks[state.turns[first_kept + i]].content);
+        if (!turn || !prompt || prompt->text != turn->user.text) return;
+    }
+    const size_t count = state.turns[first_kept];
+    state.gone += state.earlier + count;
+    state.dropped += count;
+    state.earlier = 0;
+    state.history.clear();
+    state.begin_in_log = begin;
+    state.blocks.erase(state.blocks.begin(), state.blocks.begin() + static_cast<ptrdiff_t>(count));
+    state.turns.erase(state.turns.begin(), state.turns.begin() + static_cast<ptrdiff_t>(first_kept));
+    for (size_t& turn : state.turns) turn -= count;
+    std::unordered_map<size_t, std::vector<Notice>> model_calls;
+    for (auto& [at, calls] : state.model_calls)
+        if (at >= count) model_calls.emplace(at - count, std::move(calls));
+    state.model_calls = std::move(model_calls);
+    state.new_layout = true;
+    ++state.generation;
+}
+
 uint64_t Transcript::generation() const { return state_->generation; }
 
 size_t Transcript::block_of(size_t row) const {
     state_->settle();
-    return state_->first + std::min(state_->place_of(row), state_->starts.size() - 1);
+    return state_->dropped + state_->first + std::min(state_->place_of(row), state_->starts.size() - 1);
 }
 
 size_t Transcript::block_start(size_t block) const {
     state_->settle();
     const std::vector<size_t>& starts = state_->starts;
+    block -= std::min(block, state_->dropped);
     return block < state_->first ? 0 : starts[std::min(block - state_->first, starts.size() - 1)];
 }
 
@@ -537,6 +587,13 @@ size_t Transcript::final_blocks() const {
     return count;
 }
 
+// Calls that run, or that others may still join, change their header. Text that streams in grows at its end.
+size_t Transcript::final_rows() const {
+    const size_t blocks = final_blocks(), rows = size();
+    if (blocks < state_->blocks.size()) return block_start(state_->dropped + blocks);
+    return rows - (state_->answering && rows > 0);
+}
+
 size_t Transcript::parts() const {
     state_->settle();
     return state_->earlier + state_->block_count();
@@ -551,39 +608,59 @@ uint64_t Transcript::revision(size_t part) const {
 
 std::vector<Line> Transcript::part(size_t index) const {
     const State& state = *state_;
-    if (index < state.earlier) return stored_part(*state.history[index], index > 0 || state.begin_in_log);
+    if (index < state.earlier)
+        return stored_part(*state.history[index], index > 0 || state.begin_in_log,
+                           index > 0 ? state.history[index - 1].get() : nullptr);
     const Block* above = index > state.earlier ? &state.block(index - state.earlier - 1) : nullptr;
     const Block& shown = state.block(index - state.earlier);
-    std::vector<Block> blocks;
-    blocks.push_back({.content = shown.content,
-                      .continues = shown.continues,
-                      .model_calls = shown.model_calls,
-                      .rows = {}});
+    Block copy{.content = shown.content,
+               .continues = shown.continues,
+               .model_calls = shown.model_calls,
+               .at_ms = shown.at_ms,
+               .rows = {}};
     if (const auto live = state.model_calls.find(index - state.earlier); live != state.model_calls.end())
-        std::ranges::copy(live->second, std::back_inserter(blocks[0].model_calls));
-    return state.whole_rows(blocks, above, index > 0 || state.begin_in_log);
+        std::ranges::copy(live->second, std::back_inserter(copy.model_calls));
+    return state.rows_of({&copy, 1}, above, index > 0 || state.begin_in_log,
+                         state.time_before(index - state.earlier));
 }
 
-std::vector<Line> Transcript::stored_part(const HistoryEntry& entry, bool apart) const {
+std::vector<Line> Transcript::stored_part(const HistoryEntry& entry, bool apart,
+                                          const HistoryEntry* before) const {
     std::vector<Block> blocks;
     add_stored_turn(entry, state_->tools.get(), state_->workspace_root, blocks);
-    return state_->whole_rows(blocks, nullptr, apart);
+    const auto* turn = before ? std::get_if<Turn>(before) : nullptr;
+    return state_->rows_of(blocks, nullptr, apart, turn ? begin_of(*turn) : 0);
+}
+
+std::vector<Line> Transcript::notice_part(Notice notice, bool apart) const {
+    Block block{.content = std::move(notice), .rows = {}};
+    return state_->rows_of({&block, 1}, nullptr, apart, 0);
+}
+
+// Of the nearest thing above it that has one.
+int64_t Transcript::State::time_before(size_t index) const {
+    constexpr size_t kFarthest = 64;
+    const size_t last = index > kFarthest ? index - kFarthest : 0;
+    while (index > last)
+        if (const int64_t at = block(--index).at_ms) return at;
+    const auto* turn = last == 0 && earlier > 0 ? std::get_if<Turn>(history[earlier - 1].get()) : nullptr;
+    return turn ? begin_of(*turn) : 0;
 }
 
 // With nothing folded.
-std::vector<Line> Transcript::State::whole_rows(std::vector<Block>& shown, const Block* above,
-                                                bool begins_apart) const {
+std::vector<Line> Transcript::State::rows_of(std::span<Block> shown, const Block* above, bool begins_apart,
+                                             int64_t before_ms) const {
     std::vector<Line> rows;
     for (Block& block : shown) {
         if (ToolCard* card = block.card(); card && session) restore_output(*card, *session);
-        block.lay_out(columns, theme, true, false);
-        const bool is_apart = above ? apart(*above, block) : begins_apart;
+        bool is_apart = above ? apart(*above, block) : begins_apart;
         for (const Notice& call : block.model_calls) {
-            if (is_apart || &call != &block.model_calls[0]) rows.emplace_back();
-            notice_rows(call, columns, theme, true, rows);
+            if (std::exchange(is_apart, true)) rows.emplace_back();
+            whole_rows({.content = call, .rows = {}}, before_ms, columns, theme, rows);
         }
-        if (is_apart || !block.model_calls.empty()) rows.emplace_back();
-        std::ranges::move(block.rows, std::back_inserter(rows));
+        if (is_apart) rows.emplace_back();
+        whole_rows(block, before_ms, columns, theme, rows);
+        if (block.at_ms) before_ms = block.at_ms;
         above = &block;
     }
     return rows;

@@ -36,6 +36,12 @@ public:
     }
     void clear();
 
+    // What is held of it, in bytes, about. The turns before the last ones can leave memory: the log has them,
+    // up to where those begin. Nothing happens while a turn runs, or where these aren't the last ones here.
+    size_t memory() const;
+    void keep_last(const History& turns, uint64_t begin);
+    size_t forgotten() const;  // parts that have left so
+
     // Streamed text flows evenly while this is called every few milliseconds, as long as it answers true.
     // Without it, text shows as it comes.
     bool tick(int64_t now_ms);
@@ -47,6 +53,7 @@ public:
     size_t size() const override;
     const Line& row(size_t index) const override;
     uint64_t generation() const override;
+    size_t final_rows() const override;
     size_t block_of(size_t row) const override;
     size_t block_start(size_t block) const override;
     size_t final_blocks() const;  // so many from the start on that nothing can change any more
@@ -55,7 +62,9 @@ public:
     // are made when asked for.
     size_t parts() const;
     std::vector<Line> part(size_t index) const;
-    std::vector<Line> stored_part(const HistoryEntry& entry, bool apart) const;  // of the log
+    // Of the log. `before`: the entry above it, where there is one.
+    std::vector<Line> stored_part(const HistoryEntry& entry, bool apart, const HistoryEntry* before) const;
+    std::vector<Line> notice_part(Notice notice, bool apart) const;
     uint64_t revision(size_t part) const;  // another one: its rows may have changed
 
     const std::vector<std::string>& last_answers() const;  // at most three, the newest first: for /copy

@@ -110,7 +110,8 @@ TEST(Transcript, ShowsATurnAtAnyWidth) {
     transcript.set_layout(36, built_in_theme(true));
     std::string full;
     for (const Line& line : FullView(transcript).rows(100)) full += text_of(line) + "\n";
-    for (const char* row : {"  │ seven\n", "  │ exit code 2\n", "  │ 9 -int old;\n"})
+    for (const char* row :
+         {"  Turn · ", "    a: 1\n", "  │ seven\n", "  │ exit code 2\n", "  │ 9 -int old;\n"})
         EXPECT_NE(full.find(row), full.npos) << row;
 }
 
@@ -327,11 +328,51 @@ TEST(Transcript, TenThousandTurnsAreThereAtOnce) {
     all.move(-3);
     EXPECT_EQ(text_of(all.rows(5).back()), "  It works now.");
     all.to_start();
-    EXPECT_EQ(text_of(all.rows(5).front()), "┃ Do it");
+    EXPECT_EQ(text_of(all.rows(5).front()), "  Turn · Do it");
     EXPECT_GT(transcript.parts(), 10000u);
     all.move(1000);
     EXPECT_EQ(all.rows(5).size(), 5u);
     EXPECT_LT(monotonic_ms() - start, 2000);  // generous: a checked build on a busy machine
+}
+
+TEST(Transcript, OldTurnsLeaveMemoryAndTheRestStaysInPlace) {
+    Transcript transcript;
+    History turns;
+    for (int i = 0; i < 6; ++i) {
+        const std::string prompt = "prompt " + std::to_string(i);
+        transcript.apply(agent::PromptBegun{.prompt = {.text = prompt}});
+        answer(transcript, "done");
+        transcript.apply(agent::TurnEnd{});
+        turns.push_back(std::make_shared<HistoryEntry>(Turn{.user = {.text = prompt}}));
+    }
+    const std::string whole = screen(transcript);
+    const size_t last = transcript.block_of(transcript.size() - 1);
+    transcript.keep_last({turns[2], turns[5]}, 100);  // those aren't the last ones
+    EXPECT_EQ(screen(transcript), whole);
+    transcript.keep_last({turns[4], turns[5]}, 400);
+    EXPECT_EQ(screen(transcript), whole.substr(whole.find("┃ prompt 4")));
+    EXPECT_EQ(transcript.block_of(transcript.size() - 1), last);
+    EXPECT_EQ(transcript.begin_in_log(), 400u);
+}
+
+TEST(FullView, KeepsItsPlaceInAnotherWidth) {
+    Transcript transcript;
+    transcript.set_layout(80, built_in_theme(true));
+    std::string text;
+    for (int i = 1; i <= 400; ++i) text += "word" + std::to_string(i) + " ";
+    answer(transcript, text);
+    FullView view(transcript);
+    (void)view.rows(5);
+    view.move(-20);
+    auto top = [&] {
+        const std::string row = text_of(view.rows(5).front());
+        return std::stoi(row.substr(row.find("word") + 4));
+    };
+    const int word = top();
+    for (int columns : {37, 120, 80}) {
+        transcript.set_layout(columns, built_in_theme(true));
+        EXPECT_NEAR(top(), word, 20) << columns;
+    }
 }
 
 // A log of ten turns, the last two of which the transcript has; each takes 100 bytes.
