@@ -2,8 +2,8 @@
 
 #include "base/json/writer.h"
 #include "engine/sessions/load/rebuild.h"
+#include "engine/sessions/records/child_json.h"
 #include "engine/sessions/store/blobs.h"
-#include "engine/sessions/store/fork.h"
 
 namespace zelk::sessions {
 
@@ -25,12 +25,31 @@ Result<std::vector<ForkPoint>> fork_points(SessionStore& store, std::string_view
     return points;
 }
 
+Result<std::vector<ForkChild>> children_at(SessionStore& store, std::string_view id, const ForkPoint& point) {
+    const LogSummary there = TRY(preview_fork(store, id, point.last_turn));
+    std::vector<ForkChild> open;
+    for (const ChildState& child : there.state.children) {
+        ChildFinish finish = read_child_finish(child.finish_json.value_or(std::string()));
+        if (finish.closed || child.outcome == ChildOutcome::lost || !child.spawn_json) continue;
+        if (!open_log(store, child.id)) continue;  // it was thrown away since
+        finish.report = false;  // the fork begins after its parent heard of that, or never had to
+        open.push_back({.id = child.id,
+                        .work_id = child.work_id,
+                        .outcome = child.outcome.value_or(ChildOutcome::interrupted),
+                        .spawn_json = child.spawn_json,
+                        .finish_json = child_finish_json(finish)});
+    }
+    return open;
+}
+
 Result<std::string> fork_before(std::shared_ptr<SessionStore> store, std::string_view id,
-                                const ForkPoint& point, std::string workspace, std::string title) {
+                                const ForkPoint& point, std::string workspace, std::string title,
+                                std::vector<ForkChild> children) {
     auto fork = TRY(fork_session(std::move(store), {.source = std::string(id),
                                                     .turn = point.last_turn,
                                                     .workspace = std::move(workspace),
-                                                    .host = SessionHost::app}));
+                                                    .host = SessionHost::app,
+                                                    .children = std::move(children)}));
     if (!title.empty()) {
         if (!title.ends_with(" (fork)")) title += " (fork)";
         TRY(fork->append({SettingChanged{SessionSettingKey::title, json::quoted(title), {}}}));

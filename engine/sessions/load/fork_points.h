@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/conversation/message.h"
+#include "engine/sessions/store/fork.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::sessions {
@@ -16,8 +17,12 @@ struct ForkPoint {
 };
 Result<std::vector<ForkPoint>> fork_points(SessionStore& store, std::string_view id);
 
+// The subagents that the session had there and that nobody has closed: they may come along.
+Result<std::vector<ForkChild>> children_at(SessionStore& store, std::string_view id, const ForkPoint& point);
+
 // The new session's id. It is called after the other one's title: "Fix the parser (fork)".
 Result<std::string> fork_before(std::shared_ptr<SessionStore> store, std::string_view id,
-                                const ForkPoint& point, std::string workspace, std::string title);
+                                const ForkPoint& point, std::string workspace, std::string title,
+                                std::vector<ForkChild> children = {});
 
 }  // namespace zelk::sessions

@@ -15,8 +15,10 @@
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/open_session.h"
 #include "engine/tools/mcp/tool_identities.h"
+#include "engine/tools/wording/call_subject.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/commands/command_table.h"
+#include "engine/tui/transcript/whole_conversation.h"
 
 namespace zelk::tui {
 
@@ -139,6 +141,10 @@ void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* state = std::get_if<agent::TurnState>(&event))
         status_.trouble = state->message.empty() ? std::nullopt : std::optional(*state);
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) status_.phase = *phase;
+    if (const auto* activity = std::get_if<agent::ToolActivity>(&event);
+        activity && activity->call.name == "subagent")
+        status_.waits_for_team = activity->stage == agent::ToolActivity::Stage::started &&
+                                 tools::subject_of(activity->call).action == "wait";
     if (const auto* begun = std::get_if<agent::PromptBegun>(&event)) {
         if (preview_.empty()) preview_ = one_line(begun->prompt.text, 60);
         told_by_person_ = begun->prompt.by == UserContent::By::user;
@@ -180,6 +186,18 @@ void AgentTab::take(const agent::SessionEvent& event) {
         if (compaction->state == State::done) context_use_ = {};  // the next answer tells
     }
     transcript_.apply(event);
+    if (std::holds_alternative<agent::TurnEnd>(event)) shorten_transcript();
+}
+
+// What lies far above is in the log, from where ctrl+o reads it.
+void AgentTab::shorten_transcript() {
+    constexpr size_t kMostBytes = 8 << 20;
+    if (!store_ || store_->kept_by_host() || transcript_.memory() <= kMostBytes) return;
+    (void)jobs_.start("shorten", [this, store = store_](const Cancel& cancel) -> Jobs::Done {
+        return [this, last = read_last_turns(*store, 0, cancel)] {
+            if (!running_ && !last.turns.empty()) transcript_.keep_last(last.turns, last.begin);
+        };
+    });
 }
 
 bool AgentTab::is_at_rest() const { return child_ || work_->worker().at_rest(); }
@@ -315,15 +333,16 @@ void say(AgentTab& tab, Notice::Tone tone, std::string_view about, std::string_v
         .tone = tone, .title = std::string(about), .text = std::string(text), .extra = std::string(extra)});
 }
 
-std::string unsent_prompts_text(AgentTab::Unsent unsent) {
+std::string unsent_prompts_text(AgentTab::Unsent unsent, bool stays) {
     auto count = [](size_t prompts, std::string_view more) {
         return fmt::format("{} {}queued {} not sent.", prompts, more,
                            prompts == 1 ? "prompt was" : "prompts were");
     };
     std::string text;
     if (unsent.kept)
-        text = count(unsent.kept, "") + (unsent.kept == 1 ? " It comes" : " They come") +
-               " back when you reopen the session you left.";
+        text =
+            count(unsent.kept, "") + (unsent.kept == 1 ? " It comes" : " They come") +
+            (stays ? " back when you reopen this session." : " back when you reopen the session you left.");
     if (unsent.lost)
         text += (text.empty() ? "" : " ") + count(unsent.lost, unsent.kept ? "more " : "") +
                 (unsent.lost == 1 ? " It was not saved, so it cannot come back."

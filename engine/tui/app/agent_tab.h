@@ -126,6 +126,7 @@ private:
     void take_events();
     void take(const agent::SessionEvent& event);
     bool is_at_rest() const;
+    void shorten_transcript();
     void help(sessions::SteeringDecision::Kind how);
 
     Transcript transcript_;
@@ -159,6 +160,7 @@ void say(AgentTab& tab, Notice::Tone tone, std::string_view about, std::string_v
          std::string_view extra = {});
 
 // "1 queued prompt was not sent. It comes back when you reopen the session you left."
-std::string unsent_prompts_text(AgentTab::Unsent unsent);
+// `stays`: the session is still the one that shows.
+std::string unsent_prompts_text(AgentTab::Unsent unsent, bool stays = false);
 
 }  // namespace zelk::tui

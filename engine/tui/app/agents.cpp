@@ -106,8 +106,11 @@ AgentId Agents::add(std::unique_ptr<AgentTab> tab, AgentId parent) {
         at = std::ranges::find(all_, parent, &Entry::id);
         while (at != all_.end() && below(at->id, parent)) ++at;
     }
-    all_.insert(at,
-                {.id = ++last_, .parent = parent, .number = ++numbers_, .tab = std::move(tab), .next = {}});
+    all_.insert(at, {.id = ++last_,
+                     .parent = parent,
+                     .number = parent ? 0 : ++numbers_,
+                     .tab = std::move(tab),
+                     .next = {}});
     if (!shown_) shown_ = last_;
     return last_;
 }

@@ -35,6 +35,7 @@
 #include "engine/tui/app/setting_changes.h"
 #include "engine/tui/app/start_notices.h"
 #include "engine/tui/app/team_tabs.h"
+#include "engine/tui/commands/agent_commands.h"
 #include "engine/tui/commands/beside_commands.h"
 #include "engine/tui/commands/command_table.h"
 #include "engine/tui/commands/copy.h"
@@ -159,9 +160,9 @@ private:
         cards_.update();
         tell_terminal();
         const bool flowing = tab.transcript().tick(monotonic_ms());
-        clock_.at(flowing                          ? Deadline::in_ms(16)
-                  : tab.running() || armed_until() ? Deadline::in_ms(250)
-                                                   : Deadline());
+        clock_.at(flowing                                                 ? Deadline::in_ms(16)
+                  : tab.running() || armed_until() || !team_row().empty() ? Deadline::in_ms(250)
+                                                                          : Deadline());
     }
 
     void lay_out() {
@@ -233,7 +234,9 @@ private:
         if (key.kind == Key::Kind::up && composer.empty()) {
             if (auto taken = tab.take_back()) return prompt.set_text(std::move(taken->text));
         }
-        prompt.key(key);
+        const bool taken = prompt.key(key);
+        if (!taken && key.kind == Key::Kind::down && composer.empty() && agents_.all().size() > 1)
+            return open_agents_menu(face_);
         say_remark();
         if (std::string copied = composer.take_copied(); !copied.empty()) copy_text(face_, std::move(copied));
     }
@@ -383,14 +386,33 @@ private:
         if (roomy) rows.push_back({});
         std::vector<std::string> waiting = tab.waiting_prompts();
         const bool opening = !tab.is_open() && !waiting.empty();
-        if ((tab.running() && !cards_.open(agents_.shown_id())) || opening) {
-            rows.push_back(opening ? Line{{one_line("• Opening the session", columns), theme_.statusline, {}}}
-                                   : working_row(tab.status(), monotonic_ms(), columns, theme_));
+        const bool runs = tab.running() && !cards_.open(agents_.shown_id());
+        Line row;
+        if (opening)
+            row = {{one_line("• Opening the session", columns), theme_.statusline, {}}};
+        else if ((!tab.running() || tab.status().waits_for_team) && !tab.stopping())
+            row = team_row();
+        if (row.empty() && runs) row = working_row(tab.status(), monotonic_ms(), columns, theme_);
+        if (!row.empty()) {
+            rows.push_back(std::move(row));
             if (roomy) rows.push_back({});
         }
         if (const AgentTab& next = agents_.for_prompts(); &next != &tab)
             std::ranges::move(next.waiting_prompts(), std::back_inserter(waiting));
         queue_rows(waiting, columns, theme_, rows);
+    }
+
+    // Its subagents work while it waits, or rests.
+    Line team_row() const {
+        size_t working = 0;
+        int64_t since = 0;
+        for (const Agents::Entry& entry : agents_.all()) {
+            if (entry.parent != agents_.shown_id() || !entry.tab->running()) continue;
+            const int64_t started = entry.tab->status().started_ms;
+            since = working++ ? std::min(since, started) : started;
+        }
+        return waiting_row(working, since, monotonic_ms(), prompt().composer().empty() ? "↓" : "ctrl+x",
+                           screen_->size().columns, theme_);
     }
 
     std::string news() const {
@@ -452,7 +474,7 @@ private:
         for (const Agents::Entry& entry : agents_.all())
             if (const auto& session = entry.tab->session(); session && !entry.tab->child() && session->hooks)
                 agent::end_hooks(*session, "exit", agent::hooks_end_by());
-        if (std::string text = unsent_prompts_text(unsent_); !text.empty()) print("\n" + text + "\n");
+        if (std::string text = unsent_prompts_text(unsent_, true); !text.empty()) print("\n" + text + "\n");
         while (!changes_.saved() && !deadline.passed()) wait(deadline);
         if (!exit.restart.empty()) return start_again(exit);
         if (const AgentTab& tab = agents_.shown(); tab.was_used() && !tab.session_id().empty())

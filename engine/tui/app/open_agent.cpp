@@ -13,15 +13,12 @@
 #include "engine/config/active_settings.h"
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
-#include "engine/sessions/load/fork_points.h"
 #include "engine/tools/workshop.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/bring_back.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/start_notices.h"
-#include "engine/tui/menus/menu.h"
 #include "engine/tui/transcript/whole_conversation.h"
-#include "engine/workspace/capture/upkeep.h"
 
 namespace zelk::tui {
 namespace {
@@ -176,6 +173,11 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     if (!fresh && tab.was_used())
         say(tab, Tone::info, tab.title().empty() ? "" : "session resumed",
             tab.title().empty() ? "session resumed" : tab.title());
+    if (!opening.wanted.notice.empty()) say(tab, Tone::info, "session", opening.wanted.notice);
+    if (opening.wanted.draft) {
+        tab.prompt().composer().put_back(*opening.wanted.draft);
+        tab.prompt().changed();
+    }
     put_back(tab, undelivered);
     if (!fresh && opening.wanted.replaces) bring_back_others(face, tab.session_id());
     if (!opening.wanted.prompt.empty())
@@ -223,8 +225,6 @@ Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(
         prepared->shown = read_last_turns(*session.store, 0, cancel);  // people still want what it lost
     return prepared;
 }
-
-void choose_fork(Face& face, AgentId id, const std::vector<sessions::ForkPoint>& points);
 
 }  // namespace
 
@@ -333,72 +333,6 @@ AgentTab* ready_agent(Face& face) {
     say(tab, Tone::info, {}, "The session is still opening.");
     return nullptr;
 }
-
-void fork_agent(Face& face, AgentId id) {
-    AgentTab& tab = *face.agents.find(id);
-    if (tab.running())
-        return say(tab, Tone::info, "session", "/fork is available once the current turn finishes");
-    if (!tab.was_used()) return say(tab, Tone::warning, "session", "/fork needs a saved session");
-    auto started = tab.jobs().start(
-        "fork points", [&face, &tab, id, session = tab.session_id()](const Cancel&) -> Jobs::Done {
-            auto points = std::make_shared<Result<std::vector<sessions::ForkPoint>>>(
-                sessions::fork_points(*sessions::SessionStore::of_home(), session));
-            return [&face, &tab, id, points] {
-                if (tab.running()) return;
-                if (*points) return choose_fork(face, id, **points);
-                say(tab, Tone::warning, "session",
-                    "/fork can't read this session's prompts because a line of its log is damaged. "
-                    "Run `zelk doctor sessions`; if it is recoverable, use `zelk session recover "
-                    "<id>`.");
-            };
-        });
-    if (!started) say(tab, Tone::error, "session", "Unable to fork the session.");
-}
-
-namespace {
-
-// The prompt comes back to be written anew.
-void fork_before(Face& face, AgentId id, const sessions::ForkPoint& point) {
-    AgentTab* tab = face.agents.find(id);
-    if (!tab) return;
-    auto started =
-        tab->jobs().start("fork",
-                          [&face, tab, id, point, session = tab->session_id(), title = tab->title(),
-                           folder = face.workspace](const Cancel& cancel) -> Jobs::Done {
-                              auto made = sessions::fork_before(sessions::SessionStore::of_home(), session,
-                                                                point, folder, title);
-                              if (made) workspace::share_captures({{.id = *made, .source = session}}, cancel);
-                              return [&face, tab, id, point, made] {
-                                  if (!made)
-                                      return say(*tab, Tone::error, "session", "Unable to fork the session.");
-                                  tab->prompt().composer().put_back(point.prompt);
-                                  tab->prompt().changed();
-                                  open_agent(face, {.saved = saved_session(*made), .replaces = id});
-                              };
-                          });
-    if (!started) say(*tab, Tone::error, "session", "Unable to fork the session.");
-}
-
-void choose_fork(Face& face, AgentId id, const std::vector<sessions::ForkPoint>& points) {
-    if (points.empty()) return say(*face.agents.find(id), Tone::info, "session", "nothing to fork yet");
-    std::vector<ListView::Item> items;
-    const size_t digits = std::to_string(points.size()).size();
-    for (const sessions::ForkPoint& point : points) {
-        const std::string text = one_line(point.prompt.text, 200);
-        items.push_back({.name = fmt::format("{:>{}}  {}", items.size() + 1, digits,
-                                             text.empty() ? "(empty prompt)" : text),
-                         .value = items.size() + 1});
-    }
-    ListView list(std::move(items), {.none = "no matching prompts"}, {});
-    list.select(points.size());
-    face.layers.open(std::make_unique<Menu>("Fork · Select a prompt to fork before", std::move(list),
-                                            [&face, id, points](const ListView::Item& item) {
-                                                fork_before(face, id,
-                                                            points[std::get<uint64_t>(item.value) - 1]);
-                                            }));
-}
-
-}  // namespace
 
 void start_again(Face& face, std::string folder, std::string session) {
     std::vector<std::string> words = face.launch.flags.forwarded;

@@ -17,14 +17,13 @@ struct AgentToOpen {
     AgentId replaces{};                          // with its draft and mode; none: it stands beside the others
     bool behind{};                               // of those that stand beside: another one goes on showing
     std::string prompt{};                        // the first one
+    std::string notice{};                        // below the conversation
+    std::optional<UserContent> draft{};          // to be written on, behind what the composer has
     std::function<void(const Error&)> failed{};  // in place of a notice
 };
 // Makes a session ready beside the loop. What shows stays until then, and when it fails.
 void open_agent(Face& face, AgentToOpen wanted);
 sessions::SessionSelector saved_session(std::string id);
-
-// Asks before which prompt. The fork takes the agent's place, with that prompt to be written anew.
-void fork_agent(Face& face, AgentId id);
 
 void show_agent(Face& face, AgentId id);
 

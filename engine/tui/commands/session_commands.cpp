@@ -6,6 +6,7 @@
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
+#include "engine/tui/app/fork_agent.h"
 #include "engine/tui/app/jobs.h"
 #include "engine/tui/app/open_agent.h"
 #include "engine/tui/menus/session_picker.h"
@@ -20,6 +21,10 @@ void open_session_menu(Face& face, std::string wanted) {
     auto open_chosen = [&face](const SessionMenu::Choice& choice, SessionPicker::Failed failed) {
         for (const Agents::Entry& entry : face.agents.all())
             if (entry.tab->session_id() == choice.id) return show_agent(face, entry.id);
+        if (!choice.folder.empty() && face.agents.all().size() > 1)
+            return failed(
+                {"OtherAgents",
+                 "A restart would stop the other agents. Close them, or run zelk --resume " + choice.id});
         if (!choice.folder.empty()) return start_again(face, choice.folder, choice.id);
         open_agent(face, {.saved = saved_session(choice.id),
                           .replaces = face.agents.shown_id(),

@@ -88,6 +88,17 @@ Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Th
     return row;
 }
 
+Line waiting_row(size_t subagents, int64_t since_ms, int64_t now_ms, std::string_view key, int columns,
+                 const Theme& theme) {
+    if (subagents == 0) return {};
+    const auto seconds = static_cast<uint64_t>(std::max<int64_t>(now_ms - since_ms, 0)) / 1000;
+    return {{one_line(fmt::format("• waiting on {} subagent{} ({}) · {} to view.", subagents,
+                                  subagents == 1 ? "" : "s", agent::wait_duration(seconds), key),
+                      columns),
+             theme.statusline,
+             {}}};
+}
+
 void queue_rows(std::span<const std::string> prompts, int columns, const Theme& theme,
                 std::vector<Line>& rows) {
     if (prompts.empty()) return;

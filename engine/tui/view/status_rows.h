@@ -19,7 +19,7 @@ struct TurnStatus {
     int64_t started_ms{};
     uint64_t input_tokens{}, output_tokens{};
     std::optional<agent::TurnState> trouble;  // with the model, in place of the phase
-    bool stopping{}, compacting{};
+    bool stopping{}, compacting{}, waits_for_team{};
     int64_t compacting_since_ms{};
     std::optional<unsigned> notes_percent;  // of a compaction: as much of them is written
 
@@ -28,6 +28,10 @@ struct TurnStatus {
 };
 // "• Thinking (12s) (↑12k ↓999)  esc esc to interrupt"
 Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Theme& theme);
+
+// "• waiting on 2 subagents (1m 4s) · ↓ to view."; empty for none. `key`: what shows them.
+Line waiting_row(size_t subagents, int64_t since_ms, int64_t now_ms, std::string_view key, int columns,
+                 const Theme& theme);
 
 // The prompts that wait for the turn: the last three, in two rows each at most.
 void queue_rows(std::span<const std::string> prompts, int columns, const Theme& theme,
