@@ -5,11 +5,22 @@
 
 namespace zelk::tui {
 
+namespace {
+
+// Without what tells the model how to answer.
+std::string_view for_people(std::string_view text) {
+    constexpr std::string_view kFrom = "zelk: ", kHow = "Answer with the subagent tool";
+    if (text.starts_with(kFrom)) text.remove_prefix(kFrom.size());
+    return trim(text.substr(0, text.find(kHow)));
+}
+
+}  // namespace
+
 Block::Content words_of(const UserContent& content) {
     constexpr size_t kMost = 2000;
     if (auto words = agent::subagent_words(content.text)) {
         std::string text = words->outcome;
-        if (!words->text.empty()) text += (text.empty() ? "" : ": ") + cut_end(trim(words->text), kMost);
+        if (!words->text.empty()) text += (text.empty() ? "" : ": ") + cut_end(for_people(words->text), kMost);
         return Notice{.tone = Notice::Tone::info,
                       .title = std::move(words->agent),
                       .text = std::move(text),
