@@ -14,6 +14,7 @@
 #include "engine/policy/target.h"
 #include "engine/tools/answer.h"
 #include "engine/tools/mcp/folder_servers.h"
+#include "engine/tools/wording/mcp_phrase.h"
 
 namespace zelk::tools {
 namespace {
@@ -172,7 +173,6 @@ McpDefinition define_mcp_tool(const CatalogTool& tool, std::string_view instruct
 
 Tool mcp_tool(CatalogToolRef tool, const Workshop& workshop, std::string selected_by,
               bool with_instructions) {
-    const std::string title = clean_title(tool->entry.title);
     auto catalog = workshop.servers->catalog();
     const auto known = catalog->servers().known_tools(tool->server);
     McpDefinition made = define_mcp_tool(*tool, known && with_instructions ? known->instructions : "",
@@ -190,7 +190,7 @@ Tool mcp_tool(CatalogToolRef tool, const Workshop& workshop, std::string selecte
         .verb_now = "Using",
         .verb_done = "Used",
         .subject = {},
-        .noun = printable(fmt::format("{} of {}", title.empty() ? tool->entry.name : title, tool->server)),
+        .noun = mcp_phrase(tool->server, tool->entry.name),
         .prepare = std::move(prepare)};
 }
 

@@ -15,6 +15,7 @@
 #include "engine/sessions/open_session.h"
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tools/toolbox/request.h"
+#include "engine/tools/wording/mcp_phrase.h"
 #include "engine/tools/workshop.h"
 
 namespace zelk::tools {
@@ -83,11 +84,6 @@ void remember_call(const ToolCall& call, const Workshop& workshop, sessions::Ope
     if (!saved) trace("mcp", "the session doesn't remember {}: {}", name, saved.error().name);
 }
 
-std::string identity_noun(const ToolIdentity& identity) {
-    return printable(
-        fmt::format("{} of {}", identity.title.empty() ? identity.tool : identity.title, identity.server));
-}
-
 ToolSet with_remembered(const ToolSet& own, std::string_view stored) {
     const std::vector<Named> all = read_identities(stored);
     if (all.empty()) return own;
@@ -98,7 +94,7 @@ ToolSet with_remembered(const ToolSet& own, std::string_view stored) {
         tools->push_back({.definition = {.name = name, .description = {}, .parameters = "{}"},
                           .verb_now = "Using",
                           .verb_done = "Used",
-                          .noun = identity_noun(identity),
+                          .noun = mcp_phrase(identity.server, identity.tool),
                           .prepare = {}});
     }
     return tools;

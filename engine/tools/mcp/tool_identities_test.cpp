@@ -18,7 +18,7 @@ TEST(McpToolIdentities, NameAToolWhoseServerIsGone) {
     const ToolSet tools = with_remembered(nullptr, **first);
     ASSERT_TRUE(tools);
     const ToolCall call{.id = "1", .name = "mcp_github_search", .arguments_json = "{}"};
-    EXPECT_EQ(call_title(&tools->at(0), call, "/", When::done), "Used search of github");
+    EXPECT_EQ(call_title(&tools->at(0), call, "/", When::done), "Used Github to search");
     EXPECT_EQ(with_remembered(nullptr, R"({"a":{"server":"x","tool":"y","title":5}})"), nullptr) << "damaged";
 }
 

@@ -51,7 +51,8 @@ TEST(Titles, SayInOneLineWhatACallDoes) {
                   "Inspected a.png, ~/b.png"},
              Case{"perplexity_search", "{}", "Searching web", "Searched web"},
              Case{"run_command", R"({"command":"ls"})", "Running ls", "Ran ls"},  // of older conversations
-             Case{"mcp_test_echo", "{}", "Using mcp_test_echo", "Used mcp_test_echo"},
+             Case{"mcp_test_getHTMLPage", "{}", "Using Test to get html page", "Used Test to get html page"},
+             Case{"mcp_my_test_echo", "{}", "Using an MCP tool", "Used an MCP tool"},
              Case{"fly\x1b", "{}", "Trying a tool zelk doesn't have: fly\\x1b", "Used fly\\x1b"},
          }) {
         const Tool* tool = nullptr;

@@ -223,7 +223,7 @@ void ToolCard::take(const agent::ToolActivity& activity, const std::string& work
     if (ended()) return;
     stage = activity.stage;
     // A call that is only closed comes without its arguments: it keeps what it was called.
-    if (title.empty() || activity.call.arguments_json != "{}") {
+    if (title.empty() || activity.call.arguments_json != "{}" || activity.result) {
         if (!activity.title.empty()) title = activity.title;
         if (!activity.call.name.empty()) call = activity.call;
         subject = tools::subject_of(call);
