@@ -20,6 +20,7 @@
 #include "engine/cli/sessions/inspect.h"
 #include "engine/cli/sessions/saved_list.h"
 #include "engine/cli/status_report.h"
+#include "engine/cli/theme/command.h"
 #include "engine/cli/workspace_command.h"
 #include "engine/config/early_settings.h"
 
@@ -551,6 +552,7 @@ constexpr CommandSpec kCommands[] = {
     {.name = "theme",
      .usage = "theme [list|show|check <name|path>|set <name>|schema] [--json]",
      .summary = "List zelk's color themes, show the one in use, and choose one",
+     .run = run_theme,
      .flags = kJson,
      .subcommands = kTheme,
      .notes = kThemeNotes},

@@ -15,6 +15,7 @@
 #include "engine/cli/console.h"
 #include "engine/cli/dispatch.h"
 #include "engine/cli/flags.h"
+#include "engine/cli/theme/reports.h"
 #include "engine/cli/usage_error.h"
 #include "engine/config/key_table.h"
 #include "engine/config/run_overrides.h"
@@ -37,6 +38,7 @@ struct Request {
     SettingScope scope{};
     bool show_origin = false, json = false, project = false;
     std::string key, value;
+    std::string_view command = "config";  // that complains
 };
 
 // A refusal's text is for the user; its name is the code that programs see.
@@ -100,9 +102,9 @@ Result<Request> read_request(const Invocation& invocation) {
 
 Result<int> complain(const Request& request, const Error& error, int status) {
     if (request.json)
-        TRY(write_out(json_error_line("config", error.text, error.name)));
+        TRY(write_out(json_error_line(request.command, error.text, error.name)));
     else
-        TRY(write_err("zelk config: " + error.text + "\n"));
+        TRY(write_err(fmt::format("zelk {}: {}\n", request.command, error.text)));
     return status;
 }
 
@@ -304,11 +306,19 @@ Result<int> change(const Request& request) {
                     : config::refused_change_text(request.key, request.value, error.text);
             return complain(request, {error.name, text}, 2);
         }
+        if (sets && request.key == "theme")
+            if (std::string why = theme::refusal(shown_value(*typed)); !why.empty())
+                return complain(request, {"InvalidConfigValue", std::move(why)}, 2);
         change.values.emplace_back(request.key, json = std::move(*typed));
     }
     auto written = config::write_settings(change);
     if (!written) return complain(request, {written.error().name, save_failure(written.error())}, 1);
     const std::string file = config::user_settings_label();
+    const std::string remark = sets && request.key == "theme" ? theme::remark(shown_value(json)) : "";
+    auto finish = [&]() -> Result<int> {
+        if (!remark.empty()) TRY(write_err(fmt::format("zelk {}: {}\n", request.command, remark)));
+        return 0;
+    };
     if (request.json) {
         std::string text;
         json::Writer out(text);
@@ -317,16 +327,23 @@ Result<int> change(const Request& request) {
         if (sets) out.key("value").raw(json.empty() ? json::quoted(request.value) : json);
         out.member("changed", written->committed).member("file", file).end_object();
         TRY(write_out(text + "\n"));
-        return 0;
+        return finish();
     }
     const std::string value = json.empty() ? printable(request.value) : shown_value(json);
     const std::string_view done = sets ? (written->committed ? " set to " : " is already ")
                                        : (written->committed ? " removed from " : " isn't set in ");
     TRY(write_out(fmt::format("{}{}{}{}.\n", request.key, done, sets ? value + " in " : "", file)));
-    return 0;
+    return finish();
 }
 
 }  // namespace
+
+Result<int> save_setting(std::string_view command, std::string key, std::string value, bool json) {
+    Request request{
+        .verb = Request::Verb::set, .json = json, .key = std::move(key), .value = std::move(value)};
+    request.command = command;
+    return change(request);
+}
 
 Result<int> run_config(const Invocation& invocation) {
     auto request = read_request(invocation);

@@ -55,7 +55,7 @@ std::unique_ptr<LiveView> LiveView::open(std::string_view theme, bool colour, co
     auto size = is_terminal(STDOUT_FILENO) ? size_now() : std::nullopt;
     if (!size || terminal.empty() || terminal == "dumb") return nullptr;
     // Without a wish, the terminal's own colours: they can be read on any background.
-    auto view = std::make_unique<LiveView>(*size, tui::find_theme(theme.empty() ? "off" : theme, true),
+    auto view = std::make_unique<LiveView>(*size, tui::theme_of_setting(theme.empty() ? "off" : theme, true),
                                            colour ? tui::colours_of_terminal() : tui::Colours::none);
     view->transcript_.set_tools(nullptr, workspace);
     return view;

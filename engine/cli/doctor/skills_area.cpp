@@ -4,9 +4,10 @@
 
 #include "base/error_words.h"
 #include "base/files/home.h"
+#include "base/text/cut.h"
 #include "engine/cli/doctor/findings.h"
+#include "engine/config/themes/find_theme.h"
 #include "engine/extensions/skills/skill_scan.h"
-#include "engine/tui/render/theme.h"
 
 namespace zelk::cli {
 namespace {
@@ -65,27 +66,34 @@ void check_themes(const DoctorRun& run, DoctorFindings& findings) {
     if (state_folder().empty())
         return findings.warn("themes", "not checked: HOME is not set to an absolute path",
                              "set HOME, then run zelk doctor themes again");
-    // Files with colours are not read yet.
-    const auto folder = Folder::open(state_path("themes"));
-    const auto files = folder ? folder->names() : std::unexpected(folder.error());
-    const auto unread =
-        files ? std::ranges::count_if(*files, [](const std::string& name) { return name.ends_with(".json"); })
-              : 0;
-    if (unread)
+    using Kind = config::themes::Problem::Kind;
+    const size_t before = findings.all.size();
+    const config::themes::Catalogue catalogue = config::themes::list_themes();
+    for (const auto& clash : catalogue.clashes)
         findings.warn("themes",
-                      fmt::format("{} theme file(s) in {}/themes are not used: this zelk has only its "
-                                  "built-in themes",
-                                  unread, state_folder_label()),
-                      "choose one that /theme lists");
-    const std::string& theme = run.settings_or_default().theme;
-    const bool known = theme.empty() || theme == "off" || theme == "dark" || theme == "light" ||
-                       theme == "auto" ||
-                       std::ranges::any_of(tui::built_in_theme_names(),
-                                           [&](const tui::ThemeName& one) { return one.name == theme; });
-    if (known && !unread) findings.ok("themes", "every theme file loads");
-    if (known) return;
-    findings.warn("themes", fmt::format("zelk has no theme named {}, so it uses its own colors", theme),
-                  "choose one that /theme lists");
+                      fmt::format("theme '{}' is defined by multiple mods ({}), so neither loads", clash.name,
+                                  join(clash.mods, ", ")),
+                      fmt::format("disable or remove one of those mods, or place the theme in {}/themes",
+                                  state_folder_label()));
+    for (const config::themes::Listed& theme : catalogue.themes) {
+        if (theme.problem && theme.problem->kind != Kind::in_two_mods)
+            findings.warn(
+                "themes", config::themes::problem_text(*theme.problem) + ", so /theme can't use it",
+                fmt::format("zelk theme check {} says where; fix the file, or remove it", theme.name));
+        if (!theme.problem && theme.ignored && theme.origin == config::themes::Listed::Origin::file)
+            findings.warn("themes",
+                          fmt::format("{}/themes/{}.json has {} {} zelk ignores", state_folder_label(),
+                                      theme.name, theme.ignored, theme.ignored == 1 ? "key" : "keys"),
+                          fmt::format("zelk theme check {} names them", theme.name));
+    }
+    const std::string& chosen = run.settings_or_default().theme;
+    if (!chosen.empty() && config::themes::reserved_word(chosen).empty())
+        if (const auto theme = config::themes::find_theme(chosen, false);
+            theme.outcome == config::themes::NamedTheme::Outcome::missing)
+            findings.warn("themes",
+                          fmt::format("zelk has no theme named {}, so it uses its own colors", chosen),
+                          "choose one that /theme lists");
+    if (findings.all.size() == before) findings.ok("themes", "every theme file loads");
 }
 
 }  // namespace zelk::cli

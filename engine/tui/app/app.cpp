@@ -36,6 +36,7 @@
 #include "engine/tui/app/start_notices.h"
 #include "engine/tui/app/team_tabs.h"
 #include "engine/tui/commands/agent_commands.h"
+#include "engine/tui/app/themes.h"
 #include "engine/tui/commands/beside_commands.h"
 #include "engine/tui/commands/command_table.h"
 #include "engine/tui/commands/copy.h"
@@ -151,7 +152,9 @@ private:
         if (!tab.is_open() && !tab.opening().running() && !layers_.menu_open())  // none was chosen
             open_agent(face_, {.replaces = agents_.shown_id()});
         const auto now = settings_->now();
-        if (std::exchange(shown_, agents_.shown_id()) != shown_ || std::exchange(seen_, now) != now)
+        const bool coloured = themes_.changed();
+        if (std::exchange(shown_, agents_.shown_id()) != shown_ || std::exchange(seen_, now) != now ||
+            coloured)
             lay_out();
         if (std::exchange(ran_, tab.running()) && !ran_) look_up_branch();
         follow_teams(face_);
@@ -168,7 +171,7 @@ private:
     void lay_out() {
         // The terminal's own colours may have changed.
         const auto now = settings_->now();
-        theme_ = find_theme(now->settings.theme, screen_->dark(), screen_->background());
+        theme_ = themes_.shown();
         agents_.shown().transcript().set_layout(screen_->size().columns, theme_,
                                                 now->settings.collapse_tool_calls);
         layers_.left_terminal();
@@ -610,6 +613,7 @@ private:
     KeyDecoder keys_;
     const std::vector<Shortcut> shortcuts_ = read_shortcuts(settings_->now()->settings.shortcuts);
     TerminalReports reports_;
+    Themes& themes_ = face_.kept<Themes>();
     Theme theme_;
     std::string branch_;  // of the folder, as git has it
     std::shared_ptr<const config::LoadedSettings> seen_ = settings_->now();

@@ -3,6 +3,7 @@
 #include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/interrupted_turn.h"
 #include "engine/tui/hooks/hook_desk.h"
+#include "engine/tui/app/themes.h"
 #include "engine/tui/mcp/server_watch.h"
 
 namespace zelk::tui {
@@ -20,6 +21,7 @@ constexpr std::unique_ptr<Feature> (*kFeatures[])(Face&) = {
     },
     watch_servers,
     watch_hook_commands,
+    watch_themes,
 };
 
 }  // namespace

@@ -6,12 +6,13 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/config/active_settings.h"
+#include "engine/config/themes/find_theme.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/setting_changes.h"
+#include "engine/tui/app/themes.h"
 #include "engine/tui/menus/menu.h"
-#include "engine/tui/render/theme.h"
 
 namespace zelk::tui {
 namespace {
@@ -21,17 +22,6 @@ using Tone = Notice::Tone;
 bool without_colours() {
     const char* no_colour = std::getenv("NO_COLOR");
     return no_colour && *no_colour;
-}
-
-std::vector<PaletteWord> themes_with(std::string_view current) {
-    std::vector<PaletteWord> words = {{.name = "zelk", .detail = "follows the terminal"},
-                                      {.name = "light", .detail = {}},
-                                      {.name = "dark", .detail = {}},
-                                      {.name = "off", .detail = "the terminal's own colors"}};
-    for (const ThemeName& theme : built_in_theme_names())
-        words.push_back({.name = std::string(theme.name), .detail = std::string(theme.description)});
-    for (PaletteWord& word : words) word.current = word.name == (current.empty() ? "zelk" : current);
-    return words;
 }
 
 void choose_segment(Face& face) {
@@ -58,26 +48,26 @@ void change_setting(Face& face, std::string_view about, config::UserChange value
 
 }  // namespace
 
-std::vector<PaletteWord> theme_words(Face& face) { return themes_with(face.settings->now()->settings.theme); }
+std::vector<PaletteWord> theme_words(Face& face) {
+    face.kept<Themes>().look();
+    return face.kept<Themes>().words();
+}
 
 void run_theme(Face& face, std::string_view name) {
     AgentTab& tab = face.agents.shown();
-    const std::string now = face.settings->now()->settings.theme;
-    const std::vector<PaletteWord> themes = themes_with(now);
-    std::string choices;
-    for (const PaletteWord& theme : themes)
-        choices += (choices.empty() ? "" : &theme == &themes.back() ? ", or " : ", ") + theme.name;
+    Themes& themes = face.kept<Themes>();
     if (name.empty()) {
+        const std::string now = face.settings->now()->settings.theme;
         const std::string shown = now.empty() ? "zelk" : printable(now);
         return say(tab, Tone::info, "theme",
-                   shown + (shown == "zelk" ? " (follows the terminal)" : "") + " · choose " + choices +
+                   shown + (shown == "zelk" ? " (follows the terminal)" : "") + " · choose " +
+                       config::themes::choices(config::themes::list_themes(themes.catalogue())) +
                        (without_colours() ? " · NO_COLOR is set, so zelk shows no colors" : ""));
     }
-    auto theme = std::ranges::find_if(
-        themes, [&](const PaletteWord& word) { return equal_ignoring_case(word.name, name); });
-    if (theme == themes.end())
-        return say(tab, Tone::error, {}, "no theme named " + printable(name) + "; choose " + choices);
-    change_setting(face, "theme", config::UserChange().set("theme", theme->name), theme->name);
+    const std::string_view word = config::themes::reserved_word(name);
+    const std::string chosen(word.empty() ? name : word);
+    if (const std::string why = themes.refusal(chosen); !why.empty()) return say(tab, Tone::error, {}, why);
+    change_setting(face, "theme", config::UserChange().set("theme", chosen), chosen);
     if (without_colours())
         say(tab, Tone::warning, "theme", "NO_COLOR is set, so zelk shows no colors until it is unset");
 }

@@ -13,15 +13,16 @@ namespace zelk::tui {
 namespace {
 
 const Style& look(CodeKind kind, const Theme& theme) {
+    if (!theme.shows_code && kind != CodeKind::added && kind != CodeKind::removed) return theme.text;
     switch (kind) {
         case CodeKind::keyword:
-        case CodeKind::command:
         case CodeKind::hunk: return theme.syntax_keyword;
+        case CodeKind::command: return theme.syntax_function;
         case CodeKind::string: return theme.syntax_string;
         case CodeKind::number: return theme.syntax_number;
         case CodeKind::comment: return theme.syntax_comment;
         case CodeKind::type: return theme.syntax_type;
-        case CodeKind::call: return theme.syntax_function;
+        case CodeKind::call: return theme.syntax_called;
         case CodeKind::variable: return theme.syntax_variable;
         case CodeKind::op: return theme.syntax_operator;
         case CodeKind::constant: return theme.syntax_constant;

@@ -1,7 +1,7 @@
 #pragma once
-#include <span>
-#include <string_view>
+#include <string>
 
+#include "engine/config/themes/colours.h"
 #include "engine/tui/render/line.h"
 
 namespace zelk::tui {
@@ -10,8 +10,10 @@ namespace zelk::tui {
 // "inline_code", `border` "divider", `selection` "approval_button_inactive", and `added`, `notice` and `card`
 // stand for "diff_added", "system_notice" and "user_card".
 struct Theme {
-    std::string_view name;
+    std::string name;
     bool dark{};
+    bool shows_code = true;         // in colours
+    Colour foreground, background;  // that the terminal gets as its own; `standard`: it keeps them
     Style text, dim, accent, success, warning, error, heading, link, code, quote, border, selection;
     Style added, removed;                // lines of a diff
     Style added_word, removed_word;      // what changed within a line
@@ -25,22 +27,19 @@ struct Theme {
     Style task_completed, list_marker, rule;
     Style tool_stdout, tool_stderr;
     Style agent1, agent2, agent3, agent4, agent5, agent6;  // tell agents apart
-    Style syntax_keyword, syntax_string, syntax_number, syntax_comment, syntax_type, syntax_function;
+    Style syntax_keyword, syntax_string, syntax_number, syntax_comment, syntax_type;
+    Style syntax_function, syntax_called;  // a command's name; a function's, where code calls it
     Style syntax_variable, syntax_operator, syntax_constant, syntax_punctuation;
     bool operator==(const Theme&) const = default;
 };
 
+// With the terminal's background, where it is known, the band behind prompts is a shade of it.
+Theme make_theme(const config::themes::Colours& colours, Colour background = {});
+
 // The program's own theme.
 const Theme& built_in_theme(bool dark);
 
-// The theme that a setting names: "off" (the terminal's own colours), "dark", "light", or one of the built-in
-// themes. Any other name means the program's own, dark or light as the terminal is. With the terminal's
-// background colour, where it is known, the band behind prompts is a shade of it.
-Theme find_theme(std::string_view setting, bool dark, Colour background = {});
-
-struct ThemeName {
-    std::string_view name, description;
-};
-std::span<const ThemeName> built_in_theme_names();
+// The theme that a setting names, as far as it can be used; else the program's own.
+Theme theme_of_setting(std::string_view setting, bool dark, Colour background = {});
 
 }  // namespace zelk::tui

@@ -21,6 +21,7 @@
 #include "base/text/base64.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
+#include "engine/config/themes/find_theme.h"
 #include "engine/tui/screen/replies.h"
 #include "engine/tui/screen/row_writer.h"
 #include "engine/tui/screen/taken_terminal.h"
@@ -107,19 +108,6 @@ bool synchronizes() {
     return true;
 }
 
-// "15;0": light text on black.
-std::optional<bool> dark_by_environment() {
-    std::string_view value = environment_variable("COLORFGBG");
-    size_t last = value.rfind(';');
-    if (last == value.npos || last + 1 == value.size() || value.size() - last > 4) return std::nullopt;
-    int number = 0;
-    for (char c : value.substr(last + 1)) {
-        if (c < '0' || c > '9') return std::nullopt;
-        number = number * 10 + c - '0';
-    }
-    return number > 255 ? std::nullopt : std::optional(number < 8);
-}
-
 // Blanks and frames come and go when a text is broken into other rows: how many such bytes stand there.
 size_t blank_at(std::string_view text, size_t at) {
     if (text[at] == ' ') return 1;
@@ -201,6 +189,7 @@ struct Screen::State {
     // ---- what comes
 
     Replies replies;
+    std::string ours;  // what gives the terminal our colours; empty: it has its own
     std::string keys;  // came while we waited for an answer
     Deadline answers_by;
     bool hung_up{};
@@ -682,7 +671,8 @@ void Screen::State::begin_taken() {
     replies.expect_position();
     answers_by = Deadline::in_ms(kAnswerMs);
     // The last question is one that every terminal answers: then nothing more will come.
-    send(std::string(TakenTerminal::modes()) + "\x1b]11;?\x1b\\\x1b[6n\x1b[c");
+    send(std::string(TakenTerminal::modes()) + "\x1b]11;?\x1b\\\x1b[6n\x1b[c" + ours);
+    TakenTerminal::set_coloured(!ours.empty());
 }
 
 Screen::Screen(std::unique_ptr<State> state) : state_(std::move(state)) {}
@@ -743,7 +733,7 @@ Result<std::string> Screen::read() {
             state.hung_up = true;
         else
             state.keys += state.replies.take({buffer, static_cast<size_t>(count)});
-        if (std::exchange(state.replies.changed, false)) state.send("\x1b]11;?\x1b\\");
+        if (std::exchange(state.replies.changed, false) && state.ours.empty()) state.send("\x1b]11;?\x1b\\");
         if (count < static_cast<ssize_t>(sizeof buffer) || state.keys.size() > (1 << 20)) break;
     }
     if (state.keys.empty() && state.hung_up) return fail("TerminalHungUp");
@@ -797,10 +787,25 @@ bool Screen::dark() {
     State& state = *state_;
     state.wait_for_answers(kAnswerMs, [](const Replies& all) { return all.attributes || all.dark; });
     if (state.replies.dark) return *state.replies.dark;
-    return dark_by_environment().value_or(true);
+    return !config::themes::light_by_environment().value_or(false);
 }
 
 Colour Screen::background() { return state_->replies.background.value_or(Colour{}); }
+
+void Screen::set_colours(const Colour& text, const Colour& background) {
+    std::string wanted;
+    for (const auto& [code, colour] : {std::pair{10, text}, std::pair{11, background}})
+        if (colour.kind == Colour::Kind::rgb)
+            wanted +=
+                fmt::format("\x1b]{};rgb:{:02x}/{:02x}/{:02x}\x1b\\", code, colour.r, colour.g, colour.b);
+    State& state = *state_;
+    if (wanted == state.ours) return;
+    // Its own first: the new ones may be fewer.
+    state.send((state.ours.empty() ? "" : "\x1b]110\x1b\\\x1b]111\x1b\\") + wanted +
+               (wanted.empty() ? "\x1b]11;?\x1b\\" : ""));
+    state.ours = std::move(wanted);
+    TakenTerminal::set_coloured(!state.ours.empty());
+}
 
 void Screen::paint(const Picture& picture) { state_->paint(picture); }
 

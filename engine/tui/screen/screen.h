@@ -92,6 +92,9 @@ public:
     // something is typed meanwhile: a terminal that doesn't answer delays no key.
     bool dark();
     Colour background();  // exact, or `standard` when it isn't known
+    // The terminal's own text and background, until others come or it is given back; `standard`: as they
+    // were. What it says of its background meanwhile would only be this.
+    void set_colours(const Colour& text, const Colour& background);
 
     // Does nothing while the terminal still takes the frame before: wants_paint() is true afterwards.
     void paint(const Picture& picture);

@@ -15,8 +15,8 @@ namespace zelk::tui {
 namespace {
 
 // All that the way back needs, where a signal handler finds it.
-constinit std::atomic<bool> is_taken{false}, alternate{false}, titled{false}, state_told{false},
-    progress_told{false};
+constinit std::atomic<bool> is_taken{false}, alternate{false}, titled{false}, coloured{false},
+    state_told{false}, progress_told{false};
 constinit std::atomic<int> end_row{-1};
 int input = -1, output = -1;
 bool in_tmux = false;
@@ -63,7 +63,7 @@ Result<void> TakenTerminal::take(int in, int out) {
     raw.c_lflag &= ~(ECHO | ICANON | IEXTEN | ISIG);
     raw.c_cc[VMIN] = 1;
     raw.c_cc[VTIME] = 0;
-    alternate = titled = state_told = progress_told = false;
+    alternate = titled = coloured = state_told = progress_told = false;
     end_row = -1;
     is_taken = true;
     for (size_t i = 0; i < std::size(kSignals); ++i) {
@@ -87,6 +87,7 @@ void TakenTerminal::take_again() { ::tcsetattr(input, TCSANOW, &raw); }
 void TakenTerminal::set_end(int row) { end_row = row; }
 void TakenTerminal::set_alternate(bool shown) { alternate = shown; }
 void TakenTerminal::set_titled() { titled = true; }
+void TakenTerminal::set_coloured(bool own) { coloured = own; }
 void TakenTerminal::set_state_told(bool with_progress) {
     state_told = true;
     if (with_progress) progress_told = true;
@@ -115,6 +116,7 @@ void TakenTerminal::release() {
     }
     add("\x1b[?7h\x1b[?2031l\x1b[?2004l");
     if (titled) add("\x1b]0;\x1b\\");
+    if (coloured) add("\x1b]110\x1b\\\x1b]111\x1b\\");
     if (state_told) add("\x1b]7501;state=clear\x1b\\");
     if (progress_told) add("\x1b]9;4;0;0\x1b\\");
     if (!in_tmux) add("\x1b[?5522l\x1b[<u");

@@ -18,6 +18,7 @@ public:
     static void set_end(int row);
     static void set_alternate(bool shown);  // the alternate screen is shown, with the mouse reported
     static void set_titled();
+    static void set_coloured(bool own);              // its text and its background have colours of ours
     static void set_state_told(bool with_progress);  // the terminal shows what the program is doing
 
     // The modes that take() asks the terminal for, to be written with the first output.
