@@ -62,7 +62,7 @@ TEST_F(Typing, AnswersWhatAProgramAsks) {
     EXPECT_EQ(done["output_delta"].text(), "\r\nme secret xterm-256color\r\n");
     EXPECT_EQ(done["state"].text(), "completed");
     EXPECT_EQ(done["accepted_bytes"].integer(), 7);
-    EXPECT_EQ(type("x")["error"]["code"].text(), "ExecutionNotFound");
+    EXPECT_EQ(type("x")["error"].text(), "TerminalEnded");
 }
 
 TEST_F(Typing, WritesAFileWithAnEditor) {

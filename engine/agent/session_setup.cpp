@@ -23,6 +23,7 @@
 #include "engine/sessions/records/documents.h"
 #include "engine/tools/command_calls.h"
 #include "engine/tools/mcp/command_bridge.h"
+#include "engine/tools/monitor/monitors.h"
 
 namespace zelk::agent {
 namespace {
@@ -242,6 +243,8 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.workshop = tools::make_workshop(request.settings, request.beside);
     session.workshop.slash_commands = request.surface == Surface::interactive;
     session.workshop.terminals = !request.keeper && (session.store || request.save);
+    if (request.surface == Surface::interactive && settings.monitor)
+        session.workshop.monitors = std::make_shared<tools::monitor::Monitors>(session.access);
     session.workshop.calls = std::make_shared<tools::CommandCalls>(session.access);
     session.workshop.bridge =
         std::make_shared<tools::CommandBridge>(session.workshop.calls, session.workshop.servers);
@@ -269,6 +272,10 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.setup.system_texts = std::move(request.system_texts);
     session.setup.command_limit_ms = request.command_limit_ms;
     session.inbox = std::make_shared<sessions::Inbox>(session.store);
+    if (session.workshop.monitors &&
+        session.workshop.monitors->connect(session.inbox, session.setup.session_id))
+        prepared.notes.emplace_back(
+            "previous monitors were stopped when this session closed; the agent can start them again");
     session.warmer = std::make_shared<CacheWarmer>();
     if (session.store) session.access->set_remembered(TRY(remembered_decisions(*session.store)));
     if (request.surface == Surface::ask) session.setup.retry_budget_ms = unattended_retry_budget();

@@ -117,7 +117,8 @@ private:
 
 bool names_tool(const PermissionRule& rule, const Action& action) {
     return wildcard_match(rule.tool, action.kind) || wildcard_match(rule.tool, action.tool) ||
-           (action.kind == "bash" && wildcard_match(rule.tool, "run_command"));
+           (is_command(action) &&
+            (wildcard_match(rule.tool, "bash") || wildcard_match(rule.tool, "run_command")));
 }
 
 bool matches_value(std::string_view pattern, std::string_view value) {

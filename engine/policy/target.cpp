@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/crypto/hash.h"
 #include "base/files/resolve_path.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
@@ -62,6 +63,16 @@ Action describe_command(const ToolCall& call, CommandAction run) {
     Action action = describe(call, std::move(kind), run.command);
     action.detail = std::move(run);
     return action;
+}
+
+Action describe_reminder(const ToolCall& call, std::string_view every, std::string_view prompt) {
+    std::string fields;
+    for (std::string_view field : {std::string_view("zelk-reminder-grant-v1"), every, prompt}) {
+        for (int shift = 56; shift >= 0; shift -= 8)
+            fields += static_cast<char>(field.size() >> shift & 0xff);
+        fields += field;
+    }
+    return describe(call, "monitor:reminder:" + sha256_hex(fields), call.name);
 }
 
 Action describe_typing(const ToolCall& call, TypedInput input) {

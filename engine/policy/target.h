@@ -13,6 +13,8 @@ std::string_view kind_of_tool(std::string_view tool);
 
 // A command in a shell, once or as a monitor.
 Action describe_command(const ToolCall& call, CommandAction run);
+// A prompt that comes back to the agent: a yes is for exactly this one, as often as that.
+Action describe_reminder(const ToolCall& call, std::string_view every, std::string_view prompt);
 // Keys for a terminal. No rule or grant for commands allows them, since the program there decides what they
 // mean; what the rules deny a command isn't typed either.
 Action describe_typing(const ToolCall& call, TypedInput input);

@@ -15,6 +15,8 @@
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tools/mcp/loaded_tools.h"
 #include "engine/tools/mcp/mcp_tool.h"
+#include "engine/tools/monitor/monitor_tool.h"
+#include "engine/tools/monitor/monitors.h"
 #include "engine/tools/offering.h"
 #include "engine/tools/results/read_result.h"
 #include "engine/tools/search/search_tools.h"
@@ -120,6 +122,7 @@ ToolSet built_in_tools(const Workshop& workshop) {
     tools->push_back(toolbox_tool(workshop));
     tools->push_back(vision_tool());
     tools->push_back(install_skill_tool(workshop.skills));
+    if (workshop.monitors) tools->push_back(monitor_tool(workshop));
     return tools;
 }
 

@@ -21,6 +21,9 @@ namespace shell {
 class Jobs;
 class LoginShell;
 }  // namespace shell
+namespace monitor {
+class Monitors;
+}
 class CommandBridge;
 class CommandCalls;
 class FolderServers;
@@ -42,6 +45,7 @@ struct Workshop {
     std::shared_ptr<shell::Jobs> jobs;                       // the agent's own: they end with the last copy
     std::shared_ptr<CommandCalls> calls;                     // that its commands make; null: none can
     std::shared_ptr<CommandBridge> bridge;                   // by which they reach the servers
+    std::shared_ptr<monitor::Monitors> monitors;             // the agent's own; null: it can have none
     bool slash_commands{};                                   // the person can be told to type one
     bool terminals{};                                        // commands may have one: the session is saved
 };

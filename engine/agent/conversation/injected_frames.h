@@ -38,7 +38,7 @@ struct SubagentReport {
 };
 std::string framed(const SubagentReport& report, uint64_t most);
 
-// What people are shown of it. Nothing: it is no subagent's.
+// What people are shown of it, or of what a monitor has to say. Nothing: it is neither.
 struct SubagentWords {
     std::string agent, outcome, text;  // outcome: of a report
 };

@@ -16,7 +16,7 @@
 namespace zelk::sessions {
 namespace {
 
-constexpr std::string_view kLiveFolders[] = {"terminal", "session-files"};
+constexpr std::string_view kLiveFolders[] = {"terminal", "session-files", "monitors"};
 
 Error not_found_or(const Error& error) {
     return error == "FileNotFound" ? Error{"NotFound", {}} : store_error(error);
@@ -74,6 +74,8 @@ Result<void> SessionStore::remove_live_folder(std::string_view kind, std::string
 }
 
 void SessionStore::remove_live_folders(std::string_view id) {
+    if (const auto monitors = Folder::open(home_ + "/monitors"))
+        (void)monitors->remove_file(std::string(id) + ".json");  // mostly there is none
     for (std::string_view kind : kLiveFolders) {
         auto removed = remove_live_folder(kind, id);
         if (!removed && removed.error() != "FileNotFound")

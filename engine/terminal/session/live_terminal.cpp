@@ -2,10 +2,15 @@
 
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+
+#include "base/process/tree.h"
+#include "engine/terminal/session/journal.h"
+#include "engine/terminal/session/keeper.h"
 
 namespace zelk::terminal {
 namespace {
@@ -25,7 +30,10 @@ LiveTerminal::LiveTerminal(std::string id, Pty pty, Fd news, int columns, int ro
     : id_(std::move(id)),
       pty_(std::move(pty)),
       news_(std::move(news)),
-      screen_({.columns = columns, .rows = rows, .line_feed_returns = false}) {}
+      screen_({.columns = columns, .rows = rows, .line_feed_returns = false}),
+      heard_at_(monotonic_ms()) {}
+
+LiveTerminal::~LiveTerminal() = default;
 
 Result<std::shared_ptr<LiveTerminal>> LiveTerminal::open(std::string id, int columns, int rows) {
     if (!is_terminal_size(columns, rows)) return fail("InvalidDimensions");
@@ -36,10 +44,18 @@ Result<std::shared_ptr<LiveTerminal>> LiveTerminal::open(std::string id, int col
         new LiveTerminal(std::move(id), std::move(pty), std::move(news), columns, rows));
 }
 
+void LiveTerminal::keep(std::unique_ptr<Keeper> keeper) { keeper_ = std::move(keeper); }
+
+std::shared_ptr<const TerminalRecord> LiveTerminal::record() const {
+    return keeper_ ? keeper_->record() : nullptr;
+}
+
+const Folder* LiveTerminal::state() const { return keeper_ ? &keeper_->state() : nullptr; }
+
 Result<void> LiveTerminal::type(std::string_view keys, Deadline deadline, const Cancel& cancel) {
     Typed typed{.rest = keys};
     std::unique_lock lock(mutex_);
-    if (ended_) return fail("InvalidLifecycle");
+    if (!served_) return fail("InvalidLifecycle");
     if (keys.empty()) return {};
     typed_.push_back(&typed);
     (void)eventfd_write(news_.get(), 1);
@@ -49,13 +65,48 @@ Result<void> LiveTerminal::type(std::string_view keys, Deadline deadline, const 
     return typed.done ? Result<void>() : waited;
 }
 
-Result<void> LiveTerminal::resize(int columns, int rows) {
+// Runs it on the serving thread, or here when there is none any more; under the lock.
+Result<void> LiveTerminal::ask(const std::function<Result<void>()>& run, Deadline deadline,
+                               const Cancel& cancel) {
+    Call call{.run = run};
+    std::unique_lock lock(mutex_);
+    if (!served_) return run();
+    calls_.push_back(&call);
+    (void)eventfd_write(news_.get(), 1);
+    auto waited = wait_until(lock, changed_, deadline, cancel, [&] { return call.result.has_value(); });
+    if (call.result) return *call.result;
+    std::erase(calls_, &call);
+    return waited;
+}
+
+Result<void> LiveTerminal::resize(int columns, int rows, Deadline deadline, const Cancel& cancel) {
     if (!is_terminal_size(columns, rows)) return fail("InvalidDimensions");
-    std::lock_guard lock(mutex_);
-    if (ended_) return fail("InvalidLifecycle");
-    TRY(resize_pty(pty_.master.get(), columns, rows));
-    screen_.resize(columns, rows);
-    return {};
+    return ask(
+        [&]() -> Result<void> {
+            if (!served_) return fail("InvalidLifecycle");
+            TRY(resize_pty(pty_.master.get(), columns, rows));
+            screen_.resize(columns, rows);
+            if (keeper_) keeper_->resized(screen_);
+            return {};
+        },
+        deadline, cancel);
+}
+
+Result<void> LiveTerminal::change(const std::function<Result<void>(TerminalRecord&)>& apply,
+                                  Deadline deadline, const Cancel& cancel) {
+    if (!keeper_) return fail("InvalidLifecycle");
+    return ask([&] { return keeper_->change(apply); }, deadline, cancel);
+}
+
+bool LiveTerminal::signal(int signal) const {
+    pid_t leader = 0;
+    {
+        std::lock_guard lock(mutex_);
+        if (!served_ || ioctl(pty_.master.get(), TIOCGSID, &leader) != 0 || leader < 2) return false;
+    }
+    ProcessTree tree(leader);
+    if (!tree.look()) return false;
+    return tree.signal(signal).signalled > 0;
 }
 
 LiveTerminal::Picture LiveTerminal::picture() const {
@@ -67,6 +118,54 @@ LiveTerminal::Picture LiveTerminal::picture() const {
                     .cursor = screen_.cursor()};
     picture.text.resize(picture.text.find_last_not_of('\n') + 1);
     return picture;
+}
+
+Result<bool> LiveTerminal::wait(const Condition& condition, Deadline deadline, const Cancel& cancel) const {
+    using Kind = Condition::Kind;
+    bool found = false;
+    if (condition.kind == Kind::text && keeper_) {
+        {
+            std::lock_guard lock(mutex_);
+            wanted_ = condition.text;
+            found_ = false;
+        }
+        // What comes from now on is looked at as it comes.
+        const auto now = keeper_->record();
+        found = output_has(keeper_->state(), *now, condition.text, now->available_from).value_or(false);
+    }
+    std::unique_lock lock(mutex_);
+    for (;;) {
+        if (over_ || condition.kind == Kind::ended) {
+            if (over_) return condition.kind == Kind::ended;
+        } else if (runs_) {
+            const int64_t quiet = monotonic_ms() - heard_at_;
+            if (condition.kind == Kind::runs || found || (condition.kind == Kind::text && found_))
+                return true;
+            if (condition.kind == Kind::quiet && quiet >= static_cast<int64_t>(condition.quiet_ms))
+                return true;
+        }
+        Deadline next = deadline;
+        if (condition.kind == Kind::quiet && runs_)
+            next = next.or_earlier(
+                Deadline::in_ms(heard_at_ + static_cast<int64_t>(condition.quiet_ms) - monotonic_ms()));
+        const int64_t heard = heard_at_;
+        const bool ran = runs_, had = found_;
+        auto waited = wait_until(lock, changed_, next, cancel, [&] {
+            return over_ || ran != runs_ || had != found_ ||
+                   (condition.kind == Kind::quiet && heard != heard_at_);
+        });
+        if (!waited && (waited.error() != "Timeout" || deadline.passed()))
+            return std::unexpected(waited.error());
+    }
+}
+
+// --- the serving thread ---
+
+void LiveTerminal::runs(pid_t pid) {
+    if (keeper_) keeper_->runs(pid);
+    std::lock_guard lock(mutex_);
+    runs_ = true;
+    changed_.notify_all();
 }
 
 short LiveTerminal::awaited() const {
@@ -90,17 +189,28 @@ LiveTerminal::Heard LiveTerminal::read(std::string& bytes) {
         size += static_cast<size_t>(got);
     }
     bytes.resize(size);
-    std::lock_guard lock(mutex_);
-    screen_.feed(bytes);
-    const std::string answers = screen_.take_replies();
-    if (answers_.size() + answers.size() <= kMostAnswers) answers_ += answers;
+    {
+        std::lock_guard lock(mutex_);
+        screen_.feed(bytes);
+        const std::string answers = screen_.take_replies();
+        if (answers_.size() + answers.size() <= kMostAnswers) answers_ += answers;
+        heard_at_ = monotonic_ms();
+        if (!wanted_.empty() && !found_) {
+            tail_ += bytes;
+            found_ = tail_.contains(wanted_);
+            tail_.erase(0, tail_.size() - std::min(tail_.size(), wanted_.size()));
+        }
+        changed_.notify_all();
+    }
+    if (keeper_) keeper_->printed(bytes, screen_);
     return Heard::something;
 }
 
-void LiveTerminal::write() {
+void LiveTerminal::serve() {
     eventfd_t count = 0;
     (void)eventfd_read(news_.get(), &count);
     std::lock_guard lock(mutex_);
+    for (Call* call : std::exchange(calls_, {})) call->result = call->run(), changed_.notify_all();
     // It never blocks: what the terminal doesn't take now waits for POLLOUT.
     while (!answers_.empty() || !typed_.empty()) {
         const std::string_view next = answers_.empty() ? typed_.front()->rest : std::string_view(answers_);
@@ -122,10 +232,18 @@ void LiveTerminal::write() {
 
 void LiveTerminal::end() {
     std::lock_guard lock(mutex_);
-    ended_ = true;
     for (Typed* typed : typed_) typed->done = typed->failed = true;
     typed_.clear();
+    served_ = false;
+    for (Call* call : std::exchange(calls_, {})) call->result = call->run();
     pty_.master.reset();
+    changed_.notify_all();
+}
+
+void LiveTerminal::ended(std::optional<Termination> how, bool timed_out) {
+    std::lock_guard lock(mutex_);
+    if (keeper_) keeper_->ended(how, timed_out, screen_);
+    over_ = true;
     changed_.notify_all();
 }
 

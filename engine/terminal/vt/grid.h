@@ -35,6 +35,7 @@ public:
     void resize(int columns, int rows);
 
     std::vector<VtCell>& cells() { return cells_; }
+    void turn(int first) { first_ = first; }  // the row that is shown at the top
 
 private:
     void repair(int row, const VtCell& blank);

@@ -11,82 +11,22 @@
 #include "base/text/utf8.h"
 #include "base/text/width.h"
 #include "engine/terminal/sgr.h"
-#include "engine/terminal/vt/text_pool.h"
+#include "engine/terminal/vt/screen_data.h"
 
 namespace zelk::terminal {
 namespace {
 
 constexpr size_t kMostString = 4096, kMostHeld = 1 << 20, kMostReplies = 4096, kMostMarks = 64;
-constexpr size_t kMostParameters = 16;
 // What "`" to "~" stand for in the character set with which programs draw frames.
 constexpr std::u32string_view kDrawn = U"◆▒␉␌␍␊°±␤␋┘┐┌└┼⎺⎻─⎼⎽├┤┴┬│≤≥π≠£·";
 constexpr std::string_view kEndOfUpdate = "\x1b[?2026l";
 
-struct Pen {
-    Style style;
-    uint32_t link{};
-};
-
-struct SavedCursor {
-    int column{}, row{};
-    bool wraps_next{}, origin{};
-    Pen pen;
-};
-
-// What each of the two screens has of its own.
-struct Page {
-    Page(int columns, int rows) : grid(columns, rows), end(rows) {}
-    VtGrid grid;
-    int column{}, row{}, top{}, end;  // the cursor; the rows that scroll
-    bool wraps_next{};                // the last column is written: the next character begins a row
-    Pen pen;
-    std::optional<SavedCursor> saved;
-    bool wraps = true, inserts{}, origin{}, blinks = true;
-    VtScreen::Cursor::Shape shape{};
-};
-
 }  // namespace
 
-struct VtScreen::State {
-    explicit State(const Options& wanted) : options(wanted), page(wanted.columns, wanted.rows) {
-        set_tabs(0);
-    }
+struct VtScreen::State : ScreenData {
+    explicit State(const Options& wanted) : ScreenData(wanted) { set_tabs(0); }
 
-    Options options;
-    Page page;
-    std::optional<Page> primary;  // parked while the alternate screen is shown
-    Modes modes;
-    bool visible = true;
-    std::vector<bool> tabs;
-    TextPool marks, links;
-    std::deque<std::string> scrollback;
-    uint64_t rows_gone{};
-    std::array<bool, 2> draws{};  // which of the two character sets is the one for frames
-    size_t set{};                 // the one in use
-    char32_t repeated{};          // what CSI b prints again
-    std::string replies;
     std::function<void(std::string_view)> other;
-
-    // The character that was printed last: what belongs to it may still come. When it is in the last column,
-    // what was there before it, in case it turns out to be wide and moves to the next row.
-    struct Last {
-        int column{}, row{};
-        std::optional<std::array<VtCell, 2>> before;
-        int joined = -1;  // the column of the emoji before it, when a joiner stands between the two
-    };
-    std::optional<Last> last;
-
-    enum class In : uint8_t { text, escape, designation, control, string } in{};
-    std::array<uint16_t, kMostParameters> numbers{};
-    size_t number{};
-    bool any_number{};
-    char marker{};
-    std::string between, string;  // intermediates; a string with its first byte
-    bool string_escape{};
-    std::string pending;  // the start of a character
-
-    bool updating{};
-    std::string held;
 
     VtCell blank() const { return {.style = {.background = page.pen.style.background}}; }
     int columns() const { return page.grid.columns(); }
@@ -739,6 +679,9 @@ struct VtScreen::State {
         }
     }
 };
+
+ScreenData& data_of(VtScreen& screen) { return *screen.state_; }
+const ScreenData& data_of(const VtScreen& screen) { return *screen.state_; }
 
 VtScreen::VtScreen(const Options& options) {
     Options wanted = options;

@@ -9,6 +9,8 @@
 
 namespace zelk::terminal {
 
+struct ScreenData;
+
 // A terminal without a window: takes what a program writes and holds what a person would see. Anything may be
 // fed; what isn't understood, or is too long to be meant, changes nothing. Rows and columns count from 0.
 class VtScreen {
@@ -61,6 +63,8 @@ public:
     const Modes& modes() const;
 
 private:
+    friend ScreenData& data_of(VtScreen& screen);
+    friend const ScreenData& data_of(const VtScreen& screen);
     struct State;
     std::unique_ptr<State> state_;
 };

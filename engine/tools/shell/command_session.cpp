@@ -54,7 +54,7 @@ public:
                            {terminal_ ? terminal_->news() : -1, POLLIN, 0}};
             if (poll(waits, std::size(waits), next_event().poll_ms()) < 0) continue;
             if (waits[in].revents) send_order();
-            if (waits[typed].revents || waits[out].revents & POLLOUT) terminal_->write();
+            if (waits[typed].revents || waits[out].revents & POLLOUT) terminal_->serve();
             if (waits[out].revents & ~POLLOUT) read_output();
             if (waits[err].revents) read(child_.err(), true);
             ended = waits[end].revents != 0;
@@ -276,6 +276,7 @@ Result<CommandEnd> run_in_session(const CommandStart& command, const CommandLimi
     Child child = TRY(Child::start(session));
     slave.reset();  // or nobody would see that its last program has gone
     if (hooks.started) hooks.started(child.pid());
+    if (terminal) terminal->runs(child.pid());
     std::string order = make_order(token, command.script, terminal ? kTerminalOrder : kOrderKind);
     return Session(std::move(child), terminal, std::move(token), std::move(order), limits, hooks).finish();
 }

@@ -1,10 +1,12 @@
 #include "engine/tools/shell/held_output.h"
 
 #include <fmt/format.h>
+#include <sys/statvfs.h>
 
 #include <algorithm>
 
 #include "base/crypto/random.h"
+#include "base/files/home.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 
@@ -18,20 +20,41 @@ constexpr uint64_t kMaxReplay = 2ull << 30;  // a command that never stops print
 constexpr size_t kHead = 16 << 10, kTail = 16 << 10;
 constexpr size_t kHeld = kHead + 4;  // with the rest of a character at the cut
 
+constexpr uint64_t kSpare = 64 << 20, kLook = 16 << 20;  // free on the disk, and how often it is looked at
+constexpr std::string_view kOnlyStart = "zelk kept only the first 2 GiB of the output.";
+constexpr std::string_view kNearlyFull = "zelk kept only the start of the output: the disk is nearly full.";
+constexpr std::string_view kNothing =
+    "zelk could not keep the whole output: the disk is full or can't be written.";
+
+bool is_nearly_full() {
+    struct statvfs disk{};
+    return statvfs(state_folder().c_str(), &disk) == 0 && disk.f_bavail * uint64_t{disk.f_frsize} < kSpare;
+}
+
 bool is_continuation(char c) { return (c & 0xc0) == 0x80; }
 
 }  // namespace
 
+Replay Replay::in(sessions::OpenSession* session) {
+    auto writer = session ? session->blob_writer() : fail("SessionUnsaved");
+    return writer ? Replay(*std::move(writer)) : Replay();
+}
+
 void Replay::add(bool to_stderr, std::string_view bytes) {
-    if (!file_ || !complete_) return;
+    if (!file_ || !loss_.empty()) return;
     if (size_ == 0) append(kMagic);
-    while (!bytes.empty() && complete_) {
+    while (!bytes.empty() && loss_.empty()) {
         std::string_view frame = bytes.substr(0, kMaxFrame);
         bytes.remove_prefix(frame.size());
         std::string head(1, to_stderr ? '\1' : '\0');
         for (int i = 0; i < 8; ++i) head += static_cast<char>(uint64_t{frame.size()} >> (8 * i) & 0xff);
-        if (size_ + head.size() + frame.size() > kMaxReplay) {
-            complete_ = false;
+        const bool looks = size_ >= looked_at_ + kLook;
+        if (looks) looked_at_ = size_;
+        if (size_ + head.size() + frame.size() > kMaxReplay)
+            loss_ = kOnlyStart;
+        else if (looks && is_nearly_full())
+            loss_ = kNearlyFull;
+        if (!loss_.empty()) {
             trace("shell", "the output is kept up to here: {} bytes", size_);
             return;
         }
@@ -52,7 +75,7 @@ void Replay::append(std::string_view bytes) {
     if (written) return;
     trace("shell", "the output isn't kept: {}", written.error().name);
     file_.reset();
-    complete_ = false;
+    loss_ = kNothing;
 }
 
 conversation::ReplayFile Replay::save(sessions::OpenSession& session) {
@@ -61,6 +84,7 @@ conversation::ReplayFile Replay::save(sessions::OpenSession& session) {
                                      : session.put_blob(*std::move(file_));
     file_.reset();
     if (!digest) {
+        loss_ = kNothing;
         trace("shell", "the output isn't kept: {}", digest.error().name);
         return {.unavailable = true};
     }

@@ -13,9 +13,11 @@ namespace zelk::tools::shell {
 class Replay {
 public:
     explicit Replay(std::optional<sessions::BlobWriter> file = {}) : file_(std::move(file)) {}
+    static Replay in(sessions::OpenSession* session);  // null: it isn't kept
 
     void add(bool to_stderr, std::string_view bytes);
-    bool complete() const { return complete_; }
+    // What a reader of the output must know: not all of it is kept. Empty: it is.
+    std::string_view loss() const { return loss_; }
 
     // Keeps it with the session. No handle when that can't be done.
     conversation::ReplayFile save(sessions::OpenSession& session);
@@ -26,7 +28,8 @@ private:
     std::optional<sessions::BlobWriter> file_;  // none: nobody could read it later
     std::string memory_;
     uint64_t size_ = 0;
-    bool complete_ = true;
+    uint64_t looked_at_ = 0;  // the disk: as much was written then
+    std::string_view loss_;   // nothing more is added
 };
 
 // What a command printed and nobody has read: its start and its end, however much there is between them.

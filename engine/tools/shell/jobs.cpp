@@ -6,6 +6,7 @@
 #include "base/files/file.h"
 #include "base/process/identity.h"
 #include "base/trace/trace.h"
+#include "engine/terminal/session/journal.h"
 #include "engine/terminal/session/live_terminal.h"
 
 namespace zelk::tools::shell {
@@ -17,12 +18,6 @@ constexpr int64_t kSteeringGrace = 1000;
 constexpr uint64_t kBusy = 10'000'000;  // nanoseconds of CPU time between two looks
 // So long a program has said nothing when it seems to wait for keys: after an answer, and without one.
 constexpr int64_t kAnswered = 250, kUnanswered = 1000;
-
-std::optional<sessions::BlobWriter> writer_of(sessions::OpenSession* session) {
-    if (!session) return std::nullopt;
-    auto writer = session->blob_writer();
-    return writer ? std::optional(*std::move(writer)) : std::nullopt;
-}
 
 uint64_t bytes_written(pid_t pid) {
     auto counts = read_file("/proc/" + std::to_string(pid) + "/io", 4096);
@@ -39,7 +34,7 @@ Job::~Job() {
 }
 
 Result<void> Job::begin(sessions::OpenSession* session) {
-    replay_ = Replay(writer_of(session));
+    replay_ = Replay::in(session);
     thread_ = TRY(Thread::start("shell", [this] { run(); }));
     return {};
 }
@@ -64,11 +59,20 @@ void Job::run() {
         .output = [this](bool to_stderr, std::string_view bytes) { take_output(to_stderr, bytes); }};
     auto end = start_.run(hooks, stop_, force_);
     if (!end) trace("shell", "{} did not run: {}", id_, end.error().name);
-    std::lock_guard lock(mutex_);
-    end_ = std::move(end);
-    ended_ = monotonic_ms();
-    pid_ = 0;
-    changed_.notify_all();
+    if (start_.terminal) {
+        std::optional<terminal::Termination> how;
+        if (end && end->end)
+            how = {end->end->kind == ChildEnd::Kind::signaled, static_cast<uint32_t>(end->end->value)};
+        start_.terminal->ended(how, end && end->timed_out);
+    }
+    {
+        std::lock_guard lock(mutex_);
+        end_ = std::move(end);
+        ended_ = monotonic_ms();
+        pid_ = 0;
+        changed_.notify_all();
+    }
+    if (start_.over) start_.over();
 }
 
 void Job::take_output(bool to_stderr, std::string_view bytes) {
@@ -76,10 +80,14 @@ void Job::take_output(bool to_stderr, std::string_view bytes) {
         std::lock_guard lock(mutex_);
         last_output_ = monotonic_ms();
         (to_stderr ? stderr_bytes_ : stdout_bytes_) += bytes.size();
-        held_.add(bytes);
-        has_escapes_ |= start_.terminal && bytes.contains('\x1b');
-        replay_.add(to_stderr, bytes);
+        if (!start_.sink) {
+            held_.add(bytes);
+            has_escapes_ |= start_.terminal && bytes.contains('\x1b');
+            // A terminal's is on the disk already.
+            if (!start_.terminal || !start_.terminal->record()) replay_.add(to_stderr, bytes);
+        }
     }
+    if (start_.sink) return start_.sink(to_stderr, bytes);
     std::lock_guard lock(listener_mutex_);
     if (listener_ && *listener_) (*listener_)(to_stderr, bytes);
 }
@@ -193,9 +201,23 @@ void Job::show_screen(CommandOutcome& outcome) {
     rows_gone_ = picture.rows_gone;
 }
 
+// All that a terminal printed since it was last reported.
+Replay Job::printed_there(sessions::OpenSession* session, bool& lost) {
+    Replay replay = Replay::in(session);
+    const auto record = start_.terminal->record();
+    while (told_ < record->output_cursor) {
+        auto piece = terminal::read_output(*start_.terminal->state(), *record, told_);
+        if (!piece || piece->data.empty()) break;
+        lost |= piece->gap.has_value();
+        replay.add(false, piece->data);
+        told_ = piece->range.end;
+    }
+    return replay;
+}
+
 Job::Report Job::report(sessions::OpenSession* session) {
     using State = CommandOutcome::State;
-    auto next = writer_of(session);
+    Replay next = Replay::in(session);
     Replay replay;
     Report report;
     CommandOutcome& outcome = report.outcome;
@@ -203,7 +225,7 @@ Job::Report Job::report(sessions::OpenSession* session) {
         std::lock_guard lock(mutex_);
         auto output = held_.take();
         std::swap(replay, replay_);
-        replay_ = Replay(std::move(next));
+        replay_ = std::move(next);
         outcome.command = start_.command;
         outcome.cwd = start_.cwd;
         outcome.output = std::move(output.text);
@@ -230,9 +252,13 @@ Job::Report Job::report(sessions::OpenSession* session) {
             if (end.timed_out) outcome.error = "TimeoutExpired";
         }
     }
+    const auto kept = start_.terminal ? start_.terminal->record() : nullptr;
+    if (!shows_all(outcome) && session && kept) replay = printed_there(session, outcome.incomplete);
+    if (kept) told_ = kept->output_cursor;
     if (!shows_all(outcome) && session) {
         report.replay = replay.save(*session);
         outcome.full_output_handle = report.replay.handle;
+        outcome.notice = replay.loss();
     }
     return report;
 }

@@ -9,6 +9,7 @@
 
 #include "base/process/tree.h"
 #include "base/sync/thread.h"
+#include "engine/terminal/session/record.h"
 #include "engine/tools/shell/command_session.h"
 #include "engine/tools/shell/held_output.h"
 #include "engine/tools/shell/result_json.h"
@@ -22,15 +23,19 @@ namespace zelk::tools::shell {
 // A command that runs on a thread of its own, for as long as it takes: calls look in on it.
 class Job {
 public:
-    struct Start {
-        std::string command, cwd;
-        std::optional<uint64_t> timeout_ms;
-        std::shared_ptr<terminal::LiveTerminal> terminal;  // it runs there, and has its id
-        uint64_t turn{};                                   // that began it
-        // Runs the command to its end, stopped by the first token, at once by the second.
-        std::function<Result<CommandEnd>(const CommandHooks&, const Cancel& stop, const Cancel& force)> run;
-    };
     using Listener = std::function<void(bool to_stderr, std::string_view)>;
+    struct Start {
+        std::string command{}, cwd{};
+        std::optional<uint64_t> timeout_ms{};
+        std::shared_ptr<terminal::LiveTerminal> terminal{};  // it runs there, and has its id
+        uint64_t turn{};                                     // that began it
+        // Somebody follows it from its start: gets what it prints, which reports then lack, and is told of
+        // its end. Both on the command's thread.
+        Listener sink{};
+        std::function<void()> over{};
+        // Runs the command to its end, stopped by the first token, at once by the second.
+        std::function<Result<CommandEnd>(const CommandHooks&, const Cancel& stop, const Cancel& force)> run{};
+    };
 
     Job(std::string id, Start start) : id_(std::move(id)), start_(std::move(start)) {}
     ~Job();
@@ -69,6 +74,7 @@ private:
     void run();
     void take_output(bool to_stderr, std::string_view bytes);
     void show_screen(CommandOutcome& outcome);
+    Replay printed_there(sessions::OpenSession* session, bool& lost);
     uint64_t cpu_time();
     std::optional<CommandOutcome::Quiet> look_at_quiet();
 
@@ -83,8 +89,9 @@ private:
     int64_t began_ = monotonic_ms(), ended_ = 0, last_output_ = began_;
     uint64_t stdout_bytes_ = 0, stderr_bytes_ = 0;
     HeldOutput held_;
-    bool has_escapes_ = false;  // what is held
-    uint64_t rows_gone_ = 0;    // of the terminal, when it was last reported
+    bool has_escapes_ = false;    // what is held
+    uint64_t rows_gone_ = 0;      // of the terminal, when it was last reported
+    terminal::RawCursor told_{};  // as far as its output was
     Replay replay_;
     pid_t pid_ = 0;
     struct Activity {

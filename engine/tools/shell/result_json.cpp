@@ -17,6 +17,7 @@ using State = CommandOutcome::State;
 
 constexpr size_t kMaxResult = 16'384;
 constexpr std::string_view kCut = "\n... bytes omitted; use full_output_handle for exact output ...\n";
+constexpr std::string_view kCutForGood = "\n... bytes omitted ...\n";
 constexpr std::string_view kIncomplete =
     "Command output is incomplete. Inspect external state and available output before retrying; do not "
     "blindly rerun a command that may have changed state.";
@@ -151,11 +152,12 @@ bool shows_all(const CommandOutcome& outcome) {
 std::string result_json(const CommandOutcome& outcome) {
     std::string whole = render(outcome, outcome.output, outcome.truncated);
     if (whole.size() <= kMaxResult) return whole;
+    const std::string_view marker = outcome.full_output_handle.empty() ? kCutForGood : kCut;
     std::string best;
     size_t least = 0, most = std::min(outcome.output.size(), kMaxResult);
     while (least <= most) {
         size_t size = least + (most - least) / 2;
-        std::string shorter = render(outcome, cut_middle(outcome.output, size, kCut), true);
+        std::string shorter = render(outcome, cut_middle(outcome.output, size, marker), true);
         if (shorter.size() <= kMaxResult) {
             best = std::move(shorter);
             least = size + 1;

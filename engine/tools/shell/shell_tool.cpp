@@ -11,14 +11,17 @@
 #include "base/text/cut.h"
 #include "engine/policy/direct_plan.h"
 #include "engine/policy/target.h"
+#include "engine/sessions/store/store.h"
 #include "engine/terminal/session/failure.h"
-#include "engine/terminal/session/live_terminal.h"
+#include "engine/terminal/session/terminals.h"
 #include "engine/tools/answer.h"
-#include "engine/tools/mcp/command_bridge.h"
+#include "engine/tools/monitor/monitors.h"
 #include "engine/tools/shell/arguments.h"
+#include "engine/tools/shell/commands.h"
+#include "engine/tools/shell/ended_terminal.h"
 #include "engine/tools/shell/invocation.h"
 #include "engine/tools/shell/jobs.h"
-#include "engine/tools/shell/launch.h"
+#include "engine/tools/shell/login_shell.h"
 #include "engine/tools/skills/install_skill.h"
 
 namespace zelk::tools {
@@ -30,18 +33,40 @@ using policy::CommandAction;
 constexpr std::string_view kName = "shell";
 constexpr uint32_t kShortestLook = 5000;
 constexpr uint32_t kLongestAnswer = 30'000;
-constexpr std::chrono::milliseconds kStopLimit{6000}, kToType{20'000}, kReaction{100};
-constexpr int kColumns = 80, kRows = 24;
+constexpr std::chrono::milliseconds kStopLimit{6000}, kReaction{100};
+constexpr uint16_t kColumns = 80, kRows = 24;
 constexpr std::string_view kSteered =
     "New steering arrived, so this call returned while the command keeps running. Read the steering first. "
     "The session stays yours: use interact with this session_id to follow it, or stop to end it.";
 
-struct Shell {  // what lasts from call to call
-    std::shared_ptr<LoginShell> login;
-    std::shared_ptr<Jobs> jobs;
-    std::shared_ptr<CommandBridge> bridge;
+struct Shell : Commands {  // what lasts from call to call
+    explicit Shell(const Workshop& workshop)
+        : Commands(workshop),
+          monitors(workshop.monitors),
+          terminals(workshop.terminals),
+          skills(workshop.skills),
+          role(workshop.slash_commands ? terminal::Role::interactive : terminal::Role::headless) {}
+    std::shared_ptr<monitor::Monitors> monitors;
     bool terminals{};
     std::shared_ptr<extensions::SkillCatalog> skills;
+    terminal::Role role{};
+
+    // The session's terminals, those of earlier processes among them.
+    Result<std::shared_ptr<terminal::Terminals>> desk(const ToolContext& context) const {
+        std::lock_guard lock(mutex_);
+        if (desk_) return desk_;
+        if (!terminals || !context.session) return fail("TerminalUnavailable");
+        const std::string& id = context.session->id();
+        const Folder folder = TRY(sessions::SessionStore::of_home()->live_folder("terminal", id, true));
+        return desk_ = TRY(terminal::Terminals::open(folder, {.profile_user = terminal::profile_user(),
+                                                              .durable_session_id = id,
+                                                              .workspace_root = context.workspace_root,
+                                                              .role = role}));
+    }
+
+private:
+    mutable std::mutex mutex_;
+    mutable std::shared_ptr<terminal::Terminals> desk_;
 };
 
 ToolOutput shell_failure(const Error& error) { return failure(error_json(error.name)); }
@@ -66,7 +91,8 @@ ToolOutput answer_with(const Shell& shell, const std::shared_ptr<Job>& job, cons
     if (running || !first) outcome.session_id = job->id();
     if (running && context.steer && context.steer->requested()) outcome.steering_notice = kSteered;
     outcome.accepted_bytes = typed;
-    outcome.notice = shell.login->take_notice();
+    if (const std::string told = shell.login->take_notice(); !told.empty())
+        outcome.notice += (outcome.notice.empty() ? "" : "\n") + told;
     if (outcome.error == "TimeoutExpired") {
         if (!outcome.notice.empty()) outcome.notice += '\n';
         outcome.notice += fmt::format("zelk: timed out after {} ms", job->timeout_ms().value_or(0));
@@ -108,36 +134,27 @@ std::string new_terminal_id() { return "shell-" + base64url(random_bytes(16)); }
 
 Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, uint64_t generation,
                                const Request& request, const ToolContext& context) {
-    Launch what{.action = action};
+    Order order{.action = action, .turn = context.turn};
     if (request.tty) {
-        auto terminal = terminal::LiveTerminal::open(new_terminal_id(), kColumns, kRows);
+        const auto desk = shell.desk(context);
+        auto terminal = desk ? (*desk)->start({.id = new_terminal_id(),
+                                               .shell = action.shell_path,
+                                               .cwd = action.cwd,
+                                               .command = action.command,
+                                               .timeout_ms = request.timeout_ms,
+                                               .dimensions = {kRows, kColumns}})
+                             : std::unexpected(desk.error());
         if (!terminal)
             return failure(terminal::failure_json(
                 {.action = terminal::Operation::start, .code = terminal::code_of(terminal.error())}));
-        what.terminal = *std::move(terminal);
+        order.terminal = *std::move(terminal);
     }
-    if (context.session) what.identity.session_id = context.session->id();
-    auto calls = shell.bridge ? shell.bridge->admit() : nullptr;
-    if (calls) {
-        what.identity.call_socket = calls->socket;
-        what.identity.call_token = calls->token;
-    }
-    std::optional<uint64_t> limit = request.timeout_ms;
-    if (context.command_limit_ms) limit = std::min(limit.value_or(UINT64_MAX), *context.command_limit_ms);
-    if (limit) what.time = std::chrono::milliseconds(std::min<uint64_t>(*limit, INT32_MAX));
-    if (action.reload)
-        shell.login->reload();
-    else if (context.mode != PermissionMode::full_access)
-        what.approved_generation = generation;
-    auto terminal = what.terminal;
-    auto run = [login = shell.login, what = std::move(what), calls = std::move(calls)](
-                   const CommandHooks& hooks, const Cancel& stop, const Cancel& force) mutable {
-        const auto ends_with_it = std::move(calls);
-        return launch(what, *login, hooks, stop, force);
-    };
-    auto started = shell.jobs->start(
-        {action.command, action.cwd, limit, std::move(terminal), context.turn, std::move(run)},
-        context.session);
+    if (context.session) order.session_id = context.session->id();
+    order.limit_ms = request.timeout_ms;
+    if (context.command_limit_ms)
+        order.limit_ms = std::min(order.limit_ms.value_or(UINT64_MAX), *context.command_limit_ms);
+    if (!action.reload && context.mode != PermissionMode::full_access) order.approved_generation = generation;
+    auto started = shell.start(std::move(order), context.session);
     if (!started) return shell_failure(started.error());
     std::shared_ptr<Job> job = *std::move(started);
     auto waited = job->terminal() ? wait_for_answer(*job, request.yield_time_ms, {}, context)
@@ -149,33 +166,57 @@ Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, 
     return std::unexpected(waited.error());
 }
 
+// What a monitor watches is followed by nobody else.
+std::optional<ToolOutput> monitor_notice(const Shell& shell, std::string_view named) {
+    std::string notice = shell.monitors ? shell.monitors->notice(named) : std::string();
+    return notice.empty() ? std::nullopt : std::optional(failure(std::move(notice)));
+}
+
+Result<ToolOutput> look_back(const Shell& shell, const std::string& id, const ToolContext& context) {
+    const auto desk = id.starts_with("shell-") ? shell.desk(context) : fail("TerminalUnavailable");
+    auto answered = desk ? ended_terminal(**desk, id, context) : std::nullopt;
+    return answered ? *std::move(answered) : shell_failure({"ExecutionNotFound", {}});
+}
+
 Result<ToolOutput> type(const Shell& shell, const Request& request, const ToolContext& context) {
     auto job = shell.jobs->find(request.session_id);
-    if (!job) return shell_failure({"ExecutionNotFound", {}});
+    if (!job) return look_back(shell, request.session_id, context);
     if (job->ended()) return shell_failure({"ExecutionTerminal", {}});
     if (!job->terminal()) return shell_failure({"InvalidBackend", {}});
     const uint64_t printed = job->printed();
-    auto typed = job->terminal()->type(*request.chars, Deadline::in(kToType), *context.cancel);
-    if (!typed && typed.error() == "Cancelled") return std::unexpected(typed.error());
-    if (!typed && typed.error() != "InvalidLifecycle") return shell_failure(typed.error());
+    const auto desk = TRY(shell.desk(context));
+    terminal::Request keys {
+        .action = terminal::Operation::write, .session_id = job->id(),
+        .claim = TRY(desk->claim(job->id(), terminal::Actor::agent))
+        , .input = terminal::Request::Input { .bytes = *request.chars }
+    };
+    const auto typed = desk->run(keys, *context.cancel);
+    auto* refused = std::get_if<terminal::Failure>(&typed);
+    if (refused && refused->code == terminal::ErrorCode::cancelled) return fail("Cancelled");
+    if (refused && refused->code != terminal::ErrorCode::invalid_lifecycle)
+        return failure(terminal::failure_json(*refused));
+    // Its person may want it while the program answers.
+    keys.input.reset();
+    keys.lease = terminal::Request::Lease::give_back;
+    (void)desk->run(keys, Cancel::never());
     if (request.yield_time_ms == 0)
         TRY(job->wait(Deadline::in(kReaction), *context.cancel, Cancel::never(), context.output));
     else
         TRY(wait_for_answer(*job, std::min(request.yield_time_ms, kLongestAnswer), printed, context));
     return answer_with(shell, job, context, false,
-                       typed ? std::optional<uint64_t>(request.chars->size()) : std::nullopt);
+                       refused ? std::nullopt : std::optional<uint64_t>(request.chars->size()));
 }
 
 Result<ToolOutput> look_in(const Shell& shell, const Request& request, const ToolContext& context) {
     auto job = shell.jobs->find(request.session_id);
-    if (!job) return shell_failure({"ExecutionNotFound", {}});
+    if (!job) return look_back(shell, request.session_id, context);
     TRY(wait_for(*job, std::max(request.yield_time_ms, kShortestLook), context));
     return answer_with(shell, job, context, false);
 }
 
 Result<ToolOutput> stop(const Shell& shell, const Request& request, const ToolContext& context) {
     auto job = shell.jobs->find(request.session_id);
-    if (!job) return shell_failure({"ExecutionNotFound", {}});
+    if (!job) return look_back(shell, request.session_id, context);
     job->stop(request.force);
     TRY(job->wait(Deadline::in(kStopLimit), *context.cancel, Cancel::never(), context.output));
     ToolOutput output = answer_with(shell, job, context, false);
@@ -218,7 +259,7 @@ Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall&
     if (context.mode != PermissionMode::full_access && !may_differ && !request.tty)
         policy::plan_without_shell(action, context.mode, *context.cancel);
     auto described = policy::describe_command(call, action);
-    const uint64_t generation = shell->login->generation(action.shell_path);
+    const uint64_t generation = shell->generation(action);
     return make_run(std::move(described),
                     [shell, action, generation, request = std::move(request)](const ToolContext& running) {
                         if (installs_skill(action.command))
@@ -253,7 +294,9 @@ Result<Prepared> prepare(const std::shared_ptr<const Shell>& shell, const ToolCa
     if (request.action == Request::Action::interact && request.chars && !request.chars->empty())
         return prepare_typing(shell, call, std::move(request));
     return make_run(policy::describe_plain(call, true),
-                    [shell, request = std::move(request)](const ToolContext& running) {
+                    [shell, request = std::move(request)](const ToolContext& running) -> Result<ToolOutput> {
+                        if (auto notice = monitor_notice(*shell, request.session_id))
+                            return *std::move(notice);
                         return request.action == Request::Action::stop ? stop(*shell, request, running)
                                                                        : look_in(*shell, request, running);
                     });
@@ -295,8 +338,7 @@ ToolDefinition definition(bool terminals) {
 }  // namespace
 
 Tool shell_tool(const Workshop& workshop) {
-    auto shell = std::make_shared<const Shell>(workshop.login, workshop.jobs, workshop.bridge,
-                                               workshop.terminals, workshop.skills);
+    auto shell = std::make_shared<const Shell>(workshop);
     return {.definition = definition(workshop.terminals),
             .verb_now = "Running",
             .verb_done = "Ran",

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/json/json.h"
 #include "base/text/code_language.h"
 #include "base/text/display.h"
 #include "base/text/width.h"
@@ -140,10 +141,24 @@ const std::vector<Line>& ApprovalCard::request_rows(int columns, const Theme& th
     if (laid_out_.columns == columns && laid_out_.theme == theme) return laid_out_.rows;
     std::vector<Line> rows;
     const policy::Action& action = request_.action;
+    // How long a monitor goes on.
+    auto add_description = [&] {
+        if (!action.kind.starts_with("monitor:")) return;
+        const std::string text = policy::approval_preview(action, {}).description;
+        if (!text.empty())
+            wrap_below({{printable(text), theme.dim, {}}}, "  ", "  ", theme.dim, columns - 1, rows);
+    };
     if (auto* command = std::get_if<policy::CommandAction>(&action.detail)) {
         wrap_below({{shell_remark(*command), theme.dim, {}}}, "  $ ", "    ", theme.dim, columns - 1, rows);
         wrap_below(coloured_code(command->command, find_code_language("sh"), theme, theme.text), "    ",
                    "    ", theme.dim, columns - 1, rows);
+        add_description();
+    } else if (action.kind.starts_with("monitor:reminder:")) {
+        const auto arguments = json::Document::parse(action.arguments_json);
+        const std::string prompt(arguments ? (*arguments)["prompt"].text() : std::string_view());
+        wrap_below({{printable(prompt, Keep::lines), theme.text, {}}}, "  > ", "    ", theme.tag, columns - 1,
+                   rows);
+        add_description();
     } else if (auto* typed = std::get_if<policy::TypedInput>(&action.detail)) {
         wrap_below({{"$ " + printable(typed->command), theme.dim, {}}}, "  ", "    ", theme.dim, columns - 1,
                    rows);

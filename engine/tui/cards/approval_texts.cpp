@@ -156,7 +156,8 @@ std::string shell_remark(const CommandAction& command) {
     if (command.env == Env::unset) return "# runs in a clean shell at the workspace root";
     const std::string_view which =
         command.env == Env::clean ? "# runs in a clean shell (" : "# runs in your shell (";
-    return std::string(which) + printable(command.shell_path) + ")";
+    const bool typed = command.run == CommandAction::Run::tty;
+    return std::string(which) + printable(command.shell_path) + (typed ? "), in a terminal" : ")");
 }
 
 }  // namespace zelk::tui

@@ -14,6 +14,7 @@
 #include "engine/tui/commands/help.h"
 #include "engine/tui/commands/image_commands.h"
 #include "engine/tui/commands/model_commands.h"
+#include "engine/tui/commands/monitor_commands.h"
 #include "engine/tui/commands/permission_commands.h"
 #include "engine/tui/commands/session_commands.h"
 #include "engine/tui/commands/status_panel.h"
@@ -96,12 +97,12 @@ constexpr CommandEntry kCommands[] = {
     {"/workspace", "", "/workspace [list|add PATH|remove PATH|clear]",
      "manage additional workspace directories", "Workspace", run_workspace, Takes::may,
      "list add remove clear"},
-    {"/shell", "", "/shell reload", "reload shell startup files for commands", "Workspace", nullptr,
+    {"/shell", "", "/shell reload", "reload shell startup files for commands", "Workspace", run_shell,
      Takes::must, "reload"},
     {"/sandbox", "", "/sandbox setup", "choose the Brantel team and project for remote commands", "Workspace",
      nullptr, Takes::may, "setup"},
-    {"/monitor", "", "/monitor [list|stop <id>]", "list or stop running monitors", "Extensions", nullptr,
-     Takes::may},
+    {"/monitor", "", "/monitor [list|stop <id>]", "list or stop running monitors", "Extensions", run_monitor,
+     Takes::may, "", monitor_words},
     {"/trust", "", "/trust [yes]", "trust this folder's hooks and .mcp.json servers, after a list of each",
      "Extensions", run_trust, Takes::may, "yes"},
     {"/version", "", "/version", "show the zelk version", "General", run_version},

@@ -1,0 +1,57 @@
+#pragma once
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "base/files/fd.h"
+#include "base/sync/deadline.h"
+#include "base/sync/thread.h"
+#include "engine/terminal/session/budget.h"
+#include "engine/terminal/session/events.h"
+
+namespace zelk::terminal {
+
+// Makes safe what terminals print: in groups, 50 ms after the first of them, on a thread of its own, so that
+// no terminal waits for the disk. For all terminals of one owner.
+class Disk {
+public:
+    // `owners`: see Budget.
+    explicit Disk(Folder state, std::string owners = {})
+        : state_(std::move(state)), budget_(std::move(owners)) {}
+    ~Disk();  // all is written
+
+    const Folder& state() const { return state_; }
+
+    struct Group {  // the last one of a terminal counts
+        std::shared_ptr<const TerminalRecord> record;
+        std::vector<Fd> unsynced;  // of the journal: they come before the record
+        std::string checkpoint{};  // the file that the record tells of; empty: as before
+        std::vector<TerminalEvent> events{};
+    };
+    void save(Group group, bool soon = false);
+    // Until all that was saved so far is on the disk.
+    void settle();
+
+private:
+    void run();
+    void write(const Group& group);
+
+    const Folder state_;
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::map<std::string, Group, std::less<>> waiting_;
+    Deadline due_;
+    bool writing_{}, closing_{};
+    struct Files {
+        uint64_t journal{}, checkpoint{};  // removed up to this one; written last
+        uint64_t size{};
+    };
+    std::map<std::string, Files, std::less<>> files_;  // of the thread, by terminal
+    Budget budget_;                                    // of the thread
+    Thread thread_;
+};
+
+}  // namespace zelk::terminal

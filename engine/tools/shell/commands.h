@@ -1,0 +1,49 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "engine/policy/action.h"
+#include "engine/tools/shell/jobs.h"
+
+namespace zelk::terminal {
+class LiveTerminal;
+}
+
+namespace zelk::tools {
+class CommandBridge;
+struct Workshop;
+}  // namespace zelk::tools
+
+namespace zelk::tools::shell {
+
+class LoginShell;
+
+// A command as it was judged, and all that it needs to run: once, or again and again.
+struct Order {
+    policy::CommandAction action;
+    // Of the start-up files that the approval was given for; none: nobody was asked.
+    std::optional<uint64_t> approved_generation{};
+    std::string session_id{};
+    std::optional<uint64_t> limit_ms{};
+    std::shared_ptr<terminal::LiveTerminal> terminal{};
+    uint64_t turn{};
+    Job::Listener sink{};          // gets all that it prints, in place of calls
+    std::function<void()> over{};  // told once it has ended, on its thread
+};
+
+// What runs an agent's commands.
+struct Commands {
+    std::shared_ptr<LoginShell> login;
+    std::shared_ptr<Jobs> jobs;
+    std::shared_ptr<CommandBridge> bridge;  // null: none can call servers
+
+    explicit Commands(const Workshop& workshop);
+
+    // ExecutionCapacityExceeded. `session`: keeps what it prints.
+    Result<std::shared_ptr<Job>> start(Order order, sessions::OpenSession* session) const;
+    // The version of the start-up files that a command in this shell would get now.
+    uint64_t generation(const policy::CommandAction& action) const;
+};
+
+}  // namespace zelk::tools::shell

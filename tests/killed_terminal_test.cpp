@@ -1,0 +1,72 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <atomic>
+#include <thread>
+
+#include "base/text/number.h"
+#include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
+#include "tests/program.h"
+
+namespace zelk {
+namespace {
+
+// The engine dies while a terminal of its agent prints on and on. The next one finds what it printed, and no
+// process.
+TEST(KilledTerminal, LeavesItsOutputAndNoProcess) {
+    for (int delay_ms : {0, 7, 30, 60}) {
+        std::atomic<pid_t> pid = 0;
+        std::jthread killer;
+        std::string id, seen;
+        test::ModelServer model([&](const test::ModelRequest& request) -> test::ModelAnswer {
+            const std::string& body = request.http.body;
+            if (!seen.empty() || body.contains("TerminalEnded")) {
+                seen = body;
+                return {.text = "Done."};
+            }
+            if (request.results.empty() && id.empty())
+                return {
+                    .calls = {{"shell", R"({"action":"run","tty":true,"yield_time_ms":300,"command":)"
+                                        R"("i=0; while :; do i=$((i+1)); echo n$i; echo $i >>all; done"})"}}};
+            if (id.empty()) {
+                const size_t at = body.find("shell-");
+                id = body.substr(at, 28);
+                pid.wait(0);
+                killer = std::jthread([&pid, delay_ms] {
+                    std::this_thread::sleep_for(std::chrono::milliseconds(delay_ms));
+                    ::kill(pid, SIGKILL);
+                });
+                std::this_thread::sleep_for(std::chrono::milliseconds(200));
+                return {.text = "Never read."};
+            }
+            return {.calls = {{"shell", R"({"action":"interact","session_id":")" + id + "\"}"}}};
+        });
+        test::Program zelk;
+        use_model(zelk.home, model.url("/v1"));
+        Command ask = zelk.command({"ask", "--full-access", "count"});
+        ask.out = ask.err = Command::Stream::null;  // it shows what the command prints
+        auto child = Child::start(ask);
+        ASSERT_TRUE(child);
+        pid = child->pid();
+        pid.notify_all();
+        EXPECT_EQ(child->wait(Deadline::in_ms(60'000))->value, SIGKILL);
+        killer.join();
+        RunResult resumed = zelk.run({"ask", "--full-access", "--resume", "last", "go on"});
+        EXPECT_EQ(resumed.out, "Done.") << resumed.err;
+        ASSERT_TRUE(seen.contains("TerminalEnded")) << delay_ms;
+        // Nothing counts on.
+        const std::string all = zelk.home.read("all"), last = all.substr(all.rfind('\n', all.size() - 2) + 1);
+        const size_t end = seen.rfind("\\\\r\\\\nn");
+        ASSERT_NE(end, seen.npos);
+        std::string_view rest = std::string_view(seen).substr(end + 7);
+        const auto printed = take_number<uint64_t>(rest),
+                   written = read_number<uint64_t>(last.substr(0, last.find('\n')));
+        ASSERT_TRUE(printed && written) << seen.substr(end, 40);
+        EXPECT_GE(*printed + 3000, *written) << delay_ms;
+        EXPECT_EQ(zelk.home.read("all").size(), all.size());
+    }
+}
+
+}  // namespace
+}  // namespace zelk
