@@ -13,7 +13,8 @@ static void judge_command(benchmark::State& state) {
             {"bash", "tool" + std::to_string(i) + " *", PermissionRule::Decision(i % 3)});
     const Action action = describe_command({.id = "1", .name = "shell"},
                                            {.command = "cmake --build build --target all", .cwd = "/"});
-    for (auto _ : state) benchmark::DoNotOptimize(judge(action, permissions, {}, zelk::Cancel::never()));
+    for (auto _ : state)
+        benchmark::DoNotOptimize(judge(action, permissions, {.rules_only = true}, zelk::Cancel::never()));
 }
 BENCHMARK(judge_command);
 

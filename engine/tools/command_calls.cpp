@@ -6,7 +6,7 @@ namespace zelk::tools {
 
 Result<policy::Verdict> CommandCalls::judge(const policy::Action& action, const Cancel& cancel) {
     for (;;) {
-        policy::Verdict verdict = TRY(policy::judge(action, *access_->now(), {}, cancel));
+        policy::Verdict verdict = TRY(policy::judge(action, *access_->now(), {.rules_only = true}, cancel));
         if (verdict.decision != policy::Verdict::Decision::ask) return verdict;
 
         std::unique_lock lock(mutex_);

@@ -378,7 +378,9 @@ Result<ToolOutput> Team::answer_leave(const SubagentRequest& request, const Runn
             answer.refusal = why;
             text = "Refused " + described + ". Your permissions did not allow it: " + std::string(why);
         };
-        auto verdict = policy::judge(wanted.action, *home_.access->now(), {}, turn.cancel);
+        auto verdict = policy::judge(wanted.action, *home_.access->now(), {.rules_only = true}, turn.cancel);
+        if (verdict && verdict->review)
+            verdict = turn.reviews->review(turn, wanted.action, nullptr, turn.cancel);
         if (!verdict) {
             if (turn.cancel.requested()) return fail("Cancelled");
             trace("subagent", "no verdict on {}: {}", described, verdict.error().name);
@@ -389,7 +391,9 @@ Result<ToolOutput> Team::answer_leave(const SubagentRequest& request, const Runn
             answer.choice = Choice::once;
         } else if (verdict->decision == policy::Verdict::Decision::refuse) {
             const auto words = policy::outcome_words(verdict->outcome, wanted.action.tool, verdict->review);
-            refuse(verdict->message.empty() ? words.message : std::string_view(verdict->message));
+            refuse(!verdict->advice.empty()    ? std::string_view(verdict->advice)
+                   : !verdict->message.empty() ? std::string_view(verdict->message)
+                                               : words.message);
         } else {
             wanted.subagent = name;
             wanted.asked_by_rule = verdict->asked_by_rule;

@@ -61,9 +61,11 @@ std::optional<Words> toolbox_words(const CallArguments& arguments) {
     }
     if (fields["run"].string()) return Words{"Running", "Ran", arguments.text("run")};
     if (!fields["search"].string()) return std::nullopt;
-    if (arguments.text("search").empty() && !arguments.text("server").empty())
-        return Words{"Listing", "Listed", "an MCP server's tools"};
-    return Words{"Searching", "Searched", "skills and tools"};
+    const std::string_view server = trim(fields["server"].text()), wanted = trim(fields["search"].text());
+    std::string where = server.empty() ? "skills and tools" : std::string(server) + "'s tools";
+    if (!wanted.empty()) where.append(" for ").append(wanted);
+    if (wanted.empty() && !server.empty()) return Words{"Listing", "Listed", std::move(where)};
+    return Words{"Searching", "Searched", std::move(where)};
 }
 
 // Of tools whose calls do different things, and of those that only older conversations have.

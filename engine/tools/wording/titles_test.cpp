@@ -36,9 +36,10 @@ TEST(Titles, SayInOneLineWhatACallDoes) {
                   "Closed ants, bees"},
              Case{"toolbox", R"({"open":"review","resource":"a.md"})", "Reading skill resource a.md",
                   "Read skill resource a.md"},
-             Case{"toolbox", R"({"search":"","server":"docs"})", "Listing an MCP server's tools",
-                  "Listed an MCP server's tools"},
-             Case{"toolbox", R"({"search":"x"})", "Searching skills and tools", "Searched skills and tools"},
+             Case{"toolbox", R"({"search":"","server":"docs"})", "Listing docs's tools",
+                  "Listed docs's tools"},
+             Case{"toolbox", R"({"search":"x"})", "Searching skills and tools for x",
+                  "Searched skills and tools for x"},
              Case{
                  "web_search",
                  R"({"query":"parsers","allowed_domains":["a.org","b.org","c.org",4],"blocked_domains":[1]})",
