@@ -135,7 +135,7 @@ TEST(Team, ThePersonSeesWhoWorksAndHelps) {
     test::Terminal terminal(zelk.command({"--ask"}), {.columns = 100, .rows = 30});
     ASSERT_TRUE(terminal.shows("┃")) << terminal.screen();
     terminal.type("look around\r");
-    ASSERT_TRUE(terminal.shows("ants: zelk: I wait for your approval to run: echo so > many"))
+    ASSERT_TRUE(terminal.shows("ants: I wait for your approval to run: echo so > many"))
         << terminal.screen();
     ASSERT_TRUE(terminal.shows("Subagent ants needs permission")) << terminal.screen();
     ASSERT_TRUE(terminal.shows("1–3 choose now")) << terminal.screen();  // it was seen, and listens
@@ -146,6 +146,24 @@ TEST(Team, ThePersonSeesWhoWorksAndHelps) {
     EXPECT_TRUE(terminal.shows("You said red ones")) << terminal.screen();
     terminal.type("\x18\x1b[A\r");
     EXPECT_TRUE(terminal.shows("i ants: completed: You said red ones")) << terminal.screen();
+
+    // Whoever goes on from there takes it along.
+    terminal.type("go on\r");
+    ASSERT_TRUE(terminal.shows("┃ go on")) << terminal.screen();
+    ASSERT_TRUE(terminal.wait_for([&] {
+        const std::string screen = terminal.screen();
+        return screen.substr(screen.find("┃ go on")).contains("↓");
+    })) << terminal.screen();
+    terminal.type("/fork\r");
+    ASSERT_TRUE(terminal.shows("2  go on")) << terminal.screen();
+    terminal.type("\r");
+    ASSERT_TRUE(terminal.shows("Bring 1 subagent into the fork?")) << terminal.screen();
+    terminal.type("y");
+    ASSERT_TRUE(terminal.shows("session resumed")) << terminal.screen();
+    terminal.type("\x15\x18");
+    EXPECT_TRUE(terminal.shows("└ ants")) << terminal.screen();
+    terminal.type("\x1b");
+    ASSERT_TRUE(terminal.wait_for([&] { return !terminal.screen().contains("└ ants"); }));
     terminal.type("/exit\r");
     EXPECT_EQ(terminal.wait_for_end(), 0);
 }
