@@ -12,7 +12,8 @@ namespace {
 
 using Stage = ToolCard::Stage;
 
-constexpr size_t kMostGroups = 12;
+// Of one header: it is made anew with each of its calls, of which a turn may have thousands.
+constexpr size_t kMostGroups = 12, kMostCalls = 400;
 
 struct Member {
     const ToolCard* card{};
@@ -133,7 +134,7 @@ size_t calls_under_one_header(std::span<const ToolCard* const> cards) {
         std::string key = group_key(*cards[i]);
         if (kind == CallKind::command || key.empty()) key = cards[i]->call.id;
         seen.insert(std::to_string(static_cast<int>(kind)) + key);
-        if (seen.size() > kMostGroups) return i;
+        if (seen.size() > kMostGroups || i == kMostCalls) return i;
     }
     return cards.size();
 }

@@ -307,6 +307,7 @@ public:
         for (const CallGroup& group : groups)
             for (const ToolCard* card : group.calls) add(*card);
         for (const ToolCard* card : cards) {
+            held_ += card->held;
             denied_ += card->stage == Stage::denied;
             cancelled_ += card->stage == Stage::cancelled;
         }
@@ -319,6 +320,7 @@ public:
         std::vector<std::string> deeds;
         for (size_t kind : order_)
             deeds.push_back(tools::deed(static_cast<CallKind>(kind), calls_[kind], things_[kind].size()));
+        if (deeds.empty() && held_) deeds.emplace_back("waiting for approval");
         if (deeds.empty()) deeds.push_back(fmt::format("{} tool calls", denied_ + cancelled_));
         if (deeds[0][0] >= 'a' && deeds[0][0] <= 'z') deeds[0][0] = static_cast<char>(deeds[0][0] - 32);
         if (deeds.size() > 3) {
@@ -342,7 +344,8 @@ public:
 
 private:
     void add(const ToolCard& card) {
-        if (card.stage == Stage::denied || card.stage == Stage::cancelled || card.stage == Stage::deferred)
+        if (card.stage == Stage::denied || card.stage == Stage::cancelled || card.stage == Stage::deferred ||
+            card.held)
             return;
         const CallKind kind = card.subject.kind;
         const auto at = static_cast<size_t>(kind);
@@ -386,7 +389,7 @@ private:
     std::array<std::set<std::string>, tools::kCallKinds> things_;
     std::vector<size_t> order_;  // the kinds that there are, the most things first
     const ToolCard* last_ = nullptr;
-    size_t running_ = 0, failed_ = 0, denied_ = 0, cancelled_ = 0;
+    size_t running_ = 0, failed_ = 0, denied_ = 0, cancelled_ = 0, held_ = 0;
     uint64_t additions_ = 0, deletions_ = 0;
 };
 

@@ -169,6 +169,11 @@ Headline headline(const ToolCard& card) {
                   .subject = blank == std::string::npos ? "" : card.title.substr(blank + 1),
                   .reason = {}};
     if (card.result && card.result->subagent_started && line.verb == "Messaged") line.verb = "Started";
+    if (card.held && !card.ended()) {
+        const std::string_view verb = failure_verb(card.call.name);
+        line.verb = fmt::format("Waiting to {}", verb.empty() ? "use" : verb);
+        return line;
+    }
     if (card.stage <= Stage::completed && !card.failed()) return line;
     constexpr std::string_view kWait = "Waiting for ";
     if (card.stage == Stage::cancelled && card.text == "Cancelled" && card.title.starts_with(kWait))
@@ -222,6 +227,7 @@ bool ToolCard::failed() const {
 void ToolCard::take(const agent::ToolActivity& activity, const std::string& workspace_root) {
     if (ended()) return;
     stage = activity.stage;
+    held &= stage == Stage::announced;
     // A call that is only closed comes without its arguments: it keeps what it was called.
     if (title.empty() || activity.call.arguments_json != "{}" || activity.result) {
         if (!activity.title.empty()) title = activity.title;

@@ -32,6 +32,7 @@ struct ToolCard {
     CallSubject subject;
     std::optional<CardFile> file;
     bool shows_output{};  // the command takes its time
+    bool held{};          // until somebody allows it
     bool output_cut{};    // the session may have more of it
     bool output_lost{};   // what it had can't be read
     Shared whole_output;  // of a tool that is no command, where it was read from there

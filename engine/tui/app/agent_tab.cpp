@@ -308,6 +308,15 @@ std::vector<AgentTab::Question> AgentTab::take_new_questions() {
     return questions;
 }
 
+void AgentTab::show_held_calls() {
+    std::vector<std::string> calls;
+    if (running_)
+        for (const Question& question : questions())
+            if (const auto* wanted = std::get_if<policy::ApprovalRequest>(&*question.asked))
+                calls.push_back(wanted->action.call_id);
+    transcript_.hold(calls);
+}
+
 bool AgentTab::needs_person() const {
     return running() && !status_.stopping && status_.trouble &&
            status_.trouble->state == agent::TurnState::State::need_user;

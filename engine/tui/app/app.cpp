@@ -159,6 +159,7 @@ private:
         if (std::exchange(ran_, tab.running()) && !ran_) look_up_branch();
         follow_teams(face_);
         agents_.note_finished();
+        for (const Agents::Entry& entry : agents_.all()) entry.tab->show_held_calls();
         for (const auto& feature : features_) feature->follow();
         cards_.update();
         tell_terminal();

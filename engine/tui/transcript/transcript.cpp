@@ -67,6 +67,7 @@ struct Transcript::State {
     size_t earlier = 0;  // of its turns, those without blocks
     uint64_t begin_in_log = 0;
     std::vector<Block> blocks;
+    mutable std::vector<size_t> headers;  // blocks that have one because the calls before were too many
     std::vector<size_t> turns;     // the first block of each
     size_t dropped = 0, gone = 0;  // blocks that left memory, whose numbers nobody else gets; parts
     struct OpenCard {
@@ -74,6 +75,7 @@ struct Transcript::State {
         int64_t since_ms{};
     };
     std::unordered_map<std::string, OpenCard> cards;  // of the running turn, by call
+    std::vector<std::string> held;  // calls that wait for leave
     // What the model may go back to: sessions and saved outputs, with their commands or files.
     std::unordered_map<std::string, std::string> sources;
     FileNames names;
@@ -278,8 +280,9 @@ void Transcript::State::take(const agent::TurnEnd& end) {
 }
 
 std::pair<size_t, size_t> Transcript::State::calls_around(size_t index) const {
+    auto begins = [&](size_t at) { return std::ranges::binary_search(headers, at); };
     size_t start = index;
-    while (start > 0 && blocks[start - 1].is_activity()) --start;
+    while (start > 0 && blocks[start - 1].is_activity() && !begins(start)) --start;
     std::vector<const ToolCard*> cards;
     for (size_t i = start; i < blocks.size() && blocks[i].is_activity(); ++i)
         cards.push_back(blocks[i].card());
@@ -287,6 +290,7 @@ std::pair<size_t, size_t> Transcript::State::calls_around(size_t index) const {
         const size_t size = calls_under_one_header(rest);
         if (index < start + size) return {start, start + size};
         start += size;
+        if (!begins(start)) headers.insert(std::ranges::upper_bound(headers, start), start);
         rest = rest.subspan(size);
     }
 }
@@ -471,6 +475,22 @@ void Transcript::apply(const agent::SessionEvent& event) {
     }
 }
 
+void Transcript::hold(std::span<const std::string> calls) {
+    State& state = *state_;
+    auto set = [&](const std::string& call, bool held) {
+        const auto card = state.cards.find(call);
+        if (card == state.cards.end()) return;
+        ToolCard& shown = *state.blocks[card->second.block].card();
+        if (shown.ended() || shown.held == held) return;
+        shown.held = held;
+        state.touch(card->second.block);
+    };
+    for (const std::string& call : state.held)
+        if (std::ranges::find(calls, call) == calls.end()) set(call, false);
+    for (const std::string& call : calls) set(call, true);
+    state.held.assign(calls.begin(), calls.end());
+}
+
 void Transcript::add_notice(Notice notice) {
     // Between two parts of an answer that streams, never within one.
     state_->changed = std::min(state_->changed, state_->blocks.size());
@@ -552,6 +572,8 @@ void Transcript::keep_last(const History& last, uint64_t begin) {
     state.blocks.erase(state.blocks.begin(), state.blocks.begin() + static_cast<ptrdiff_t>(count));
     state.turns.erase(state.turns.begin(), state.turns.begin() + static_cast<ptrdiff_t>(first_kept));
     for (size_t& turn : state.turns) turn -= count;
+    std::erase_if(state.headers, [&](size_t block) { return block < count; });
+    for (size_t& header : state.headers) header -= count;
     std::unordered_map<size_t, std::vector<Notice>> model_calls;
     for (auto& [at, calls] : state.model_calls)
         if (at >= count) model_calls.emplace(at - count, std::move(calls));

@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -30,6 +31,7 @@ public:
     void load(const History& history, uint64_t begin = 0);
     uint64_t begin_in_log() const;
     void apply(const agent::SessionEvent& event);
+    void hold(std::span<const std::string> calls);  // these wait for leave, and no others
     void add_notice(Notice notice);
     void add_notice(std::string text) {
         add_notice(Notice{.title = {}, .text = std::move(text), .extra = {}});

@@ -302,6 +302,16 @@ TEST(Transcript, ReadsShareARowWhileThereIsRoom) {
     EXPECT_EQ(screen(transcript), "● Read files\n├ Read a.c, b.c, d.c, e.c\n└ Couldn't read c.c\n");
 }
 
+TEST(Transcript, ACallThatWaitsForLeaveDoesNotRun) {
+    Transcript transcript;
+    transcript.apply(call(ToolActivity::Stage::announced, "1", "shell", "Running make"));
+    const std::string held[] = {"1"};
+    transcript.hold(held);
+    EXPECT_EQ(screen(transcript), "● Waiting to run make\n");
+    transcript.apply(call(ToolActivity::Stage::started, "1", "shell", "Running make"));
+    EXPECT_EQ(screen(transcript), "● Running make\n");
+}
+
 TEST(Transcript, CallsThatATurnLeavesOpenAreClosed) {
     Transcript transcript;
     transcript.apply(call(ToolActivity::Stage::started, "1", "shell", "Running make"));
