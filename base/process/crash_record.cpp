@@ -1,72 +1,382 @@
 #include "base/process/crash_record.h"
 
-#include <execinfo.h>
+#include <dlfcn.h>
 #include <fcntl.h>
+#include <link.h>
 #include <pthread.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/utsname.h>
+#include <ucontext.h>
 #include <unistd.h>
+#include <unwind.h>
 
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <condition_variable>
+#include <cstring>
 #include <exception>
-#include <string>
+#include <iterator>
+#include <memory>
+#include <mutex>
+#include <new>
 
-#include "base/files/file.h"
-#include "base/files/folder.h"
 #include "base/files/home.h"
+#include "base/process/live_children.h"
 #include "base/sync/deadline.h"
+#include "base/sync/thread.h"
+#include "base/text/redaction/secrets.h"
+#include "base/text/utf8.h"
 #include "base/version.h"
 
 namespace zelk {
 namespace {
 
-std::terminate_handler before;
-void (*first)();
+constexpr size_t kMostFrames = 64;
+constexpr int64_t kReportMs = 2000;
 
-std::string message() {
+struct Fault {
+    int signal;
+    std::string_view error, words;
+};
+constexpr Fault kFaults[] = {{SIGSEGV, "SegmentationFault", "it used memory that isn't its own"},
+                             {SIGBUS, "BusError", "it used memory that can't be reached"},
+                             {SIGFPE, "ArithmeticFault", "it divided by zero"},
+                             {SIGILL, "IllegalInstruction", "it came to an instruction that doesn't exist"},
+                             {SIGABRT, "Abort", "it found itself in a state that can't be"},
+                             {SIGSYS, "BadSystemCall", "the system refused a call"}};
+
+// Text where nothing may be allocated: what has no room is left out.
+class PlainText {
+public:
+    PlainText& add(std::string_view text) {
+        const size_t count = std::min(text.size(), sizeof text_ - size_);
+        std::memcpy(text_ + size_, text.data(), count);
+        size_ += count;
+        return *this;
+    }
+    PlainText& number(uint64_t value, unsigned base = 10, int least = 1) {
+        char digits[24];
+        char* at = std::end(digits);
+        for (; value || least > 0; value /= base, --least) *--at = "0123456789abcdef"[value % base];
+        return add({at, static_cast<size_t>(std::end(digits) - at)});
+    }
+    PlainText& json(std::string_view text) {  // what stands inside the quotes
+        for (const char c : text) {
+            if (c == '"' || c == '\\') add("\\");
+            if (static_cast<unsigned char>(c) < 0x20)
+                add("\\u").number(static_cast<unsigned char>(c), 16, 4);
+            else
+                add({&c, 1});
+        }
+        return *this;
+    }
+    std::string_view view() const { return {text_, size_}; }
+
+private:
+    char text_[16384] = {};
+    size_t size_ = 0;
+};
+
+// "2026-03-04T05:06:07.890Z"
+void add_time(PlainText& text, uint64_t ms) {
+    const uint64_t days = ms / 86'400'000 + 719'468, era = days / 146'097, day = days % 146'097;
+    const uint64_t year = (day - day / 1460 + day / 36'524 - day / 146'096) / 365;
+    const uint64_t of_year = day - (365 * year + year / 4 - year / 100), month = (5 * of_year + 2) / 153;
+    text.number(year + era * 400 + (month >= 10), 10, 4)
+        .add("-")
+        .number(month < 10 ? month + 3 : month - 9, 10, 2);
+    text.add("-")
+        .number(of_year - (153 * month + 2) / 5 + 1, 10, 2)
+        .add("T")
+        .number(ms / 3'600'000 % 24, 10, 2);
+    text.add(":").number(ms / 60'000 % 60, 10, 2).add(":").number(ms / 1000 % 60, 10, 2);
+    text.add(".").number(ms % 1000, 10, 3).add("Z");
+}
+
+// ---- where it was
+
+struct Frames {
+    uintptr_t all[kMostFrames];
+    size_t count = 0;
+};
+
+_Unwind_Reason_Code take_frame(_Unwind_Context* context, void* to) {
+    auto& frames = *static_cast<Frames*>(to);
+    if (frames.count == kMostFrames) return _URC_END_OF_STACK;
+    frames.all[frames.count++] = _Unwind_GetIP(context);
+    return _URC_NO_REASON;
+}
+
+// "/usr/bin/zelk(+0x1234) [0x401234]": what `dev places` reads.
+void add_place(PlainText& text, uintptr_t address) {
+    Dl_info info{};
+    link_map* map = nullptr;
+    if (::dladdr1(reinterpret_cast<void*>(address), &info, reinterpret_cast<void**>(&map), RTLD_DL_LINKMAP) ==
+        0)
+        map = nullptr;
+    text.add(map && info.dli_fname ? std::string_view(info.dli_fname) : "unknown");
+    text.add("(+0x").number(address - (map ? map->l_addr : 0), 16).add(") [0x").number(address, 16).add("]");
+}
+
+// ---- what was prepared
+
+// As the handler finds them: it may neither ask the environment nor allocate.
+struct Places {
+    char folder[1024], text_record[1024], report[1024], new_report[1024], shown[1024];
+};
+constinit Places places{};
+constinit std::atomic<bool> of_session{false};
+constinit std::atomic<pid_t> crashed{0};  // the thread
+constinit char to_resume[256]{};          // ends with a zero
+void (*first)();
+struct sigaction before[std::size(kFaults)];
+
+// Never goes: a thread may be in it when the process ends.
+std::function<std::string(const CrashCause&)>* more;
+
+void set(char (&place)[1024], std::string_view text) {
+    const size_t size = text.size() < sizeof place ? text.size() : 0;
+    std::memcpy(place, text.data(), size);
+    place[size] = '\0';
+}
+
+void tell(std::string_view text) {
+    while (!text.empty()) {
+        const ssize_t count = ::write(STDERR_FILENO, text.data(), text.size());
+        if (count <= 0 && errno != EINTR) return;
+        text.remove_prefix(static_cast<size_t>(std::max<ssize_t>(count, 0)));
+    }
+}
+
+// In place of the file before. 0, or why it couldn't be.
+int save(const char* path, const char* beside, std::string_view text) {
+    ::mkdir(places.folder, 0700);
+    ::unlink(beside);
+    const int file = ::open(beside, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600);
+    if (file < 0) return errno;
+    int problem = 0;
+    while (!text.empty() && !problem) {
+        const ssize_t count = ::write(file, text.data(), text.size());
+        if (count < 0 && errno != EINTR) problem = errno;
+        text.remove_prefix(static_cast<size_t>(std::max<ssize_t>(count, 0)));
+    }
+    if (!problem && ::fsync(file) != 0) problem = errno;
+    ::close(file);
+    if (!problem && ::rename(beside, path) != 0) problem = errno;
+    if (problem) ::unlink(beside);
+    return problem;
+}
+
+// `error` is empty where nothing has crashed.
+void add_head(PlainText& text, std::string_view error, std::string_view message) {
+    const auto now = static_cast<uint64_t>(wall_ms());
+    text.add(R"({"type":"zelk_trace","format_version":1,"zelk_version":")" ZELK_VERSION
+             R"(","git_commit":")");
+    text.add(kBuildCommit).add(R"(","update_channel":"stable","written_at":")");
+    add_time(text, now);
+    text.add(R"(","written_at_ms":)").number(now);
+    text.add(
+        R"(,"notice":"Private diagnostic report. It may include prompts, file paths, command output, and file )"
+        "snippets.\"}\n");
+    if (error.empty()) return;
+    text.add(R"({"type":"fatal_error","error":")").json(error).add(R"(","message":")").json(message);
+    text.add(R"(","at":")");
+    add_time(text, now);
+    text.add(R"(","at_ms":)").number(now).add("}\n");
+}
+
+void add_places(PlainText& text, const Frames& frames) {
+    for (size_t i = 0; i < frames.count; ++i) {
+        text.add(R"({"type":"place","at":")");
+        add_place(text, frames.all[i]);
+        text.add("\"}\n");
+    }
+}
+
+void add_thread_name(PlainText& text) {
+    char name[16] = "";
+    if (::gettid() == ::getpid())
+        std::strcpy(name, "main");
+    else
+        ::prctl(PR_GET_NAME, name);
+    text.add(*name ? name : "unnamed");
+}
+
+// The record, and what its person reads. Nothing here allocates or waits for anybody.
+void record(std::string_view error, std::string_view message, const Frames& frames) {
+    static constinit PlainText text, words;
+    const bool session = of_session;
+    int problem = 0;
+    if (session) {
+        add_head(text, error, message);
+        add_places(text, frames);
+        problem = *places.report ? save(places.report, places.new_report, text.view()) : ENOENT;
+    } else if (*places.folder) {
+        utsname system{};
+        ::uname(&system);
+        text.add("Zelk " ZELK_WINDOW_VERSION "\nlinux ").add(system.machine).add("\nthread: ");
+        add_thread_name(text);
+        // The throw's own place is lost by now; the first frames lead to it.
+        text.add("\nat: unknown\nmessage: ").add(message).add("\n\n");
+        for (size_t i = 0; i < frames.count; ++i) add_place(text, frames.all[i]), text.add("\n");
+        text.add("commit: ").add(kBuildCommit).add("\n");
+        PlainText path;
+        path.add(places.folder).add("/crash-").number(static_cast<uint64_t>(wall_ms()) / 1000).add(".txt");
+        static constinit char name[1100];
+        std::memcpy(name, path.view().data(), std::min(path.view().size(), sizeof name - 1));
+        problem = save(name, places.new_report, text.view());
+    }
+    words.add("zelk stopped because of a fault of its own: ").add(message).add("\n");
+    if (session && !problem)
+        words.add("zelk: crash report saved to ").add(places.shown).add("\n");
+    else if (session)
+        words.add("zelk: crash report not saved: ")
+            .add(problem == ENOSPC || problem == EDQUOT
+                     ? "the disk is full. Free some space, then reproduce the error."
+                 : problem == EROFS ? "the disk is read-only. Make it writable, then reproduce the error."
+                 : problem == EACCES
+                     ? "permission denied. Check the permissions under the folder diagnostics."
+                     : "its folder can't be used.")
+            .add("\n");
+    if (session && *to_resume)
+        words.add("Resume this session with:\nzelk --resume ").add(to_resume).add("\n");
+    tell(words.view());
+}
+
+// ---- how it ends
+
+// Whether the caller's crash is the first one. Others wait for the end of the process, and who crashes while
+// that is recorded ends at once.
+bool begin_crash() {
+    constexpr unsigned kMostSeconds = 5;  // somebody may hold a lock of the system's own
+    pid_t nobody = 0;
+    if (crashed.compare_exchange_strong(nobody, ::gettid())) {
+        ::signal(SIGALRM, SIG_DFL);
+        ::alarm(kMostSeconds);
+        return true;
+    }
+    while (nobody != ::gettid()) ::pause();
+    return false;
+}
+
+void on_fault(int signal, siginfo_t*, void* context) {
+    const int code = errno;
+    const auto fault = std::ranges::find(kFaults, signal, &Fault::signal);
+    if (first) first();
+    if (begin_crash()) {
+        Frames frames;
+#if defined(__x86_64__)
+        frames.all[frames.count++] =
+            static_cast<uintptr_t>(static_cast<ucontext_t*>(context)->uc_mcontext.gregs[REG_RIP]) + 1;
+#endif
+        _Unwind_Backtrace(take_frame, &frames);
+        record(fault->error, fault->words, frames);
+        kill_live_children();
+    }
+    ::sigaction(signal, &before[fault - std::begin(kFaults)], nullptr);
+    ::raise(signal);  // comes when this handler returns, and finds whoever was there before us
+    errno = code;
+}
+
+std::string thrown_text(std::string_view& error) {
+    error = "UncaughtException";
     try {
         if (auto thrown = std::current_exception()) std::rethrow_exception(thrown);
-    } catch (const std::exception& error) {
-        return error.what();
+    } catch (const std::bad_alloc&) {
+        error = "OutOfMemory";
+        return "it ran out of memory";
+    } catch (const std::exception& problem) {
+        return redact_secrets(problem.what());
     } catch (...) {}
     return "unknown";
 }
 
-std::string thread_name() {
-    if (gettid() == getpid()) return "main";
-    char name[16] = "";
-    pthread_getname_np(pthread_self(), name, sizeof name);
-    return *name ? name : "unnamed";
-}
-
-void write_record() {
-    std::string path = state_path("crashes");
-    if (path.empty()) return;
-    auto folder = Folder::open(path, Folder::Mode::any, true);
-    if (!folder) return;
-    auto file =
-        folder->file("crash-" + std::to_string(wall_ms() / 1000) + ".txt", O_WRONLY | O_CREAT | O_TRUNC);
-    if (!file) return;
-    void* frames[64];
-    int count = backtrace(frames, 64);
-    utsname system{};
-    uname(&system);
-    // The throw's own place is lost by now; the first frames of the trace lead to it.
-    std::string text = "Zelk " ZELK_WINDOW_VERSION "\nlinux " + std::string(system.machine) +
-                       "\nthread: " + thread_name() + "\nat: unknown\nmessage: " + message() + "\n\n";
-    if (write_all(file->get(), text)) backtrace_symbols_fd(frames, count, file->get());
+// What the program can still tell, on a thread of its own: this one may hold what that needs.
+void save_report(const CrashCause& cause) {
+    struct Answer {
+        std::mutex mutex;
+        std::condition_variable changed;
+        std::string text;
+        bool done{};
+    };
+    if (!more || !*more) return;
+    auto answer = std::make_shared<Answer>();
+    auto thread = Thread::start("crash", [answer, cause] {
+        std::string text = (*more)(cause);
+        std::lock_guard lock(answer->mutex);
+        answer->text = std::move(text);
+        answer->done = true;
+        answer->changed.notify_all();
+    });
+    if (!thread) return;
+    thread->detach();
+    std::unique_lock lock(answer->mutex);
+    answer->changed.wait_until(lock, Deadline::in_ms(kReportMs).at(), [&] { return answer->done; });
+    if (!answer->text.empty()) (void)save(places.report, places.new_report, answer->text);
 }
 
 [[noreturn]] void on_terminate() {
     if (first) first();
-    write_record();
-    if (before) before();
-    std::abort();
+    if (begin_crash()) {
+        std::string_view error;
+        const std::string message = thrown_text(error);
+        Frames frames;
+        _Unwind_Backtrace(take_frame, &frames);
+        record(error, message, frames);
+        if (of_session) {
+            PlainText where;
+            add_places(where, frames);
+            save_report({error, message, std::string(where.view())});
+        }
+        kill_live_children();
+    }
+    die_by_signal(SIGABRT);
 }
 
 }  // namespace
 
 void record_crashes(void (*run_first)()) {
     first = run_first;
-    before = std::set_terminate(on_terminate);
+    set(places.folder, state_path("crashes"));
+    set(places.new_report, state_path("crashes/.new"));
+    std::set_terminate(on_terminate);
+    for (size_t i = 0; i < std::size(kFaults); ++i) {
+        struct sigaction action{};
+        action.sa_sigaction = on_fault;
+        action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+        ::sigaction(kFaults[i].signal, &action, &before[i]);
+    }
+}
+
+void record_session_crashes(std::function<std::string(const CrashCause&)> report) {
+    more = new std::function<std::string(const CrashCause&)>(std::move(report));
+    set(places.folder, state_path("diagnostics"));
+    set(places.report, state_path("diagnostics/last-crash.jsonl"));
+    set(places.new_report, state_path("diagnostics/last-crash.jsonl." + std::to_string(::getpid()) + ".tmp"));
+    set(places.shown, state_path("diagnostics/last-crash.jsonl"));
+    of_session = true;
+}
+
+void set_session_to_resume(std::string_view id) {
+    to_resume[0] = '\0';
+    if (id.size() >= sizeof to_resume) return;
+    std::memcpy(to_resume + 1, id.substr(std::min<size_t>(id.size(), 1)).data(),
+                id.size() ? id.size() - 1 : 0);
+    to_resume[id.size()] = '\0';
+    if (!id.empty()) to_resume[0] = id[0];  // the last: what is read is whole or nothing
+}
+
+void end_session_crashes() {
+    if (more) *more = nullptr;
+}
+
+std::string crash_report_head(const CrashCause& cause) {
+    auto text = std::make_unique<PlainText>();
+    add_head(*text, cause.error, cause.message);
+    return std::string(text->view()) + cause.places;
 }
 
 }  // namespace zelk

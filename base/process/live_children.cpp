@@ -63,6 +63,8 @@ void end_live_children() {
     start_over.wait_for(lock, std::chrono::milliseconds(500), [] { return !starting(); });
 }
 
+void kill_live_children() { end_all(); }
+
 void end_children_on_signals() {
     for (int signal : {SIGINT, SIGTERM, SIGHUP}) {
         struct sigaction action{};

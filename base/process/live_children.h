@@ -18,6 +18,9 @@ enum class AtExit : uint8_t {
 // For the way out of the process: ends every running child, and lets no new one start.
 void end_live_children();
 
+// The same for a signal handler: waits for nothing.
+void kill_live_children();
+
 // From here on, SIGINT, SIGTERM and SIGHUP end the children too before they end this process. Handlers that
 // someone installed, and signals that are ignored, stay as they are.
 void end_children_on_signals();

@@ -17,6 +17,7 @@
 #include "engine/cli/hooks/command.h"
 #include "engine/cli/mcp/command.h"
 #include "engine/cli/provider_commands.h"
+#include "engine/cli/replay/command.h"
 #include "engine/cli/sessions/inspect.h"
 #include "engine/cli/sessions/saved_list.h"
 #include "engine/cli/status_report.h"
@@ -524,6 +525,7 @@ constexpr CommandSpec kCommands[] = {
     {.name = "replay",
      .usage = "replay <tape> [--frames] [--json] [--golden <path>] [--frames-dir <path>]",
      .summary = "Replay a recorded terminal session",
+     .run = run_replay,
      .flags = kReplayFlags,
      .notes = kReplayNotes,
      .hidden = true},

@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
+#include <set>
 
 #include "base/crypto/random.h"
 #include "base/sync/thread.h"
@@ -99,9 +100,9 @@ struct DurableSession::Impl {
     std::shared_ptr<SessionFiles> files;
     SessionState state;  // changes only under both locks
     uint64_t created = 0, updated = 0;
-    SessionHost host{};                    // that has it now
-    bool worked_here = false;              // this process wrote something of a turn
-    std::vector<std::string> loose_blobs;  // no record refers to them yet
+    SessionHost host{};                 // that has it now
+    bool worked_here = false;           // this process wrote something of a turn
+    std::set<std::string> loose_blobs;  // no record refers to them yet: a compaction leaves thousands
 
     ErrandThread errands{[this](Errands now) { run(now); }};
 
@@ -190,8 +191,7 @@ Result<uint64_t> DurableSession::Impl::append(std::vector<Record> records) {
             TRY(write(records, now));
 
             std::lock_guard held_lock(mutex);
-            std::erase_if(loose_blobs,
-                          [&](const std::string& blob) { return std::ranges::count(attached, blob) > 0; });
+            for (const std::string& blob : attached) loose_blobs.erase(blob);
         }
         seq = state.last_seq;
     }
@@ -290,7 +290,7 @@ void DurableSession::Impl::write_snapshot(uint64_t now) {
 std::string DurableSession::Impl::take_blob(std::string digest) {
     {
         std::lock_guard lock(mutex);
-        if (std::ranges::count(loose_blobs, digest) == 0) loose_blobs.push_back(digest);
+        loose_blobs.insert(digest);
     }
     errands.ask({.blobs = true});
     return digest;
@@ -303,10 +303,15 @@ void DurableSession::Impl::attach_loose_blobs(std::vector<Record>& records,
         records, [](const Record& record) { return std::holds_alternative<Item>(record); });
     if (first == records.end()) return;
     std::lock_guard lock(mutex);
-    attached = loose_blobs;
+    constexpr size_t kMost = 8192;  // or the line grows too long: the rest goes with the next ones
+    for (const std::string& blob : loose_blobs) {
+        if (attached.size() == kMost) break;
+        attached.push_back(blob);
+    }
     auto& blobs = std::get<Item>(*first).blobs;
+    const std::set<std::string> there(blobs.begin(), blobs.end());
     for (const std::string& blob : attached)
-        if (std::ranges::count(blobs, blob) == 0) blobs.push_back(blob);
+        if (!there.contains(blob)) blobs.push_back(blob);
 }
 
 Result<void> DurableSession::Impl::sync() {

@@ -185,13 +185,12 @@ Tool mcp_tool(CatalogToolRef tool, const Workshop& workshop, std::string selecte
         return make_run(policy::describe_mcp(call, {tool->server, tool->entry.name, selected_by}),
                         [run = std::move(run)](const ToolContext& context) { return run.run(context); });
     };
-    return {
-        .definition = std::move(made.definition),
-        .verb_now = "Using",
-        .verb_done = "Used",
-        .subject = {},
-        .noun = mcp_phrase(tool->server, tool->entry.name),
-        .prepare = std::move(prepare)};
+    return {.definition = std::move(made.definition),
+            .verb_now = "Using",
+            .verb_done = "Used",
+            .subject = {},
+            .noun = mcp_phrase(tool->server, tool->entry.name),
+            .prepare = std::move(prepare)};
 }
 
 }  // namespace zelk::tools

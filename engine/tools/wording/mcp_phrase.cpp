@@ -16,9 +16,11 @@ bool is_lower(char c) { return c >= 'a' && c <= 'z'; }
 std::string as_words(std::string_view name) {
     std::string words;
     for (size_t i = 0; i < name.size(); ++i) {
-        const char c = name[i], before = i ? name[i - 1] : '_', after = i + 1 < name.size() ? name[i + 1] : '_';
-        const bool begins = c == '_' || (is_upper(c) && (is_lower(before) || is_digit(before) ||
-                                                         (is_upper(before) && is_lower(after))));
+        const char c = name[i], before = i ? name[i - 1] : '_',
+                   after = i + 1 < name.size() ? name[i + 1] : '_';
+        const bool begins =
+            c == '_' ||
+            (is_upper(c) && (is_lower(before) || is_digit(before) || (is_upper(before) && is_lower(after))));
         if (begins && !words.empty() && !words.ends_with(' ')) words += ' ';
         if (c != '_') words += is_upper(c) ? static_cast<char>(c | 0x20) : c;
     }

@@ -112,7 +112,8 @@ std::string call_title(const Tool* tool, const ToolCall& call, std::string_view 
     if (arguments.are_readable())
         if (auto words = words_of(call, arguments, target))
             return joined(now ? words->now : words->done, words->subject);
-    if (!tool && call.name.starts_with("mcp_")) return joined(now ? "Using" : "Used", mcp_phrase_of(call.name));
+    if (!tool && call.name.starts_with("mcp_"))
+        return joined(now ? "Using" : "Used", mcp_phrase_of(call.name));
     if (!tool) return joined(now ? "Trying a tool zelk doesn't have:" : "Used", call.name);
     if (!arguments.are_readable())
         return now ? joined("Trying", call.name) + " with arguments zelk can't read" : "Completed tool call";

@@ -15,6 +15,7 @@
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
 #include "base/git/facts.h"
+#include "base/process/crash_record.h"
 #include "base/process/live_children.h"
 #include "base/sync/deadline.h"
 #include "base/sync/input_loop.h"
@@ -35,8 +36,8 @@
 #include "engine/tui/app/setting_changes.h"
 #include "engine/tui/app/start_notices.h"
 #include "engine/tui/app/team_tabs.h"
-#include "engine/tui/commands/agent_commands.h"
 #include "engine/tui/app/themes.h"
+#include "engine/tui/commands/agent_commands.h"
 #include "engine/tui/commands/beside_commands.h"
 #include "engine/tui/commands/command_table.h"
 #include "engine/tui/commands/copy.h"
@@ -45,10 +46,13 @@
 #include "engine/tui/commands/model_commands.h"
 #include "engine/tui/commands/session_commands.h"
 #include "engine/tui/commands/shortcuts.h"
+#include "engine/tui/diagnostics/exit_times.h"
+#include "engine/tui/diagnostics/report_commands.h"
 #include "engine/tui/hooks/hook_desk.h"
 #include "engine/tui/input/key_decoder.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/screen/screen.h"
+#include "engine/tui/screen/tape.h"
 #include "engine/tui/view/footer.h"
 #include "engine/tui/view/layer.h"
 
@@ -105,6 +109,7 @@ public:
             open_agent(face_, {.behind = true});
         look_up_branch();
         features_ = start_features(face_);
+        report_crashes(face_);
         lay_out();
         serve();
         return end();
@@ -163,6 +168,7 @@ private:
         for (const auto& feature : features_) feature->follow();
         cards_.update();
         tell_terminal();
+        set_session_to_resume(tab.was_used() ? tab.session_id() : std::string());
         const bool flowing = tab.transcript().tick(monotonic_ms());
         clock_.at(flowing                                                 ? Deadline::in_ms(16)
                   : tab.running() || armed_until() || !team_row().empty() ? Deadline::in_ms(250)
@@ -379,6 +385,7 @@ private:
             picture.bottom.back() = footer(size.columns);
         }
         picture.mouse = picture.full_screen.has_value();
+        tape::hide_input(layers_.secret());
         screen_->paint(picture);
         dirty_ = false;
     }
@@ -458,10 +465,13 @@ private:
         const bool by_person =
             face_.exit.has_value();  // else the window was closed, or the process is to end
         const Face::Exit exit = face_.exit.value_or(Face::Exit());
+        end_session_crashes();
         if (by_person) {
+            times_.begin("turns");
             leave_all();
             wait_for_turns(patience, true);
         }
+        times_.begin("terminal");
         paint_last();
         const int signal = screen_->asked_to_end(), status = signal ? 128 + signal : 0;
         screen_->give_back();
@@ -479,12 +489,15 @@ private:
             if (const auto& session = entry.tab->session(); session && !entry.tab->child() && session->hooks)
                 agent::end_hooks(*session, "exit", agent::hooks_end_by());
         if (std::string text = unsent_prompts_text(unsent_, true); !text.empty()) print("\n" + text + "\n");
+        times_.begin("settings");
         while (!changes_.saved() && !deadline.passed()) wait(deadline);
         if (!exit.restart.empty()) return start_again(exit);
+        times_.begin("sessions");
         if (const AgentTab& tab = agents_.shown(); tab.was_used() && !tab.session_id().empty())
             print("\nResume this session with:\nzelk --resume " + tab.session_id() + "\n");
         if (any_running()) {
             sessions::OpenSession::close_all(Deadline::in_ms(kExitBudgetMs));
+            times_.save();
             leave_at_once(status);
         }
         if (auto closed = close_all(); !closed) {
@@ -493,6 +506,7 @@ private:
                 stderr);
             return 1;
         }
+        times_.save();
         return status;
     }
 
@@ -623,6 +637,7 @@ private:
     uint64_t painted_ = 0;
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;
     AgentTab::Unsent unsent_;
+    ExitTimes times_;
 };
 
 }  // namespace

@@ -2,8 +2,8 @@
 
 #include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/interrupted_turn.h"
-#include "engine/tui/hooks/hook_desk.h"
 #include "engine/tui/app/themes.h"
+#include "engine/tui/hooks/hook_desk.h"
 #include "engine/tui/mcp/server_watch.h"
 
 namespace zelk::tui {

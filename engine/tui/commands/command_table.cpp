@@ -19,6 +19,7 @@
 #include "engine/tui/commands/session_commands.h"
 #include "engine/tui/commands/status_panel.h"
 #include "engine/tui/commands/workspace.h"
+#include "engine/tui/diagnostics/report_commands.h"
 #include "engine/tui/hooks/hook_desk.h"
 #include "engine/tui/hooks/trust_command.h"
 #include "engine/tui/mcp/mcp_commands.h"
@@ -52,7 +53,7 @@ constexpr CommandEntry kCommands[] = {
      "Account", run_logout, Takes::may, "", logout_words},
     {"/provider", "", "/provider", "choose the model provider and how it signs in", "Account", run_provider,
      Takes::may, "", provider_words},
-    {"/stats", "", "/stats", "show terminal rendering counters", "Account"},
+    {"/stats", "", "/stats", "show terminal rendering counters", "Account", run_stats},
     {"/usage", "", "/usage", "show your provider's usage and spend", "Account", run_usage},
     {"/status", "", "/status", "show runtime configuration and the session ID", "General", run_status},
     {"/image", "/img", "/image <path> (/img)", "attach an image by path", "Media", run_image, Takes::must},
@@ -79,8 +80,8 @@ constexpr CommandEntry kCommands[] = {
      "list add install show create remove path"},
     {"/copy", "", "/copy [all|target]", "copy the latest reply or a named target from recent replies",
      "Session", run_copy, Takes::may, "", copy_words},
-    {"/feedback", "", "/feedback", "open the zelk feedback form", "Product"},
-    {"/trace", "", "/trace", "copy a private diagnostic trace as JSONL", "Product"},
+    {"/feedback", "", "/feedback", "open the zelk feedback form", "Product", run_feedback},
+    {"/trace", "", "/trace", "save a private diagnostic trace as JSONL", "Product", run_trace},
     {"/compact", "", "/compact", "summarize context into a fresh window", "Session", run_compact},
     {"/settings", "", "/settings", "browse and update settings", "Appearance", nullptr, Takes::may},
     {"/credits", "/balance", "/credits (/balance)", "show gateway credits balance", "Account", run_credits},

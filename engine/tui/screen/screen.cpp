@@ -18,6 +18,7 @@
 
 #include "base/files/fd.h"
 #include "base/process/environment.h"
+#include "base/sync/ring.h"
 #include "base/text/base64.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
@@ -25,6 +26,7 @@
 #include "engine/tui/screen/replies.h"
 #include "engine/tui/screen/row_writer.h"
 #include "engine/tui/screen/taken_terminal.h"
+#include "engine/tui/screen/tape.h"
 
 namespace zelk::tui {
 namespace {
@@ -239,6 +241,16 @@ struct Screen::State {
     uint64_t revision{};
     bool wants{}, given_back{};
 
+    // ---- what happened
+
+    Ring<ScreenEvent> lately{256};
+    uint64_t bytes{}, redraws{}, debounced_resizes{}, bottom_changes{};
+    std::vector<Line> last_bottom;
+    void note(std::string_view kind, std::string detail = {}) {
+        lately.add({.at_ms = wall_ms(), .sequence = ++noted, .kind = kind, .detail = std::move(detail)});
+    }
+    uint64_t noted{};
+
     ~State() { stop_hearing(); }
     void stop_hearing();
     void begin_taken();
@@ -277,6 +289,7 @@ void Screen::State::stop_hearing() {
 
 ssize_t Screen::State::receive(char* buffer, size_t size) {
     const ssize_t count = ::read(in, buffer, size);
+    if (count > 0) tape::input({buffer, static_cast<size_t>(count)});
     for (ssize_t i = 0; i < count && typed_ahead > 0; ++i, --typed_ahead)
         if (buffer[i] == '\n') buffer[i] = '\r';
     return count;
@@ -305,6 +318,8 @@ Result<void> Screen::State::flush() {
     while (!pending.empty()) {
         ssize_t count = ::write(out.get(), pending.data(), pending.size());
         if (count > 0) {
+            bytes += static_cast<uint64_t>(count);
+            tape::output(std::string_view(pending).substr(0, static_cast<size_t>(count)));
             pending.erase(0, count);
         } else if (errno == EAGAIN) {
             return {};
@@ -587,6 +602,12 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     wanted.left = {anchor.block, anchor.offset};
     conversation = &wanted;
     generation = wanted.generation();
+    if (anew) note("source_rewrite", fmt::format("rows={}", wanted.size()));
+    if (left > 0) note("commit", fmt::format("rows={} first={}", left, first));
+    if (last_bottom != picture.bottom) {
+        ++bottom_changes;
+        last_bottom = picture.bottom;
+    }
     // The rest is pushed when the size rests.
     remaining = (unsettled || held) && covered > 0 ? 0 : wanted.size() - first;
     laid_out_for = size.columns;
@@ -662,6 +683,7 @@ void Screen::State::end_frame(std::string frame, std::optional<Cursor> wanted) {
 // ---- the terminal is taken and given back
 
 void Screen::State::begin_taken() {
+    note("reset", fmt::format("{}x{}", size.columns, size.rows));
     rows.assign(size.rows, {});
     places.assign(size.rows, {});
     placed = cursor_shown = false;
@@ -702,6 +724,10 @@ Result<std::unique_ptr<Screen>> Screen::open(int in, int out) {
     ::sigaction(SIGWINCH, &action, nullptr);
     ::sigaction(SIGCONT, &action, nullptr);
     hear_end();
+    if (auto recorded = tape::start(state->size.columns, state->size.rows); !recorded) {
+        TakenTerminal::release();
+        return std::unexpected(recorded.error());
+    }
     state->begin_taken();
     return std::unique_ptr<Screen>(new Screen(std::move(state)));
 }
@@ -769,6 +795,9 @@ bool Screen::resized() {
     bool was_usable = std::exchange(state.usable, true);
     if (*size == state.size && was_usable) return false;
     state.size = *size;
+    state.note("resize", fmt::format("{}x{}", size->columns, size->rows));
+    tape::resize(size->columns, size->rows);
+    state.debounced_resizes += state.unsettled;
     state.relocate = state.placed;
     if (state.alternate) state.alternate->clear();
     if (!state.placed) {
@@ -870,6 +899,8 @@ void Screen::suspend() {
 void Screen::repaint_all() {
     State& state = *state_;
     if (state.alternate) state.alternate->clear();
+    ++state.redraws;
+    state.note("redraw");
     std::string frame;
     // After a new size the rows are looked for first, and cleared then.
     if (state.placed && !state.alternate && !state.relocate) state.clear_from(state.top, frame);
@@ -877,9 +908,29 @@ void Screen::repaint_all() {
     state.wants = true;
 }
 
+ScreenReport Screen::report() const {
+    const State& state = *state_;
+    ScreenReport report{.size = state.size,
+                        .top = state.top,
+                        .cursor = state.cursor,
+                        .cursor_shown = state.cursor_shown,
+                        .rows = {},
+                        .events = state.lately.read().entries,
+                        .bytes = state.bytes,
+                        .redraws = state.redraws,
+                        .debounced_resizes = state.debounced_resizes,
+                        .bottom_changes = state.bottom_changes};
+    for (const Line& row : state.alternate ? *state.alternate : state.rows) {
+        std::string& text = report.rows.emplace_back();
+        for (const Span& span : row) text += span.text;
+    }
+    return report;
+}
+
 void Screen::start_below() {
     State& state = *state_;
     if (!state.placed || state.starts_below) return;
+    state.note("transition");
     std::string frame;
     state.leave_alternate(frame);
     if (state.relocate) {  // what shows is looked for first, and gives way

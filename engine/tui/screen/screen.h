@@ -57,6 +57,23 @@ struct Picture {
     uint64_t revision{};  // for is_shown()
 };
 
+// For reports about faults: what shows now, and what was done for it lately.
+struct ScreenEvent {
+    int64_t at_ms{};
+    uint64_t sequence{};  // from 1 on
+    std::string_view kind;
+    std::string detail;
+};
+struct ScreenReport {
+    Size size;
+    int top{};  // what is above belongs to the shell
+    Cursor cursor;
+    bool cursor_shown{};
+    std::vector<std::string> rows;
+    std::vector<ScreenEvent> events;  // 256 at most, the oldest first
+    uint64_t bytes{}, redraws{}, debounced_resizes{}, bottom_changes{};
+};
+
 // The terminal while Zelk has it: takes it over, paints only what differs, in one write for each frame, and
 // gives it back as it was however the process ends. All calls come from the thread that owns the terminal.
 //
@@ -113,7 +130,8 @@ public:
     void ask(std::string_view question);
     ClipboardReplies take_clipboard_replies();
     void refuse_paste_offers();  // pastes are typed again from then on
-    void suspend();              // Ctrl-Z: gives the terminal back, stops, takes it again
+    ScreenReport report() const;
+    void suspend();  // Ctrl-Z: gives the terminal back, stops, takes it again
     void repaint_all();
     // What is on the screen stays there, above what comes and a blank row: for a new or another conversation.
     void start_below();

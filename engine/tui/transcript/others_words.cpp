@@ -20,7 +20,8 @@ Block::Content words_of(const UserContent& content) {
     constexpr size_t kMost = 2000;
     if (auto words = agent::subagent_words(content.text)) {
         std::string text = words->outcome;
-        if (!words->text.empty()) text += (text.empty() ? "" : ": ") + cut_end(for_people(words->text), kMost);
+        if (!words->text.empty())
+            text += (text.empty() ? "" : ": ") + cut_end(for_people(words->text), kMost);
         return Notice{.tone = Notice::Tone::info,
                       .title = std::move(words->agent),
                       .text = std::move(text),

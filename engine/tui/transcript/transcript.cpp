@@ -7,6 +7,7 @@
 #include "base/error_words.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
 #include "engine/agent/failure_words.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/tui/activity/call_groups.h"
@@ -91,6 +92,7 @@ struct Transcript::State {
     CodeRows open_code;  // where it ends in a code block
     bool answering = false, answer_began = false, tail_changed = false, flows = false;
     bool error_told = false;  // of the running turn
+    uint64_t answer_pieces = 0;
     std::string answer;
     std::vector<std::string> last_answers;  // the newest first
     bool in_turn = false;                   // its calls may get company
@@ -205,6 +207,7 @@ void Transcript::State::take(const agent::SessionText& text) {
         case Kind::saved_reply:
         case Kind::answer:
             answering = true;
+            ++answer_pieces;
             flows ? flow.add(text.text) : show_answer(text.text);
             break;
         case Kind::answer_ended: end_answer(); break;
@@ -689,5 +692,35 @@ std::vector<Line> Transcript::State::rows_of(std::span<Block> shown, const Block
 }
 
 const std::vector<std::string>& Transcript::last_answers() const { return state_->last_answers; }
+
+Transcript::Texts Transcript::texts() const {
+    const State& state = *state_;
+    Texts texts{.earlier = {}, .shown = {}, .answer_pieces = state.answer_pieces};
+    for (size_t left = state.earlier; const auto& entry : state.history) {
+        if (left == 0) break;
+        texts.earlier.push_back(entry);
+        left -= std::holds_alternative<Turn>(*entry);
+    }
+    static constexpr auto kKinds = enum_table<MarkdownBlock::Kind, std::string_view>(
+        {{MarkdownBlock::Kind::text, "assistant"},
+         {MarkdownBlock::Kind::code, "assistant_code_block"},
+         {MarkdownBlock::Kind::table, "assistant_table"},
+         {MarkdownBlock::Kind::rule, "assistant_thematic_rule"},
+         {MarkdownBlock::Kind::footnotes, "assistant"}});
+    auto add = [&](const Block& block) {
+        if (const auto* prompt = std::get_if<UserContent>(&block.content))
+            texts.shown.push_back({"user", prompt->text, nullptr});
+        else if (const auto* part = std::get_if<MarkdownBlock>(&block.content))
+            texts.shown.push_back({kKinds[part->kind], part->text, nullptr});
+        else if (const auto* notice = std::get_if<Notice>(&block.content))
+            texts.shown.push_back(
+                {"semantic_notice", join({notice->title, notice->text, notice->extra}, " "), nullptr});
+        else if (const ToolCard* card = block.card())
+            texts.shown.push_back({"raw", card->title + " " + card->call.arguments_json, card->result});
+    };
+    for (const Block& block : state.blocks) add(block);
+    for (const Block& block : state.tail) add(block);
+    return texts;
+}
 
 }  // namespace zelk::tui

@@ -69,6 +69,19 @@ public:
     std::vector<Line> notice_part(Notice notice, bool apart) const;
     uint64_t revision(size_t part) const;  // another one: its rows may have changed
 
+    // For reports about faults: what it says, without a look at the stored turns that have no rows yet.
+    struct Text {
+        std::string_view kind;  // "user", "assistant_code_block"
+        std::string text;
+        std::shared_ptr<const ToolResult> result;  // of a call
+    };
+    struct Texts {
+        History earlier;
+        std::vector<Text> shown;
+        uint64_t answer_pieces{};  // that streamed in
+    };
+    Texts texts() const;
+
     const std::vector<std::string>& last_answers() const;  // at most three, the newest first: for /copy
 
 private:

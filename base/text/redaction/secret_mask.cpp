@@ -1,0 +1,216 @@
+#include "base/text/redaction/secret_mask.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/text/ascii.h"
+#include "base/text/redaction/secrets.h"
+#include "base/text/width.h"
+
+namespace zelk {
+namespace {
+
+constexpr size_t kMostSecrets = 1024;  // in one text, and in all
+constexpr size_t kMostJoined = 512;    // of a text that goes on over several lines
+constexpr std::string_view kBar = "│";
+
+// What stands between the end of a line and the text that may go on with it.
+size_t indent_at(std::string_view text, size_t at) {
+    const size_t start = at;
+    for (;;) {
+        if (at < text.size() && (text[at] == ' ' || text[at] == '\t'))
+            ++at;
+        else if (text.substr(at).starts_with(kBar))
+            at += kBar.size();
+        else
+            return at - start;
+    }
+}
+
+bool is_token(char c) { return is_letter_or_digit(c) || std::string_view("-_.+/=~:@%").contains(c); }
+
+// A text whose broken words are whole again, and where its pieces stood.
+struct Joined {
+    struct Piece {
+        size_t at{}, from{};  // in the joined text, in the other one
+    };
+    std::string text;
+    std::vector<Piece> pieces{{}};
+
+    void cut(size_t next) { pieces.push_back({text.size(), next}); }
+    // The piece that holds that place.
+    const Piece& piece_at(size_t at) const {
+        return *(std::ranges::upper_bound(pieces, at, {}, &Piece::at) - 1);
+    }
+    size_t origin(size_t at) const {
+        const Piece& piece = piece_at(at);
+        return piece.from + (at - piece.at);
+    }
+};
+
+Joined join_lines(std::string_view text) {
+    Joined joined;
+    size_t from = 0, line = 0, chain = 0;  // line: where the logical one begins in the joined text
+    for (size_t feed; (feed = text.find('\n', from)) != text.npos;) {
+        joined.text.append(text, from, feed - from);
+        const size_t next = feed + 1 + indent_at(text, feed + 1);
+        const bool goes_on = next < text.size() && is_token(text[next]) && feed > 0 &&
+                             is_token(text[feed - 1]) && joined.text.size() - chain <= kMostJoined &&
+                             may_end_in_secret(std::string_view(joined.text).substr(line));
+        if (goes_on) {
+            from = next;
+            joined.cut(next);
+            continue;
+        }
+        joined.text += '\n';
+        from = feed + 1;
+        line = chain = joined.text.size();
+    }
+    joined.text.append(text, from);
+    return joined;
+}
+
+uint64_t piece_of(const char* text) {
+    uint64_t piece;
+    std::memcpy(&piece, text, sizeof piece);
+    return piece;
+}
+
+uint16_t start_of(const char* text) {
+    uint16_t start;
+    std::memcpy(&start, text, sizeof start);
+    return start;
+}
+
+}  // namespace
+
+std::string without_terminal_sequences(std::string_view text) {
+    if (text.find_first_of("\x1b\r") == text.npos) return std::string(text);
+    std::string plain;
+    plain.reserve(text.size());
+    for (size_t at = 0; at < text.size();) {
+        if (text[at] == '\x1b' && at + 1 < text.size()) {
+            at = std::max(skip_escape(text, at), at + 1);
+            continue;
+        }
+        if (text[at] != '\r') plain += text[at];
+        ++at;
+    }
+    return plain;
+}
+
+// Each secret that shows by itself, where it stands in the text; a broken one in several pieces.
+std::vector<SecretMask::Range> SecretMask::find(std::string_view text) {
+    std::vector<Range> ranges;
+    for (size_t from = 0; auto secret = next_secret(text, from);
+         from = secret->start + std::max<size_t>(secret->size, 1))
+        ranges.push_back({secret->start, secret->start + secret->size});
+    if (!text.contains('\n')) return ranges;
+    const Joined joined = join_lines(text);
+    if (joined.pieces.size() == 1) return ranges;
+    for (size_t from = 0; auto secret = next_secret(joined.text, from);
+         from = secret->start + std::max<size_t>(secret->size, 1))
+        if (secret->size)
+            ranges.push_back(
+                {joined.origin(secret->start), joined.origin(secret->start + secret->size - 1) + 1});
+    return ranges;
+}
+
+void SecretMask::learn(std::string_view outside) {
+    const std::string text = without_terminal_sequences(outside);
+    for (const Range& range : find(text)) {
+        std::string value;  // without what broke it
+        for (size_t at = range.begin; at < range.end;) {
+            if (text[at] == '\n') at += 1 + indent_at(text, at + 1);
+            if (at < range.end) value += text[at++];
+        }
+        if (value.starts_with("Bearer ")) value.erase(0, 7);
+        if (value.size() < kPiece || value == kRedacted || values_.contains(value)) continue;
+        if (values_.size() == kMostSecrets) {
+            overflowed_ = true;
+            return;
+        }
+        for (size_t at = 0; at + kPiece <= value.size(); ++at) {
+            pieces_.insert(piece_of(value.data() + at));
+            first_[start_of(value.data() + at)] = true;
+        }
+        values_.insert(std::move(value));
+    }
+}
+
+void SecretMask::find_known(std::string_view text, std::vector<Range>& ranges) const {
+    if (pieces_.empty()) return;
+    for (size_t at = 0; at + kPiece <= text.size(); ++at) {
+        if (!first_[start_of(text.data() + at)] || !pieces_.contains(piece_of(text.data() + at))) continue;
+        Range range{at, at + kPiece};
+        while (range.end < text.size() && pieces_.contains(piece_of(text.data() + range.end - kPiece + 1)))
+            ++range.end;
+        at = range.end - 1;
+        ranges.push_back(range);
+    }
+}
+
+void SecretMask::merge(std::vector<Range>& ranges) {
+    std::ranges::sort(ranges, {}, &Range::begin);
+    std::vector<Range> merged;
+    for (const Range& range : ranges) {
+        if (merged.empty() || range.begin > merged.back().end)
+            merged.push_back(range);
+        else
+            merged.back().end = std::max(merged.back().end, range.end);
+    }
+    ranges = std::move(merged);
+}
+
+std::string SecretMask::mask(std::string_view outside) const {
+    const std::string text = without_terminal_sequences(outside);
+    std::vector<Range> ranges = find(text);
+    if (ranges.size() > kMostSecrets) return std::string(kRedacted);
+    find_known(text, ranges);
+    if (ranges.empty()) return text;
+    merge(ranges);
+    std::string masked;
+    size_t at = 0;
+    for (const Range& range : ranges) {
+        masked.append(text, at, range.begin - at).append(kRedacted);
+        at = range.end;
+    }
+    return masked.append(text, at);
+}
+
+void SecretMask::mask_rows(std::vector<std::string>& rows) const {
+    if (overflowed_) {
+        for (std::string& row : rows)
+            if (!row.empty()) row = kRedacted;
+        return;
+    }
+    // As one text, without what lies between the end of a row and the next one's beginning.
+    Joined joined;
+    joined.pieces.clear();
+    for (size_t row = 0; row < rows.size(); ++row) {
+        const size_t indent = indent_at(rows[row], 0);
+        size_t end = rows[row].size();
+        while (end > indent && rows[row][end - 1] == ' ') --end;
+        joined.pieces.push_back({joined.text.size(), row});
+        joined.text.append(rows[row], indent, end - indent);
+    }
+    std::vector<Range> ranges = find(joined.text);
+    find_known(joined.text, ranges);
+    merge(ranges);
+    for (size_t row = rows.size(); row-- > 0;) {
+        const size_t begin = joined.pieces[row].at;
+        const size_t end = row + 1 < rows.size() ? joined.pieces[row + 1].at : joined.text.size();
+        const size_t indent = indent_at(rows[row], 0);
+        std::string masked = rows[row].substr(0, indent);
+        size_t at = begin;
+        for (const Range& range : ranges) {
+            if (range.end <= at || range.begin >= end) continue;
+            if (range.begin > at) masked.append(joined.text, at, range.begin - at);
+            masked += kRedacted;
+            at = std::min(range.end, end);
+        }
+        rows[row] = masked.append(joined.text, at, end - at);
+    }
+}
+
+}  // namespace zelk

@@ -1,0 +1,48 @@
+#include "base/text/redaction/secret_mask.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text/cut.h"
+
+namespace zelk {
+namespace {
+
+const std::string kKey = "sk-proj-Zq8vT3nXw7Lk2Pf9Rb4Yc6Hd1Jm5Sg0Ae";
+
+TEST(SecretMask, KnowsASecretWhereverItStands) {
+    SecretMask mask;
+    mask.learn("export OPENAI_API_KEY=" + kKey);
+    const std::string half = kKey.substr(0, 20), rest = kKey.substr(20);
+    for (const std::string& text : {
+             "the value is " + kKey + " they say",           // without the name that gave it away
+             "  │ " + half + "\n  │ " + rest,                // broken by a frame
+             "\x1b[31m" + half + "\x1b[32m" + rest,          // in two colours
+             "it ends in " + kKey.substr(kKey.size() - 12),  // a part of it
+         }) {
+        const std::string masked = mask.mask(text);
+        for (size_t at = 0; at + 10 <= kKey.size(); ++at)
+            EXPECT_FALSE(masked.contains(kKey.substr(at, 10))) << masked;
+        EXPECT_TRUE(masked.contains("[redacted]")) << masked;
+    }
+    EXPECT_EQ(mask.mask("nothing\nto hide"), "nothing\nto hide");
+
+    std::vector<std::string> rows{"  key: " + kKey.substr(0, 14) + "  ", "  " + kKey.substr(14, 14),
+                                  "  " + kKey.substr(28) + " end"};
+    mask.mask_rows(rows);
+    EXPECT_EQ(rows, (std::vector<std::string>{"  key: [redacted]", "  [redacted]", "  [redacted] end"}));
+}
+
+TEST(SecretMask, VouchesForNothingWhenThereAreTooMany) {
+    std::string text;
+    for (int i = 0; i < 1025; ++i) text += "password=\"secret-number-" + std::to_string(100'000 + i) + "\"\n";
+    SecretMask mask;
+    mask.learn(text);
+    EXPECT_TRUE(mask.overflowed());
+    EXPECT_EQ(mask.mask(text), "[redacted]");
+    std::vector<std::string> rows{"anything", ""};
+    mask.mask_rows(rows);
+    EXPECT_EQ(rows, (std::vector<std::string>{"[redacted]", ""}));
+}
+
+}  // namespace
+}  // namespace zelk

@@ -1,0 +1,78 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/process/crash_record.h"
+#include "base/sync/cancel.h"
+#include "engine/agent/subagents/words.h"
+#include "engine/config/active_settings.h"
+#include "engine/extensions/mcp/runtime/servers.h"
+#include "engine/policy/action.h"
+#include "engine/tools/workshop.h"
+
+// A private report on a session, for who looks for a fault: lines of JSON, without secrets.
+namespace zelk::agent {
+
+struct ReportedAgent {
+    std::string session_id, name, title, status;
+    std::string_view state;  // "working", "needs_approval"
+    ModelChoice model;
+    std::optional<MemberInfo> member;  // a subagent's
+};
+struct ReportedText {       // of the conversation, as it shows
+    std::string_view kind;  // "user", "assistant", "raw"
+    std::string text;
+};
+struct ReportedEvent {  // of the renderer
+    int64_t at_ms{};
+    uint64_t sequence{};
+    std::string_view kind;
+    std::string detail;
+};
+struct ReportedScreen {
+    int columns{}, rows{}, top{}, cursor_row{}, cursor_column{};
+    bool cursor_visible{};
+    std::vector<std::string> text;  // of its rows
+    std::vector<ReportedEvent> events;
+    uint64_t ansi_bytes{}, redraws{}, debounced_resizes{}, footer_updates{}, stream_chunks{};
+};
+
+// What only the front end knows, as it is at one moment: plain values, quickly gathered.
+struct SessionFacts {
+    std::string session_id, workspace, title;
+    ModelChoice model;
+    uint64_t input_tokens{}, output_tokens{}, turns{};
+    bool running{}, stopping{};
+    std::vector<std::string> waiting_prompts, questions;  // questions: what is asked of the person
+    std::vector<std::string> unfinished_tools;            // of a last turn that was interrupted
+    bool interrupted{};
+    std::vector<ReportedAgent> agents;
+    std::vector<ReportedText> transcript;
+    ReportedScreen screen;
+    std::shared_ptr<const policy::Permissions> permissions;  // null: not known
+    std::shared_ptr<const config::LoadedSettings> settings;
+    tools::Workshop workshop;
+};
+
+// All that is known. After a crash nothing is started and no lock is waited for. Cancelled.
+struct ReportOptions {
+    const CrashCause* crash = nullptr;
+    Cancel cancel = Cancel::never();
+};
+struct WrittenReport {
+    std::string text;
+    int64_t crash_ms{};  // of the crash report that it tells of; 0: none
+};
+Result<WrittenReport> write_report(const SessionFacts& facts, const ReportOptions& options);
+
+// A crash report keeps below 16 MiB: the conversation goes first, the head and the error never.
+std::string fit_crash_report(std::string text);
+
+// Makes a private file of it in the folder for temporary ones, whole or not at all; its path.
+Result<std::string> save_report(std::string_view text);
+
+}  // namespace zelk::agent

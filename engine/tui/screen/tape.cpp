@@ -1,0 +1,135 @@
+#include "engine/tui/screen/tape.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+
+#include "base/crypto/random.h"
+#include "base/files/file.h"
+#include "base/files/folder.h"
+#include "base/files/home.h"
+#include "base/files/path.h"
+#include "base/process/environment.h"
+#include "base/sync/deadline.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+#include "base/version.h"
+#include "engine/terminal/tape_format.h"
+
+namespace zelk::tui::tape {
+namespace {
+
+using terminal::TapeKind;
+
+struct Tape {
+    std::mutex mutex;  // of all below
+    Fd file;
+    int64_t last_ms{};
+};
+Tape& current() {
+    static auto& tape = *new Tape;  // what is written on the way out still goes there
+    return tape;
+}
+constinit std::atomic<bool> recording{false}, with_input{false}, hidden{false};
+
+bool is_on(const char* variable, std::initializer_list<std::string_view> words) {
+    const std::string value = lower_ascii(trim(environment_variable(variable)));
+    return is_one_of(value, words);
+}
+
+void write(TapeKind kind, std::string_view payload) {
+    Tape& tape = current();
+    std::lock_guard lock(tape.mutex);
+    if (!tape.file) return;
+    const int64_t now = wall_ms();
+    const auto delta = static_cast<int32_t>(std::clamp<int64_t>(now - tape.last_ms, 0, INT32_MAX));
+    tape.last_ms = now;
+    auto written = write_all(tape.file.get(), terminal::tape_record_head({delta, kind, payload}));
+    if (written) written = write_all(tape.file.get(), payload);
+    if (written) return;
+    trace("screen", "the recording ends: {}", written.error().name);
+    tape.file = {};
+    recording = with_input = false;
+}
+
+// A regular file, and no link: what is recorded is as private as the session.
+Result<Fd> open_file(const std::string& path, bool anew) {
+    make_folders_above(path, 0755);
+    const std::string_view parent = parent_path(path);
+    const Folder folder = TRY(Folder::open(parent.empty() ? "." : std::string(parent)));
+    return folder.file(file_name(path), O_WRONLY | O_CREAT | (anew ? O_EXCL : O_TRUNC));
+}
+
+std::string_view start_error(const Error& error) {
+    constexpr std::pair<std::string_view, std::string_view> kNames[] = {
+        {"AccessDenied", "RecordingAccessDenied"},   {"PermissionDenied", "RecordingAccessDenied"},
+        {"FileTooBig", "RecordingFileTooBig"},       {"NoSpaceLeft", "RecordingDiskFull"},
+        {"ReadOnlyFileSystem", "RecordingReadOnly"}, {"DurablePathUnsafe", "RecordingPathUnsafe"},
+        {"SymLinkLoop", "RecordingPathUnsafe"}};
+    for (const auto& [name, recording_name] : kNames)
+        if (error == name) return recording_name;
+    return "RecordingStartFailed";
+}
+
+Result<Fd> open_numbered() {
+    constexpr int kTries = 8;
+    std::string folder = state_path("recordings");
+    if (folder.empty()) {
+        const std::string_view temporary = environment_variable("TMPDIR");
+        folder = join_path(temporary.starts_with('/') ? temporary : "/tmp", "zelk-recordings");
+    }
+    for (int i = 0; i < kTries; ++i) {
+        auto file =
+            open_file(fmt::format("{}/zelk-record-{}-{}.zktape", folder, wall_ms(), random_hex(6)), true);
+        if (file || file.error() != "PathAlreadyExists") return file;
+    }
+    return fail("RecordingStartFailed");
+}
+
+}  // namespace
+
+Result<void> start(int columns, int rows) {
+    const std::string path(trim(environment_variable("ZELK_RECORD")));
+    const bool wanted = is_on("ZELK_DEBUG_RECORD", {"1", "on", "yes", "true"});
+    if ((path.empty() && !wanted) || recording) return {};
+    auto file = path.empty() ? open_numbered() : open_file(path, false);
+    const int64_t now = wall_ms();
+    if (file) {
+        const auto head =
+            write_all(file->get(), terminal::tape_head({.columns = static_cast<uint16_t>(columns),
+                                                        .rows = static_cast<uint16_t>(rows),
+                                                        .epoch_ms = now,
+                                                        .version = ZELK_VERSION}));
+        if (!head) file = std::unexpected(head.error());
+    }
+    if (!file) {
+        trace("screen", "no recording: {}", file.error().name);
+        return wanted ? fail(start_error(file.error())) : Result<void>();
+    }
+    Tape& tape = current();
+    std::lock_guard lock(tape.mutex);
+    tape.file = *std::move(file);
+    tape.last_ms = now;
+    recording = true;
+    with_input = is_on("ZELK_RECORD_INPUT", {"1", "on", "true"});
+    return {};
+}
+
+void output(std::string_view bytes) {
+    if (recording && !bytes.empty()) write(TapeKind::output, bytes);
+}
+void input(std::string_view bytes) {
+    if (with_input && !hidden && !bytes.empty()) write(TapeKind::input, bytes);
+}
+void hide_input(bool secret) { hidden = secret; }
+void resize(int columns, int rows) {
+    if (recording) write(TapeKind::resize, terminal::tape_size(columns, rows));
+}
+void mark(std::string_view text) {
+    if (recording) write(TapeKind::marker, text);
+}
+
+}  // namespace zelk::tui::tape
