@@ -596,6 +596,7 @@ TEST_F(Interactive, AModelGoesToTheAgentThatItWasChosenFor) {
 TEST_F(Interactive, ATurnOutlivesItsWindow) {
     for (int number : {0, SIGHUP, SIGTERM}) {
         auto zelk = start();
+        std::filesystem::remove(home / "pid");
         model.add({.calls = {{"shell", R"({"command":"echo $$ > pid; sleep 60; sleep 60"})"}}});
         zelk->type("/permissions full-access\rwait\r");
         ASSERT_TRUE(zelk->shows("Running")) << zelk->screen();
