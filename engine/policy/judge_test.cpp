@@ -216,6 +216,7 @@ TEST(Judge, ModesDecideWhatNoRuleDoes) {
              Case{change("/project/.git/.git/hooks/x", false), question, question},
              Case{change("/project/.git/hooks2/x", false), question, yes},
              Case{change("/project/x/.bashrc"), question, question},
+             Case{change("/project/.zelk/hooks.json"), question, question},
              Case{reading("/project/a.c"), yes, yes},
              Case{reading("/home/me/.ssh/id_rsa"), question, question},
              Case{shell("npm test 2>&1 && node --version"), question, yes},

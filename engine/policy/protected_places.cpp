@@ -13,6 +13,9 @@ namespace {
 constexpr std::string_view kPlaces[][3]{{".git", "hooks"},
                                         {".git", "config"},
                                         {".git", "config.worktree"},
+                                        {".zelk", "hooks.json"},  // which may watch over the agent itself
+                                        {".claude", "settings.json"},
+                                        {".claude", "settings.local.json"},
                                         {".ssh", "authorized_keys"},
                                         {".ssh", "config"},
                                         {"Library", "LaunchAgents"},

@@ -66,7 +66,7 @@ private:
     Result<MaybeEnding> step() {
         if (turn_.cancel.requested()) return interrupted();
         if (auto ending = take_input()) return ending;
-        if (turn_.session.hooks) turn_.session.hooks->refresh();
+        look_at_hooks(turn_.session, turn_.host);
         ++turn_.counts.steps;
         take_tools(turn_);
 

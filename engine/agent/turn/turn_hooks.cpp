@@ -24,17 +24,20 @@ std::string_view name_of(const AgentSession& session, HookEvent own, HookEvent c
 
 }  // namespace
 
-void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cancel) {
-    const auto& hooks = session.hooks;
-    if (!hooks) return;
-    hooks->refresh();
-    if (!hooks->on()) return;
-    for (extensions::HookNews& news : hooks->news())
+void look_at_hooks(const AgentSession& session, TurnHost& host) {
+    if (!session.hooks) return;
+    session.hooks->refresh();
+    for (extensions::HookNews& news : session.hooks->news())
         host.report(SessionText{news.warning ? SessionText::Kind::attention : SessionText::Kind::notice,
                                 std::move(news.text),
                                 "hooks",
                                 {}});
-    if (!hooks->begin()) return;
+}
+
+void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cancel) {
+    look_at_hooks(session, host);
+    const auto& hooks = session.hooks;
+    if (!hooks || !hooks->on() || !hooks->begin()) return;
     const Moment begins{.kind = Moment::Kind::session_begins, .again = !session.dialogue.history.empty()};
     auto record = hook_record(session, begins);
     if (!record) return;

@@ -9,8 +9,11 @@ namespace zelk::agent {
 
 // What hooks have to say around a turn. Those around its calls are in calls/call_hooks.h.
 
-// Ahead of each turn: looks for changed hook files, tells the person what waits for them, and begins the
-// session when this is its first turn.
+// Ahead of each step: looks whether hook files have changed, and tells the person what waits for them, or is
+// broken and guards nothing any more.
+void look_at_hooks(const AgentSession& session, TurnHost& host);
+
+// Ahead of each turn: the same, and begins the session when this is its first one.
 void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cancel);
 
 // They may replace the prompt, add to it, or refuse it: then this is the turn's end.

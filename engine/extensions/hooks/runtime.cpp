@@ -53,6 +53,7 @@ struct HookRuntime::State {
     std::string start_context;
     std::vector<std::string> kept;
     std::vector<HookNews> told;
+    std::shared_ptr<const HookSet> told_of;
     struct Decision {
         std::string path;
         uint64_t stamp{};
@@ -138,9 +139,10 @@ void HookRuntime::run_beside(HookEventRecord record) {
 
 std::vector<HookNews> HookRuntime::news() {
     const auto set = state_->set();
+    std::lock_guard lock(state_->mutex);
+    if (std::exchange(state_->told_of, set) == set) return {};
     std::vector<HookNews> now;
     if (set) now = hook_news(*set, state_->files->workspace(), state_->agent.surface);
-    std::lock_guard lock(state_->mutex);
     std::vector<HookNews> news;
     for (const HookNews& one : now)
         if (!contains(state_->told, one.text, &HookNews::text)) news.push_back(one);
