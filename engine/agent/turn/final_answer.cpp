@@ -3,12 +3,14 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/turn/mail.h"
 #include "engine/agent/turn/output_limit.h"
 #include "engine/agent/turn/request_options.h"
+#include "engine/agent/turn/start.h"
 #include "engine/agent/turn/turn_hooks.h"
 
 namespace zelk::agent {
@@ -106,6 +108,7 @@ Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& 
         turn.log.messages.emplace_back(std::move(reply.message));
         turn.log.messages.emplace_back(*std::move(go_on));
         memory.empty_reply_nudged = false;
+        if (std::exchange(turn.order.small_talk, false)) TRY(renew_request(turn));  // it is work now
         return std::nullopt;
     }
     // As it came, with what the provider wants to see again; a text put together from
