@@ -42,7 +42,7 @@ AgentTab::AgentTab(Face& face)
           {.catalog = [this] { return session_ ? session_->workshop.skills : nullptr; },
            .wake = [&loop = face.loop] { loop.post([] {}); }}) {
     const auto now = face.settings->now();
-    if (now->settings.prompt_history) prompt_.composer().use_history();
+    prompt_.composer().use_history(now->settings.prompt_history);
     prompt_.palette().show_sections(now->settings.slash_menu_categories);
 }
 

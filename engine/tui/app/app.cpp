@@ -179,6 +179,8 @@ private:
         // The terminal's own colours may have changed.
         const auto now = settings_->now();
         theme_ = themes_.shown();
+        prompt().composer().use_history(now->settings.prompt_history);
+        prompt().palette().show_sections(now->settings.slash_menu_categories);
         agents_.shown().transcript().set_layout(screen_->size().columns, theme_,
                                                 now->settings.collapse_tool_calls);
         layers_.left_terminal();

@@ -5,6 +5,7 @@
 #include "engine/tui/app/themes.h"
 #include "engine/tui/hooks/hook_desk.h"
 #include "engine/tui/mcp/server_watch.h"
+#include "engine/tui/settings/sounds.h"
 
 namespace zelk::tui {
 namespace {
@@ -22,6 +23,7 @@ constexpr std::unique_ptr<Feature> (*kFeatures[])(Face&) = {
     watch_servers,
     watch_hook_commands,
     watch_themes,
+    hear_turns,
 };
 
 }  // namespace

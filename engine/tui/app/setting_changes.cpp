@@ -63,6 +63,7 @@ std::optional<Notice> saved(std::string_view about, const std::string& workspace
         auto last = std::find_if(entries.rbegin(), entries.rend(),
                                  [&](const config::SettingEntry& entry) { return entry.key == key; });
         if (last == entries.rend() || last->source == config::Source::user) return;
+        if (key == "theme" && last->source == config::Source::environment) return;  // /theme has said so
         others +=
             fmt::format("{}{}={}", others.empty() ? "; fresh sessions here use higher-precedence " : ", ",
                         shown, source_word(last->source));

@@ -36,12 +36,14 @@ Themes::Themes(Face& face)
 const Theme& Themes::shown() {
     Wish wish{.name = face_.settings->now()->settings.theme,
               .dark = face_.screen.dark(),
+              .bands = face_.settings->now()->settings.message_background,
               .background = face_.screen.background(),
               .version = version_};
     if (made_for_ == wish) return theme_;
     if (auto colours = colours_of(wish)) colours_ = *std::move(colours);
     made_for_ = std::move(wish);
     theme_ = make_theme(colours_, made_for_->background);
+    if (!made_for_->bands) theme_.card = {};
     if (environment_variable("NO_COLOR").empty())
         face_.screen.set_colours(theme_.foreground, theme_.background);
     return theme_;

@@ -34,7 +34,7 @@ public:
 private:
     struct Wish {
         std::string name;
-        bool dark{};
+        bool dark{}, bands{};
         Colour background;
         uint64_t version{};
         bool operator==(const Wish&) const = default;

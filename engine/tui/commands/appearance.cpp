@@ -1,8 +1,11 @@
 #include "engine/tui/commands/appearance.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/config/active_settings.h"
@@ -13,6 +16,7 @@
 #include "engine/tui/app/setting_changes.h"
 #include "engine/tui/app/themes.h"
 #include "engine/tui/menus/menu.h"
+#include "engine/tui/screen/screen.h"
 
 namespace zelk::tui {
 namespace {
@@ -67,9 +71,20 @@ void run_theme(Face& face, std::string_view name) {
     const std::string_view word = config::themes::reserved_word(name);
     const std::string chosen(word.empty() ? name : word);
     if (const std::string why = themes.refusal(chosen); !why.empty()) return say(tab, Tone::error, {}, why);
-    change_setting(face, "theme", config::UserChange().set("theme", chosen), chosen);
+    const bool light = !face.screen.dark();
+    const bool other_mode = word.empty() && config::themes::find_theme(chosen, light).outcome ==
+                                                config::themes::NamedTheme::Outcome::other_mode;
+    change_setting(
+        face, "theme", config::UserChange().set("theme", chosen),
+        other_mode ? fmt::format("{0} · not a {1} theme, so zelk shows its own colors in this {1} terminal",
+                                 chosen, light ? "light" : "dark")
+                   : chosen);
     if (without_colours())
         say(tab, Tone::warning, "theme", "NO_COLOR is set, so zelk shows no colors until it is unset");
+    if (const std::string_view pinned = trim(environment_variable("ZELK_THEME")); !pinned.empty())
+        say(tab, Tone::warning, "theme",
+            fmt::format("ZELK_THEME={} is set, so zelk starts with it instead of this setting",
+                        printable(pinned)));
 }
 
 void run_statusline(Face& face, std::string_view segment) {

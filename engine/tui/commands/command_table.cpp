@@ -23,6 +23,8 @@
 #include "engine/tui/hooks/hook_desk.h"
 #include "engine/tui/hooks/trust_command.h"
 #include "engine/tui/mcp/mcp_commands.h"
+#include "engine/tui/settings/settings_panel.h"
+#include "engine/tui/settings/sounds.h"
 #include "engine/tui/skills/skill_commands.h"
 
 namespace zelk::tui {
@@ -83,7 +85,7 @@ constexpr CommandEntry kCommands[] = {
     {"/feedback", "", "/feedback", "open the zelk feedback form", "Product", run_feedback},
     {"/trace", "", "/trace", "save a private diagnostic trace as JSONL", "Product", run_trace},
     {"/compact", "", "/compact", "summarize context into a fresh window", "Session", run_compact},
-    {"/settings", "", "/settings", "browse and update settings", "Appearance", nullptr, Takes::may},
+    {"/settings", "", "/settings", "browse and update settings", "Appearance", run_settings, Takes::may},
     {"/credits", "/balance", "/credits (/balance)", "show gateway credits balance", "Account", run_credits},
     {"/paste", "", "/paste", "attach an image from the clipboard when supported", "Media", run_paste},
     {"/fast", "", "/fast [on|off]", "toggle Fast mode", "Model", run_fast, Takes::may, "on off"},
@@ -91,7 +93,7 @@ constexpr CommandEntry kCommands[] = {
      Takes::may, "on off status"},
     {"/statusline", "", "/statusline [context|session|workspace]", "toggle status line segments",
      "Appearance", run_statusline, Takes::may, "context session workspace"},
-    {"/sound", "", "/sound [on|off|max]", "toggle sounds and terminal bells", "Appearance", nullptr,
+    {"/sound", "", "/sound [on|off|max]", "toggle sounds and terminal bells", "Appearance", run_sound,
      Takes::may, "on off max"},
     {"/theme", "", "/theme [name]", "choose the color theme", "Appearance", run_theme, Takes::may, "",
      theme_words},

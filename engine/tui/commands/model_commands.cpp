@@ -108,15 +108,6 @@ void change_speed(Face& face, std::string_view word, bool ultra) {
                  [choice](AgentTab& its) { say_model(choice, its); });
 }
 
-ListView list_of_models(const AgentTab& tab) {
-    const KnownModels& models = tab.models();
-    std::vector<ModelInfo> offered = models.listed();
-    const std::string& current = tab.model().model;
-    if (!models.loading() && std::ranges::find(offered, current, &ModelInfo::id) == offered.end())
-        offered.insert(offered.begin(), models.info(current));
-    return model_list(offered, current, models.loading() ? "loading models..." : "no matching models");
-}
-
 // The models to choose from, also those that come while it is open; then the efforts of the chosen one.
 class ModelMenu : public Menu {
 public:
@@ -181,6 +172,38 @@ void use_model(Face& face, AgentId agent, std::string_view query) {
 }
 
 }  // namespace
+
+ListView list_of_models(const AgentTab& tab) {
+    const KnownModels& models = tab.models();
+    std::vector<ModelInfo> offered = models.listed();
+    const std::string& current = tab.model().model;
+    if (!models.loading() && std::ranges::find(offered, current, &ModelInfo::id) == offered.end())
+        offered.insert(offered.begin(), models.info(current));
+    return model_list(offered, current, models.loading() ? "loading models..." : "no matching models");
+}
+
+void set_model(Face& face, const std::string& model) {
+    ModelChoice choice = face.agents.shown().model();
+    const ModelInfo info = face.agents.shown().models().info(model);
+    choice.model = model;
+    if (std::ranges::find(info.efforts, choice.effort) == info.efforts.end()) choice.effort = "auto";
+    choice.fast_mode = choice.fast_mode && info.fast.value_or(false);
+    choice.ultrafast_mode = choice.ultrafast_mode && info.ultrafast.value_or(false);
+    change_model(face, face.agents.shown_id(), choice, "model");
+}
+
+void set_effort(Face& face, const Effort& effort) {
+    ModelChoice choice = face.agents.shown().model();
+    choice.effort = effort;
+    change_model(face, face.agents.shown_id(), choice, "effort");
+}
+
+void set_speed(Face& face, bool ultra, bool on) {
+    ModelChoice choice = face.agents.shown().model();
+    (ultra ? choice.ultrafast_mode : choice.fast_mode) = on;
+    if (on) (ultra ? choice.fast_mode : choice.ultrafast_mode) = false;  // one of them at a time
+    change_model(face, face.agents.shown_id(), choice, ultra ? "ultrafast" : "fast");
+}
 
 void open_model_menu(Face& face) {
     if (face.agents.shown().is_open()) face.layers.open(std::make_unique<ModelMenu>(face));

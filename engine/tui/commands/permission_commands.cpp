@@ -70,6 +70,8 @@ void run_permissions(Face& face, std::string_view word) {
     });
 }
 
+void set_mode(Face& face, PermissionMode mode) { change_mode(face, mode); }
+
 void next_mode(Face& face) {
     const AgentTab& tab = face.agents.shown();
     if (!tab.is_open()) return;

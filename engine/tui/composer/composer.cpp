@@ -440,7 +440,10 @@ Composer::View Composer::view(int columns, int max_rows, const Theme& theme,
     return view;
 }
 
-void Composer::use_history() {
+void Composer::use_history(bool on) {
+    if (on == state_->saver.has_value()) return;
+    state_->saver.reset();
+    if (!on) return;
     state_->saver.emplace(state_->workspace);
     state_->saved_ones_read = false;
 }

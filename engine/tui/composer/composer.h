@@ -67,7 +67,7 @@ public:
 
     // Remembers prompts from now on, with those of earlier sessions in the workspace. Without it there is no
     // history. Nothing is read before the first key that needs it.
-    void use_history();
+    void use_history(bool on = true);
 
 private:
     struct State;

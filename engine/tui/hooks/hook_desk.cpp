@@ -13,6 +13,7 @@
 #include "engine/tui/app/own_command.h"
 #include "engine/tui/app/setting_changes.h"
 #include "engine/tui/menus/slash_palette.h"
+#include "engine/tui/settings/sounds.h"
 
 namespace zelk::tui {
 namespace {
@@ -29,8 +30,7 @@ constexpr std::pair<std::string_view, std::string_view> kSettings[] = {
     {"collapse_tool_calls", "collapse_tool_calls"},
     {"message_background", "message_background"},
     {"session_titles", "session_titles"},
-    {"sound", "sound_level"},
-    {"prompt_history", "prompt_history"},
+    {"prompt_history.enabled", "prompt_history"},
     {"korv_session_rename", "korv_session_rename"}};
 
 std::string shown_value(std::string_view json) {
@@ -38,12 +38,24 @@ std::string shown_value(std::string_view json) {
     return std::string(trim(json, "\""));
 }
 
-std::vector<GuardedChange> changes_of(const SettingChange& change, const AgentTab& tab) {
+std::vector<GuardedChange> changes_of(const SettingChange& change, const AgentTab& tab, Face& face) {
     std::vector<GuardedChange> changes;
     if (change.mode) {
         const PermissionMode now = tab.access()->now()->mode;
         if (now != *change.mode) changes.push_back(agent::mode_change(now, *change.mode));
     }
+    const auto value_of = [&](std::string_view key) {
+        const auto& values = change.values.values;
+        const auto found =
+            std::ranges::find_if(values, [&](const auto& value) { return value.first == key; });
+        return found != values.end() && found->second == "true";
+    };
+    if (change.about == "sound")
+        changes.push_back({GuardedChange::Kind::setting, "settings", "sound_level",
+                           std::string(sound_level(face)),
+                           value_of("sound.max")        ? "max"
+                           : value_of("sound.turn_end") ? "on"
+                                                        : "off"});
     for (const auto& [key, json] : change.values.values) {
         const auto known =
             std::ranges::find(kSettings, key, &std::pair<std::string_view, std::string_view>::first);
@@ -118,7 +130,7 @@ bool HookDesk::holds(const SettingChange& change) {
         say("A hook check is still running. Press Esc twice to stop it.");
         return true;
     }
-    std::vector<GuardedChange> changes = changes_of(change, *tab);
+    std::vector<GuardedChange> changes = changes_of(change, *tab, face_);
     if (!agent::may_be_refused(*session, changes)) return false;
     checked_ = what_changes(change);
     auto started = checks_.start(
