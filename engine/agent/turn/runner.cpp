@@ -18,8 +18,10 @@
 #include "engine/agent/turn/recent_prompts.h"
 #include "engine/agent/turn/start.h"
 #include "engine/agent/turn/turn_hooks.h"
+#include "engine/sessions/load/turn_builder.h"
 #include "engine/tools/command_calls.h"
 #include "engine/tools/shell/jobs.h"
+#include "engine/tools/toolbox/request.h"
 
 namespace zelk::agent {
 namespace {
@@ -27,12 +29,25 @@ namespace {
 using providers::ModelReply;
 using MaybeEnding = std::optional<Ending>;  // nothing: the next step
 
+std::vector<ToolCall> open_questions(const ToolStep& step) {
+    std::vector<ToolCall> open;
+    for (const ToolCall& call : step.assistant.tool_calls) {
+        const auto inner = tools::call_in_toolbox(call);
+        const auto result = std::ranges::find(step.tool_results, call.id, &ToolResult::call_id);
+        if ((inner ? inner->name : call.name) == "ask_user_question" && result != step.tool_results.end() &&
+            result->failed && result->output == sessions::kStoppedWhileRunning)
+            open.push_back(call);
+    }
+    return open;
+}
+
 // The steps of a turn: ask the model, run its calls, ask again.
 class Steps {
 public:
     explicit Steps(RunningTurn& turn) : turn_(turn), memory_(turn) {}
 
     Result<Ending> run() {
+        if (MaybeEnding ending = TRY(ask_again())) return std::move(*ending);
         for (;;) {
             turn_.tell({.kind = Moment::Kind::step_begins, .number = turn_.counts.steps + 1});
             MaybeEnding ending = TRY(step());
@@ -48,6 +63,28 @@ public:
 private:
     static Ending interrupted(std::string_view reason = "interrupted") {
         return {.outcome = TurnEnd::Outcome::interrupted, .finish_reason = std::string(reason)};
+    }
+
+    // What the person was being asked when the process of a resumed turn ended is still open.
+    Result<MaybeEnding> ask_again() {
+        auto& steps = turn_.log.record.execution.tool_steps;
+        if (!turn_.order.resumed || steps.empty() || !turn_.log.messages.empty()) return std::nullopt;
+        const std::vector<ToolCall> calls = open_questions(steps.back());
+        if (calls.empty()) return std::nullopt;
+        memory_.output.report(TurnPhase::running);
+        const BatchEnd batch = TRY(run_tool_calls(turn_, calls, [] { return Result<void>(); }));
+        const std::vector<ModelMessage> answers = std::exchange(turn_.log.messages, {});
+        if (batch.cancelled) return interrupted();
+        for (const ModelMessage& message : answers)
+            if (auto* answer = std::get_if<ToolResult>(&message))
+                *std::ranges::find(steps.back().tool_results, answer->call_id, &ToolResult::call_id) =
+                    *answer;
+        conversation::Turn resumed = turn_.log.record;
+        resumed.interruption = std::get<conversation::Turn>(*turn_.order.resumed).interruption;
+        turn_.order.resumed = std::make_shared<const HistoryEntry>(std::move(resumed));
+        TRY(renew_request(turn_));
+        TRY(save());
+        return std::nullopt;
     }
 
     MaybeEnding take_input() {

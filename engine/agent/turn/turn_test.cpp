@@ -12,6 +12,7 @@
 #include "engine/providers/errors.h"
 #include "engine/sessions/host_session.h"
 #include "engine/tools/answer.h"
+#include "engine/tools/ask_user.h"
 #include "tests/scripted_turn.h"
 #include "tests/temp_folder.h"
 
@@ -58,6 +59,25 @@ protected:
         EXPECT_EQ(host.ends, 1);
         host.ends = 0;
         return end;
+    }
+    // The turn "go" resumed in another process, as if the one that wrote this log had ended just then.
+    void go_on_after_crash(const test::TempFolder& home, const std::string& log) {
+        const std::string id = session.store->id();
+        session.store.reset();
+        home.write("state/sessions/v2/" + id + "/log.jsonl", log);
+        auto store = sessions::OpenSession::create_or_open(
+            {.kind = sessions::SessionSelector::Kind::by_id, .id = id, .workspace = home.path()});
+        ASSERT_TRUE(store);
+        auto loaded = (*store)->load();
+        ASSERT_TRUE(loaded && loaded->broken_off);
+        session.store = std::move(*store);
+        session.dialogue.history = loaded->history;
+        session.dialogue.recovery = loaded->recovery;
+        host.heard.clear();
+        model = std::make_shared<test::ScriptedProvider>(std::vector<ModelStep>{{.text = "Back."}});
+        session.route.provider = model;
+        run_prompt(session, {.how = PromptBegun::How::resumed, .prompt = {.text = "go"}, .skills = {}}, host,
+                   cancel);
     }
     // The last thing that the model read in its n-th request.
     std::string last_read(size_t request) const { return text_of(model->requests.at(request).back()); }
@@ -524,25 +544,37 @@ TEST_F(TurnTest, GoesOnWhereAnEarlierProcessWaited) {
     };
     const ModelStep busy = fail_with(refusal(503, "", providers::ProviderErrorClass::unavailable));
     run({call_tool("note", "a"), busy, {.text = "Back."}}, "go");
-    // As if the process had ended in that wait.
-    const std::string id = session.store->id();
-    session.store.reset();
-    home.write("state/sessions/v2/" + id + "/log.jsonl", log);
-
-    store = sessions::OpenSession::create_or_open(
-        {.kind = sessions::SessionSelector::Kind::by_id, .id = id, .workspace = home.path()});
-    ASSERT_TRUE(store);
-    auto loaded = (*store)->load();
-    ASSERT_TRUE(loaded && loaded->broken_off);
-    session.store = std::move(*store);
-    session.dialogue.history = loaded->history;
-    session.dialogue.recovery = loaded->recovery;
-    host.heard.clear();
-    model = std::make_shared<test::ScriptedProvider>(std::vector<ModelStep>{{.text = "Back."}});
-    session.route.provider = model;
-    run_prompt(session, {.how = PromptBegun::How::resumed, .prompt = {.text = "go"}, .skills = {}}, host,
-               cancel);
+    go_on_after_crash(home, log);
     EXPECT_EQ(host.heard, (Texts{"Resuming the interrupted request (try 2)"}));
+}
+
+TEST_F(TurnTest, AsksAgainWhatThePersonHadNoTimeToAnswer) {
+    test::TempFolder home;
+    test::TempEnvironment zelk_home("ZELK_HOME", (home / "state").c_str());
+    auto store = sessions::OpenSession::create_or_open({.workspace = home.path()});
+    ASSERT_TRUE(store);
+    session.store = std::move(*store);
+    auto tools = std::make_shared<std::vector<tools::Tool>>(*session.setup.tools);
+    tools->push_back(tools::ask_user_question_tool());
+    session.setup.tools = std::move(tools);
+    std::string log;
+    host.choose = [&](const tools::UserQuestion&) {
+        if (log.empty()) log = home.read("state/sessions/v2/" + session.store->id() + "/log.jsonl");
+        return "Too late";
+    };
+    run({call_tool("ask_user_question", "q",
+                   R"({"questions":[{"question":"Now?","options":[{"label":"Yes"},{"label":"No"}]}]})"),
+         {.text = "Asked."}},
+        "go");
+    host.choose = [](const tools::UserQuestion&) { return "Yes"; };
+    go_on_after_crash(home, log);
+    const auto& request = model->requests.at(0);  // the last message says that the process ended
+    EXPECT_EQ(text_of(request[request.size() - 2]), R"([{"question":"Now?","answer":"Yes"}])");
+    const auto loaded = session.store->load();
+    ASSERT_TRUE(loaded && loaded->history.size() == 1u);
+    const auto& steps = std::get<conversation::Turn>(*loaded->history[0]).execution.tool_steps;
+    ASSERT_EQ(steps.size(), 1u);
+    EXPECT_EQ(steps[0].tool_results.at(0).output, R"([{"question":"Now?","answer":"Yes"}])");
 }
 
 TEST_F(TurnTest, StoresEachStepBeforeTheNextRequest) {

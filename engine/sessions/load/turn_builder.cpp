@@ -10,10 +10,6 @@
 namespace zelk::sessions {
 namespace {
 
-constexpr std::string_view kStoppedWhileRunning =
-    "zelk stopped while this tool was running, so it may have partly run. Check its effects before "
-    "running it again.";
-
 constexpr std::string_view kResultLost =
     "This result is missing: the saved session was damaged here. Run the tool again if you need it.";
 constexpr std::string_view kPromptLost = "[This message is missing: the saved session was damaged here.]";

@@ -10,6 +10,11 @@
 
 namespace zelk::sessions {
 
+// The result of a call that ran when its process ended.
+inline constexpr std::string_view kStoppedWhileRunning =
+    "zelk stopped while this tool was running, so it may have partly run. Check its effects before "
+    "running it again.";
+
 // Puts one turn together from the items of the log, in their order. An item that doesn't fit what came before
 // is InvalidConversationFrame: a damaged log never becomes a plausible but wrong conversation. Side items
 // that don't fit are skipped.

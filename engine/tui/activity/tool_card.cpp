@@ -14,6 +14,7 @@
 #include "engine/tools/wording/outcomes.h"
 #include "engine/tui/activity/argument_rows.h"
 #include "engine/tui/activity/failure_reason.h"
+#include "engine/tui/activity/process_text.h"
 #include "engine/tui/render/code_rows.h"
 #include "engine/tui/render/diff_rows.h"
 #include "engine/tui/render/inline_markdown.h"
@@ -257,9 +258,13 @@ ToolCard stored_card(const ToolCall& call, std::shared_ptr<const ToolResult> res
     card.file = file_of(call, workspace_root);
     card.stage = end.failed ? Stage::failed : Stage::completed;
     card.output_cut = !end.output_handle.empty() || !end.command_replay.handle.empty();
-    if (is_command(call) && end.output.starts_with('{'))
+    if (is_command(call) && end.output.starts_with('{')) {
         if (auto document = json::Document::parse(end.output))
             card.output.write((*document)["output_delta"].text(), false);
+    } else if (const auto old = is_command(call) ? read_process_text(end.output) : std::nullopt) {
+        card.output.write(old->output, false);
+        card.output.write(old->errors, true);
+    }
     if (const auto refused = end.failed ? tools::recorded_refusal(end.output) : std::nullopt) {
         card.stage = Stage::denied;
         card.text = policy::outcome_words(*refused, call.name).card;
@@ -298,7 +303,8 @@ void tool_rows(const ToolCard& card, std::string_view time, int columns, const T
                    columns, theme, rows);
     if (!result || !card.output.empty()) return;
     const std::string advice = tools::review_advice(result->output);
-    if (card.call.name == "shell" && advice.empty()) return;
+    const bool printed_nothing = card.call.name == "shell" || read_process_text(result->output);
+    if (advice.empty() && is_command(card.call) && printed_nothing) return;
     const std::string_view text = !advice.empty()                  ? std::string_view(advice)
                                   : card.whole_output              ? std::string_view(*card.whole_output)
                                   : result->display_output.empty() ? result->output
