@@ -152,7 +152,7 @@ TEST(Team, ThePersonSeesWhoWorksAndHelps) {
     ASSERT_TRUE(terminal.shows("┃ go on")) << terminal.screen();
     ASSERT_TRUE(terminal.wait_for([&] {
         const std::string screen = terminal.screen();
-        return screen.substr(screen.find("┃ go on")).contains("↓");
+        return screen.substr(screen.find("┃ go on")).contains("Fine.\n\n  ");
     })) << terminal.screen();
     terminal.type("/fork\r");
     ASSERT_TRUE(terminal.shows("2  go on")) << terminal.screen();
