@@ -23,6 +23,33 @@ void acp_ready(benchmark::State& state) {
 }
 BENCHMARK(acp_ready)->Unit(benchmark::kMillisecond)->UseRealTime();
 
+// Another session, as the client names ten MCP servers or none.
+void acp_new_session(benchmark::State& state) {
+    test::Program zelk;
+    test::use_model(zelk.home, kNoModel);
+    std::string servers;
+    for (int64_t i = 0; i < state.range(0); ++i)
+        servers += (i ? "," : "") + (R"({"name":"s)" + std::to_string(i)) +
+                   R"(","command":"/bin/cat","args":[],"env":[]})";
+    test::AcpClient client(zelk.command({"acp"}));
+    (void)client.open_session();
+    for (auto _ : state)
+        benchmark::DoNotOptimize(client.result("session/new", R"({"mcpServers":[)" + servers + "]}"));
+}
+BENCHMARK(acp_new_session)->Arg(0)->Arg(10)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// A command that asks nobody, and one that another process answers.
+void acp_command(benchmark::State& state) {
+    test::Program zelk;
+    test::use_model(zelk.home, kNoModel);
+    test::AcpClient client(zelk.command({"acp"}));
+    const std::string prompt = R"({"sessionId":")" + client.open_session() +
+                               R"(","prompt":[{"type":"text","text":")" +
+                               (state.range(0) ? "/version" : "/help") + R"("}]})";
+    for (auto _ : state) benchmark::DoNotOptimize(client.result("session/prompt", prompt));
+}
+BENCHMARK(acp_command)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 // A long conversation, each turn with a call, until the client has all of it.
 void acp_load(benchmark::State& state) {
     test::Program zelk;

@@ -442,6 +442,7 @@ TEST_F(Acp, LeavesATurnThatTheNextClientGoesOnWith) {
         "session/prompt", R"({"sessionId":")" + session + R"(","_meta":{"zelk":{"continueRecovery":true}}})");
     EXPECT_TRUE(result.contains("end_turn")) << result;
     EXPECT_TRUE(model.requests().back().http.body.contains("do two things"));
+    EXPECT_TRUE(model.requests().back().http.body.contains("so it never ran"));
 }
 
 }  // namespace

@@ -202,6 +202,7 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
     Wishes wishes = TRY(read_wishes(server, params));
 
     sessions::LoadedSession loaded;
+    std::shared_ptr<ActiveSession> before;  // its servers may take a moment to end: the client needn't wait
     ActiveSession* active = server.session.get();
     const bool same = active && active->id() == id;
     if (same) active->stop();
@@ -215,7 +216,7 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
         if (!opened && folder.gone && opened.error() == "SessionNotFound")
             return refuse({rpc::kInvalidParams, "cwd must name an existing directory"});
         if (!opened) return refuse(load_failure(id, opened.error()));
-        server.session = std::move(*opened);
+        before = std::exchange(server.session, std::move(*opened));
     }
 
     ActiveSession& session = *server.session;
@@ -247,7 +248,7 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
         writer.end_object().end_object();
     }
     writer.end_object();
-    return Reply{.result = std::move(result), .then = [&server] { welcome(server); }};
+    return Reply{.result = std::move(result), .then = [&server, before] { welcome(server); }};
 }
 
 }  // namespace
@@ -331,7 +332,7 @@ Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
     }
     session.host.record(wishes.records);
     session.agent()->workshop.servers->choose(std::move(wishes.servers));
-    server.session = std::move(*opened);
+    std::shared_ptr<ActiveSession> before = std::exchange(server.session, std::move(*opened));
 
     std::string result;
     json::Writer writer(result);
@@ -343,7 +344,7 @@ Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
         writer.end_object().end_object();
     }
     writer.end_object();
-    return Reply{.result = std::move(result), .then = [&server] { welcome(server); }};
+    return Reply{.result = std::move(result), .then = [&server, before] { welcome(server); }};
 }
 
 Answer load_session(ServerState& server, RequestQueue::Incoming& request) {

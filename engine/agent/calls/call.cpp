@@ -20,6 +20,7 @@
 #include "engine/policy/approval.h"
 #include "engine/policy/outcomes.h"
 #include "engine/providers/gateway/web_search.h"
+#include "engine/sessions/records/item_json.h"
 #include "engine/tools/mcp/interview.h"
 #include "engine/tools/mcp/tool_identities.h"
 #include "engine/tools/subagent/request.h"
@@ -148,6 +149,15 @@ void end_with_error(PendingCall& pending, const Error& error) {
     pending.end(Stage::failed, tools::failure(error_text(pending.call.name, error)));
 }
 
+// Whoever finds the turn broken off while its person took their time knows that the call never ran.
+void note_wait(const RunningTurn& turn, const ToolCall& call, std::string_view what) {
+    sessions::OpenSession* store = turn.session.files();
+    const auto item = store ? sessions::write_item(sessions::CallItem{call.id}) : fail("NotSaved");
+    if (item)
+        if (auto noted = store->note(what, *item); !noted)
+            trace("tool", "{} isn't noted: {}", what, noted.error().name);
+}
+
 // Asks the person, and tells the host what was allowed for good. `said`: what they have for the model.
 Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const tools::Tool* tool,
                            const policy::Action& action, const Verdict& open, const Cancel& cancel,
@@ -171,8 +181,10 @@ Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const 
         return *answered;
     }
     notify_waiting(turn.session, "permission_prompt");
+    note_wait(turn, call, "call_waits");
     policy::ApprovalAnswer answer = TRY(turn.host.approve(request, cancel));
     Verdict verdict = policy::settle(answer, open);
+    if (verdict.decision == Verdict::Decision::run) note_wait(turn, call, "call_admitted");
     if (answer.choice == policy::ApprovalAnswer::Choice::always)
         for (const policy::Grant& grant : turn.session.access->grant(policy::grants_for_session(action)))
             turn.host.report(grant);

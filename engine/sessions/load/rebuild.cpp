@@ -225,6 +225,11 @@ private:
         if (type == "file_review")
             return use<FileReviewItem>(item,
                                        [&](auto review) { return builder_.file_review(std::move(review)); });
+        if (const bool waits = type == "call_waits"; waits || type == "call_admitted")
+            return use<CallItem>(item, [&](auto call) {
+                builder_.waiting(call.call_id, waits);
+                return true;
+            });
         if (type == "subagent_started")
             return use<CallItem>(item,
                                  [&](auto started) { return builder_.subagent_started(started.call_id); });

@@ -10,6 +10,9 @@
 namespace zelk::sessions {
 namespace {
 
+constexpr std::string_view kStoppedWhileWaiting =
+    "zelk stopped while this call waited for permission, so it never ran. Make it again if it is still "
+    "needed.";
 constexpr std::string_view kResultLost =
     "This result is missing: the saved session was damaged here. Run the tool again if you need it.";
 constexpr std::string_view kPromptLost = "[This message is missing: the saved session was damaged here.]";
@@ -316,13 +319,21 @@ Result<Turn> TurnBuilder::interrupt(InterruptionItem item) {
     return finish();
 }
 
+void TurnBuilder::waiting(const std::string& call_id, bool waits) {
+    std::erase(waiting_, call_id);
+    if (waits) waiting_.push_back(call_id);
+}
+
 Turn TurnBuilder::break_off(bool failed) {
+    auto stopped = [&](const ToolCall& call) {
+        return unanswered(call, contains(waiting_, call.id) ? kStoppedWhileWaiting : kStoppedWhileRunning);
+    };
     std::erase_if(running_.tool_calls, [&](const ToolCall& call) { return find(call.id); });
     if (!running_.tool_calls.empty()) step_.assistant.replay.reset();  // they are of the same answer
     // A step whose items were written in part, then what had only been noted as running.
     if (!idle_step()) {
         for (const ToolCall& call : step_.assistant.tool_calls)
-            if (!find(call.id)) step_.tool_results.push_back(unanswered(call, kStoppedWhileRunning));
+            if (!find(call.id)) step_.tool_results.push_back(stopped(call));
         close_step();
     }
     place_text();
@@ -330,8 +341,7 @@ Turn TurnBuilder::break_off(bool failed) {
         turn_.assistant.text = std::move(running_.text);
     } else {
         step_.assistant = std::move(running_);
-        for (const ToolCall& call : step_.assistant.tool_calls)
-            step_.tool_results.push_back(unanswered(call, kStoppedWhileRunning));
+        for (const ToolCall& call : step_.assistant.tool_calls) step_.tool_results.push_back(stopped(call));
         close_step();
     }
     turn_.interruption.emplace().failed = failed;

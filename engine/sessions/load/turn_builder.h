@@ -49,6 +49,7 @@ public:
     void model_call_retried(const OwnResendItem& resend);
     void running(AssistantMessage message) { running_ = std::move(message); }
     void running(ToolCall call) { running_.tool_calls.push_back(std::move(call)); }
+    void waiting(const std::string& call_id, bool waits);  // for a person's leave, before it runs
 
     // Earlier versions could note a compaction in the middle of a turn.
     Result<void> checkpoint();
@@ -87,6 +88,7 @@ private:
     Turn turn_;
     ToolStep step_;             // in progress
     AssistantMessage running_;  // what was about to run when it was last noted
+    Texts waiting_;             // calls of it that wait for a person
     uint64_t* delivered_to_ = nullptr;
     std::string cancelled_command_;
     CancelledWaitItem cancelled_wait_;
