@@ -241,7 +241,8 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
 
     session.access = std::make_shared<policy::Access>(request.settings, settings.permission_mode);
     session.workshop = tools::make_workshop(request.settings, request.beside);
-    session.workshop.slash_commands = request.surface == Surface::interactive;
+    session.workshop.slash_commands =
+        request.surface == Surface::interactive || request.surface == Surface::acp;
     session.workshop.terminals = !request.keeper && (session.store || request.save);
     if (request.surface == Surface::interactive && settings.monitor)
         session.workshop.monitors = std::make_shared<tools::monitor::Monitors>(session.access);

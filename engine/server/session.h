@@ -2,7 +2,6 @@
 #include <atomic>
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -44,9 +43,9 @@ struct ActiveSession {
     std::vector<providers::ModelInfo> models;  // that its provider lists, once that is known
     const OtherModels& others;                 // the server's
     Cancel closing;
-    Thread listing, listing_others;      // ask the provider for them, and the others for theirs
-    Thread naming;                       // asks a model for a title, once
-    std::set<std::string> servers_told;  // by name: the client knows that they can't be used
+    Thread listing, listing_others;                   // ask the provider for them, and the others for theirs
+    Thread naming;                                    // asks a model for a title, once
+    std::map<std::string, std::string> servers_told;  // by name: why it can't be used, as the client knows
     std::shared_ptr<void> servers_watch;
     std::string options;             // the choices as the client knows them, JSON
     std::unique_ptr<Prompt> prompt;  // the last one

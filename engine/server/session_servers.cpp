@@ -13,28 +13,33 @@ namespace mcp = extensions::mcp;
 
 constexpr size_t kNameBytes = 160;
 
-// Empty while it works, or may soon.
+// For the person. Empty while it works, or may soon.
 std::string why_not(const mcp::ServerState& state) {
     const mcp::ServerEntry& entry = state.entry;
-    if (entry.held == mcp::Held::not_supported)
-        return fmt::format("MCP server '{}' is unavailable: {}",
-                           cut_printable(collapse_white_space(entry.name), kNameBytes),
-                           mcp::words_for_held(entry));
     const mcp::ServerStatus& status = state.status;
-    const bool over = entry.held != mcp::Held::no || status.is_locked() ||
-                      status.phase == mcp::ServerPhase::failed ||
+    const std::string name = cut_printable(collapse_white_space(entry.name), kNameBytes);
+    if (entry.held == mcp::Held::not_supported)
+        return fmt::format("MCP server '{}' is unavailable: {}", name, mcp::words_for_held(entry));
+    if (entry.held == mcp::Held::waiting_for_approval)
+        return fmt::format("{0} is waiting for approval: /mcp approve {0}.", name);
+    if (status.is_locked() && entry.source == mcp::Source::client)
+        return fmt::format(
+            "{} needs a login. Add an Authorization header for it in the editor's MCP server settings.",
+            name);
+    if (status.is_locked()) return fmt::format("{0} needs a login. Sign in with: /mcp login {0}", name);
+    const bool over = entry.held != mcp::Held::no || status.phase == mcp::ServerPhase::failed ||
                       (status.phase == mcp::ServerPhase::retrying && !status.has_been_ready);
-    return over ? mcp::server_unavailable(state, false) : std::string();
+    return over ? mcp::server_unavailable(state, true) : std::string();
 }
 
 void tell_trouble(ServerState& server) {
     ActiveSession& session = *server.session;
     for (const mcp::ServerState& state : session.agent()->workshop.servers->states()) {
+        if (state.status.phase == mcp::ServerPhase::ready) session.servers_told.erase(state.entry.name);
         const std::string why = why_not(state);
-        if (why.empty())
-            session.servers_told.erase(state.entry.name);
-        else if (session.servers_told.insert(state.entry.name).second)
-            say(server, why, true);
+        if (why.empty()) continue;
+        std::string& told = session.servers_told[state.entry.name];
+        if (told != why) say(server, told = why, true);
     }
 }
 
