@@ -135,8 +135,7 @@ TEST(Team, ThePersonSeesWhoWorksAndHelps) {
     test::Terminal terminal(zelk.command({"--ask"}), {.columns = 100, .rows = 30});
     ASSERT_TRUE(terminal.shows("┃")) << terminal.screen();
     terminal.type("look around\r");
-    ASSERT_TRUE(terminal.shows("ants: I wait for your approval to run: echo so > many"))
-        << terminal.screen();
+    ASSERT_TRUE(terminal.shows("ants: I wait for your approval to run: echo so > many")) << terminal.screen();
     ASSERT_TRUE(terminal.shows("Subagent ants needs permission")) << terminal.screen();
     ASSERT_TRUE(terminal.shows("1–3 choose now")) << terminal.screen();  // it was seen, and listens
     terminal.type("1");

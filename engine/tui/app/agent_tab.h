@@ -87,7 +87,7 @@ public:
     std::vector<Question> questions() const;
     std::vector<Question> take_new_questions();                       // each once
     bool answer(uint64_t question, agent::Questions::Answer answer);  // false: nobody waits for that
-    void show_held_calls();     // as such
+    void show_held_calls();                                           // as such
     bool needs_person() const;  // there is trouble with the model that only they can end
     void retry();
     // For the turn that waits for it, as long as the answer lives; then whether it came to nothing.

@@ -60,14 +60,13 @@ std::vector<Line> indented(const Line& text, int columns) {
 
 }  // namespace
 
-ApprovalCard::ApprovalCard(policy::ApprovalRequest request)
-    : request_(std::move(request)), change_(std::get_if<policy::FileMutation>(&request_.action.detail)) {
+ApprovalCard::ApprovalCard(policy::ApprovalRequest request) : request_(std::move(request)) {
     const bool mcp = std::holds_alternative<policy::McpIdentity>(request_.action.detail);
-    const bool reveal = change_ && change_->unchanged;
+    const bool reveal = change() && change()->unchanged;
     auto add = [&](Choice choice, std::string label) { options_.push_back({choice, std::move(label), {}}); };
-    add(Choice::once, change_ ? reveal ? "Reveal once" : "Apply once" : mcp ? "Allow once" : "Yes");
+    add(Choice::once, change() ? reveal ? "Reveal once" : "Apply once" : mcp ? "Allow once" : "Yes");
     if (!request_.always_label.empty()) add(Choice::always, printable(request_.always_label));
-    add(Choice::deny, change_ ? reveal ? "Don't reveal" : "Don't apply" : mcp ? "Deny" : "No");
+    add(Choice::deny, change() ? reveal ? "Don't reveal" : "Don't apply" : mcp ? "Deny" : "No");
 }
 
 std::string ApprovalCard::summary() const {
@@ -99,7 +98,7 @@ bool ApprovalCard::key(const Key& key) {
     };
     auto scroll = [&](int rows) {
         if (!scrolls_) return false;
-        scrolled_ += change_ ? -rows : rows;
+        scrolled_ += change() ? -rows : rows;
         told_to_read_ = false;
         return true;
     };
@@ -166,8 +165,8 @@ const std::vector<Line>& ApprovalCard::request_rows(int columns, const Theme& th
             wrap_below({{printable(typed->screen, Keep::lines), theme.dim, {}}}, "  │ ", "  │ ", theme.border,
                        columns - 1, rows);
         wrap_below({{printable(typed->text), theme.text, {}}}, "  > ", "    ", theme.tag, columns - 1, rows);
-    } else if (change_) {
-        if (const auto& preview = change_->preview)
+    } else if (change()) {
+        if (const auto& preview = change()->preview)
             rows =
                 review_rows(preview->review_lines ? *preview->review_lines : preview->lines, columns, theme);
     } else {
@@ -184,9 +183,9 @@ const std::vector<Line>& ApprovalCard::request_rows(int columns, const Theme& th
 Line ApprovalCard::title_row(int columns, const Theme& theme) const {
     Line row{{"  ", {}, {}}, {approval_title(request_), bold(theme.text), {}}};
     Line right;
-    if (change_) {
-        const auto& preview = change_->preview;
-        right = {{printable(preview ? preview->path : change_->path), theme.dim, {}}};
+    if (change()) {
+        const auto& preview = change()->preview;
+        right = {{printable(preview ? preview->path : change()->path), theme.dim, {}}};
         if (preview && (preview->additions || preview->deletions)) {
             append(right, " · ", theme.dim);
             append(right, fmt::format("+{}", preview->additions), theme.added_marker);
@@ -205,8 +204,8 @@ Line ApprovalCard::title_row(int columns, const Theme& theme) const {
 // About a file it stands below the change.
 std::vector<Line> ApprovalCard::question_rows(int columns, const Theme& theme, bool names_file) const {
     const std::string question = approval_question(request_.action);
-    if (!change_) return indented({{question, bold(theme.text), {}}}, columns);
-    const std::string path = printable(change_->preview ? change_->preview->path : change_->path);
+    if (!change()) return indented({{question, bold(theme.text), {}}}, columns);
+    const std::string path = printable(change()->preview ? change()->preview->path : change()->path);
     const int room = columns - 2 - 5 - display_width(question);
     Line row{{"  ", {}, {}}};
     if (names_file && room >= 8) append(row, end_of(path, room) + "  ·  ", bold(theme.text));
@@ -216,7 +215,7 @@ std::vector<Line> ApprovalCard::question_rows(int columns, const Theme& theme, b
 
 std::vector<Line> ApprovalCard::reason_rows(int columns, const Theme& theme) const {
     std::vector<Line> rows;
-    if (change_ && request_.reason.empty() && request_.notes.empty()) return rows;  // it speaks for itself
+    if (change() && request_.reason.empty() && request_.notes.empty()) return rows;  // it speaks for itself
     for (const Line& reason : approval_reasons(request_, theme)) move_into(rows, indented(reason, columns));
     return rows;
 }
@@ -226,7 +225,7 @@ Line ApprovalCard::option_row(size_t index, int columns, const Theme& theme, Att
     const bool selected = index == selected_ && attention != Attention::writing;
     const Style& look = selected ? theme.tag : attention == Attention::writing ? theme.dim : theme.text;
     Line row{{selected ? "  ❯ " : "    ", theme.tag, {}}};
-    append(row, fmt::format("{}{}", index + 1, change_ ? "  " : ". "), selected ? theme.tag : theme.dim);
+    append(row, fmt::format("{}{}", index + 1, change() ? "  " : ". "), selected ? theme.tag : theme.dim);
     append(row, option.label, look);
     const int room = columns - line_width(row) - 3;
     if (selected && amending_) {
@@ -286,7 +285,7 @@ ApprovalCard::View ApprovalCard::view(Size terminal, int max_rows, const Theme& 
     int free = room_left(4);
     const bool dense = free < 0;
     if (dense) {
-        if (!change_) question.clear();
+        if (!change()) question.clear();
         bool cut = false;
         for (; (free = room_left(3)) < 0 && reasons.size() > 1; cut = true) reasons.pop_back();
         if (cut) append(reasons.back(), " …", theme.dim);
@@ -297,8 +296,8 @@ ApprovalCard::View ApprovalCard::view(Size terminal, int max_rows, const Theme& 
     };
     const bool tall = terminal.rows >= kTallTerminal;
     std::vector<Line> rows{rule_row(columns, theme), title_row(columns, theme)};
-    blank(rows, tall || change_);
-    if (!change_) move_into(rows, std::move(question)), move_into(rows, std::move(reasons));
+    blank(rows, tall || change());
+    if (!change()) move_into(rows, std::move(question)), move_into(rows, std::move(reasons));
     size_t shown = request.size();
     if (!whole) shown = std::max(0, static_cast<int>(shown) + free - 1);
     rows.insert(rows.end(), request.begin(), request.begin() + static_cast<ptrdiff_t>(shown));
@@ -307,7 +306,7 @@ ApprovalCard::View ApprovalCard::view(Size terminal, int max_rows, const Theme& 
                          theme.warning,
                          {}}});
     blank(rows, true);
-    if (change_) move_into(rows, std::move(question)), move_into(rows, std::move(reasons));
+    if (change()) move_into(rows, std::move(question)), move_into(rows, std::move(reasons));
     for (size_t i = 0; i < options_.size(); ++i) rows.push_back(option_row(i, columns, theme, attention));
     blank(rows, tall);
     if (!dense) rows.push_back(rule_row(columns, theme));
@@ -320,15 +319,15 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
     const int columns = terminal.columns, height = terminal.rows;
     const std::vector<Line>& request = request_rows(columns, theme);
     const bool blanks = height >= kScreenWithBlanks;
-    const bool controls = height >= (change_ ? kScreenWithReview : kScreenWithHead);
+    const bool controls = height >= (change() ? kScreenWithReview : kScreenWithHead);
     std::vector<Line> head, foot;
     if (controls) {
         std::vector<Line> question = question_rows(columns, theme, false);
         move_into(question, reason_rows(columns, theme));
         // Long reasons don't push the request away.
         question.resize(std::min<size_t>(question.size(), std::max(1, height / 4)));
-        if (change_) {
-            foot = {dashed_rule(columns, theme), change_title(*change_, columns, theme)};
+        if (change()) {
+            foot = {dashed_rule(columns, theme), change_title(*change(), columns, theme)};
             if (blanks) foot.emplace_back();
             move_into(foot, std::move(question));
         } else {
@@ -349,7 +348,7 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
     const int room = std::max(height - static_cast<int>(head.size() + foot.size()), 0);
     const int last = std::max(all - room, 0);
     scrolled_ = std::clamp(scrolled_, 0, last);
-    const int first = change_ ? last - scrolled_ : scrolled_;
+    const int first = change() ? last - scrolled_ : scrolled_;
     end_seen_ |= first == last && room > 0;
     scrolls_ = last > 0;
     page_ = std::max(room - 1, 1);
@@ -357,9 +356,9 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
     std::vector<Line> rows = std::move(head);
     const auto from = request.begin() + first;
     const int shown = std::min(room, all);
-    if (change_) rows.resize(rows.size() + static_cast<size_t>(room - shown));
+    if (change()) rows.resize(rows.size() + static_cast<size_t>(room - shown));
     rows.insert(rows.end(), from, from + shown);
-    if (!change_) rows.resize(rows.size() + static_cast<size_t>(room - shown));
+    if (!change()) rows.resize(rows.size() + static_cast<size_t>(room - shown));
     move_into(rows, std::move(foot));
     rows.resize(static_cast<size_t>(height));
     return rows;

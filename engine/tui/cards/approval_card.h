@@ -49,10 +49,12 @@ private:
     Line option_row(size_t index, int columns, const Theme& theme, Attention attention) const;
     Line hints(int columns, const Theme& theme, Attention attention) const;
     bool can_amend() const;
+    const policy::FileMutation* change() const {  // of a file; null: the request is something else
+        return std::get_if<policy::FileMutation>(&request_.action.detail);
+    }
     void choose(size_t option);
 
     policy::ApprovalRequest request_;
-    const policy::FileMutation* change_;  // of a file; null: the request is something else
     std::vector<Option> options_;
     std::optional<policy::ApprovalAnswer> answer_;
     size_t selected_ = 0;

@@ -56,7 +56,7 @@ TEST(ApprovalCard, ShowsAllOfAFileChangeOnItsOwnScreen) {
             {.text = "line " + std::to_string(i) + ";", .new_line = i, .kind = DiffLine::Kind::addition});
     policy::ApprovalRequest request;
     request.action.detail = policy::FileMutation{.path = "/w/src/a.c", .edit = true, .preview = change};
-    ApprovalCard card(std::move(request));
+    ApprovalCard made(std::move(request)), card(std::move(made));  // as it gets its place
     const Theme& theme = built_in_theme(true);
     EXPECT_FALSE(card.view({80, 24}, 20, theme).whole);
 

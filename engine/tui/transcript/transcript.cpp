@@ -69,14 +69,14 @@ struct Transcript::State {
     uint64_t begin_in_log = 0;
     std::vector<Block> blocks;
     mutable std::vector<size_t> headers;  // blocks that have one because the calls before were too many
-    std::vector<size_t> turns;     // the first block of each
-    size_t dropped = 0, gone = 0;  // blocks that left memory, whose numbers nobody else gets; parts
+    std::vector<size_t> turns;            // the first block of each
+    size_t dropped = 0, gone = 0;         // blocks that left memory, whose numbers nobody else gets; parts
     struct OpenCard {
         size_t block{};
         int64_t since_ms{};
     };
     std::unordered_map<std::string, OpenCard> cards;  // of the running turn, by call
-    std::vector<std::string> held;  // calls that wait for leave
+    std::vector<std::string> held;                    // calls that wait for leave
     // What the model may go back to: sessions and saved outputs, with their commands or files.
     std::unordered_map<std::string, std::string> sources;
     FileNames names;
