@@ -133,6 +133,25 @@ TEST_F(Hooks, AnswerForThePerson) {
     EXPECT_EQ(model.requests().size(), before);
 }
 
+// What they say at the start is in every request; a rules file that they refuse is in none.
+TEST_F(Hooks, DecideWhatTheModelIsTold) {
+    zelk.home.write("clone/AGENTS.md", "Speak Latin.");
+    zelk.home.write("clone/src/AGENTS.md", "Speak Greek.");
+    zelk.home.write("clone/src/a.c", "int a;\n");
+    write_hooks(hook("InstructionsLoaded", "session_start", "grep -q AGENTS.md && exit 2; exit 0") + "," +
+                hook("SessionStart", "resume", "echo Welcome back."));
+    model.add({.calls = {{"read_file", R"({"path":"src/a.c"})"}}});
+    model.add({.text = "Read."});
+    EXPECT_EQ(run({"ask", "read it"}).out, "Read.");
+    const std::string first = model.requests().back().http.body;
+    EXPECT_FALSE(first.contains("Speak Latin.")) << first;
+    EXPECT_TRUE(first.contains("Speak Greek.")) << first;
+    EXPECT_FALSE(first.contains("Welcome back."));
+    model.add({.text = "Yes."});
+    (void)run({"ask", "--resume", "last", "and now do something else"});
+    EXPECT_TRUE(model.requests().back().http.body.contains("Welcome back."));
+}
+
 TEST_F(Hooks, GuardSettingsAndHearOfTheEnd) {
     write_hooks(
         hook("ConfigChange", "permissions", "grep -q full-access && { echo not here >&2; exit 2; }; exit 0") +

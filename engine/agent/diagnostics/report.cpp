@@ -292,13 +292,13 @@ std::string fit_crash_report(std::string text) {
     }
     size_t transcript = 0, others = 0;
     auto note = [&] {
-        std::string note;
-        ReportLine(note, "crash_report_truncated")
+        std::string line;
+        ReportLine(line, "crash_report_truncated")
             .count("limit_bytes", kMostCrashBytes)
             .count("original_bytes", text.size())
             .count("dropped_transcript_records", transcript)
             .count("dropped_other_records", others);
-        return note;
+        return line;
     };
     const size_t room = kMostCrashBytes - 256;  // for that note
     for (Keep kind : {Keep::transcript, Keep::trace, Keep::other})
