@@ -106,6 +106,9 @@ TEST(Transcript, ShowsATurnAtAnyWidth) {
         transcript.set_layout(columns, built_in_theme(true));
         for (size_t i = 0; i < transcript.size(); ++i)
             ASSERT_LE(display_width(text_of(transcript.row(i))), columns) << text_of(transcript.row(i));
+        for (size_t i = 0; i < transcript.parts(); ++i)
+            for (const Line& row : transcript.part(i))
+                ASSERT_LE(display_width(text_of(row)), columns) << text_of(row);
     }
     transcript.set_layout(36, built_in_theme(true));
     std::string full;
