@@ -46,9 +46,10 @@ void heading(std::string_view what, const std::string& time, const Line& text, i
 Line notice_text(const Notice& notice, const Theme& theme) {
     Line line;
     const std::string_view text = trim(notice.text, "\r\n"), extra = trim(notice.extra, "\r\n");
-    if (const bool says_itself = notice.title == "model call"; !says_itself && !notice.title.empty())
+    const bool is_model_call = notice.title == "model call";
+    if (!is_model_call && !notice.title.empty())
         append(line, printable(notice.title) + (text.empty() ? "" : ": "), theme.notice_label);
-    for (const Span& span : linked_text(text, theme.notice_text, true))
+    for (const Span& span : linked_text(text, is_model_call ? theme.dim : theme.notice_text, true))
         append(line, span.text, span.style, span.link);
     if (!extra.empty()) {
         append(line, "\n", theme.dim);
