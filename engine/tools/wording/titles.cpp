@@ -50,6 +50,15 @@ std::optional<Words> subagent_words(const ToolCall& call, const std::string& tar
     return std::nullopt;
 }
 
+std::optional<Words> monitor_words(const CallArguments& arguments) {
+    const std::string action = arguments.text("action");
+    if (action == "list") return Words{"Listing", "Listed", "monitors"};
+    if (action == "stop") return Words{"Stopping monitor", "Stopped monitor", arguments.text("id")};
+    if (action != "start") return std::nullopt;
+    const std::string command = arguments.text("command");
+    return Words{"Starting monitor", "Started monitor", command.empty() ? arguments.text("prompt") : command};
+}
+
 std::optional<Words> toolbox_words(const CallArguments& arguments) {
     const json::Value fields = arguments.object(), resource = fields["resource"];
     if (fields["open"]) {
@@ -77,6 +86,7 @@ std::optional<Words> words_of(const ToolCall& call, const CallArguments& argumen
         return words.subject.empty() ? std::nullopt : std::optional(std::move(words));
     }
     if (name == "subagent") return subagent_words(call, target);
+    if (name == "monitor") return monitor_words(arguments);
     if (name == kToolbox) return toolbox_words(arguments);
     if (name == kVision) {  // whoever is asked must see what would be shown to a provider
         Texts paths;

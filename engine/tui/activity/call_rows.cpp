@@ -353,7 +353,7 @@ private:
         if (kind == CallKind::command) {
             if (card.failed() && !(card.result && card.result->process)) return;  // it never ran
             running_ += !card.ended();
-            if (card.ended()) last_ = &card;
+            if (card.ended() && !card.goes_on()) last_ = &card;
             failed_ += card.failed();
         }
         calls_[at].push_back(card.shown());
@@ -440,7 +440,8 @@ void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look,
     if (single) {
         Summary row = words.of(groups[0], room);
         const ToolCard& last = *groups[0].calls.back();
-        if (last.subject.kind == CallKind::command && last.stage == Stage::completed && !last.failed())
+        if (last.subject.kind == CallKind::command && last.stage == Stage::completed && !last.failed() &&
+            !last.goes_on())
             append(row.tail, " ✓", theme.success);
         else if (last.failed() && !row.main.empty() && !says_how_it_ended(row.main))
             append(row.tail, " ✗", theme.error);

@@ -134,7 +134,7 @@ std::string failure_reason(const ToolCall& call, const ToolResult& result) {
         if (result.process && root["output_delta"]) return command_reason(call, root["output_delta"].text());
         json::Value message = error["message"];
         if (!message) message = error.is(json::Kind::string) ? error : root["message"];
-        text = message.text();
+        text = error_notice(message.text());
         // "read_file failed" says nothing that the row doesn't; the error's name does.
         if (auto name = error["details"]["error"].string(); name && text == call.name + " failed")
             text = error_notice(*name);

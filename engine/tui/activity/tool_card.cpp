@@ -132,10 +132,18 @@ std::string_view without_frame(std::string_view text) {
     return text;
 }
 
+// What the call would do: "read", "run". `subject` comes from a title, which may go on with "for" or "to".
+std::string_view deed_of(const ToolCard& card, std::string& subject) {
+    if (card.subject.kind != CallKind::terminal) return failure_verb(card.call.name);
+    for (std::string_view before : {"for ", "input to ", "to "})
+        if (subject.starts_with(before)) subject.erase(0, before.size());
+    return card.subject.action == "stop" ? "stop" : card.subject.types ? "write to" : "read from";
+}
+
 // Tools that have no verb of their own are used, or not.
 void tell_failure(const ToolCard& card, Headline& line) {
     const bool is_subagent = card.subject.kind == CallKind::subagent;
-    const std::string_view verb = failure_verb(card.call.name);
+    const std::string_view verb = deed_of(card, line.subject);
     if (!verb.empty()) {
         line.verb = fmt::format("Couldn't {}", verb);
         return;
@@ -171,10 +179,11 @@ Headline headline(const ToolCard& card) {
                   .reason = {}};
     if (card.result && card.result->subagent_started && line.verb == "Messaged") line.verb = "Started";
     if (card.held && !card.ended()) {
-        const std::string_view verb = failure_verb(card.call.name);
+        const std::string_view verb = deed_of(card, line.subject);
         line.verb = fmt::format("Waiting to {}", verb.empty() ? "use" : verb);
         return line;
     }
+    if (card.goes_on() && line.verb == "Ran") line.verb = "Started";
     if (card.stage <= Stage::completed && !card.failed()) return line;
     constexpr std::string_view kWait = "Waiting for ";
     if (card.stage == Stage::cancelled && card.text == "Cancelled" && card.title.starts_with(kWait))
@@ -223,6 +232,12 @@ bool ToolCard::failed() const {
     if (stage == Stage::failed) return true;
     const auto& process = result ? result->process : std::nullopt;
     return stage == Stage::completed && process && is_command(call) && call_ended_badly(*process);
+}
+
+bool ToolCard::goes_on() const {
+    constexpr size_t kHead = 200;  // of the answer, before what it printed
+    return stage == Stage::completed && result && !result->process && is_command(call) &&
+           std::string_view(result->output).substr(0, kHead).contains(R"("state":"running")");
 }
 
 void ToolCard::take(const agent::ToolActivity& activity, const std::string& workspace_root) {

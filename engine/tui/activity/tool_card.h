@@ -39,6 +39,7 @@ struct ToolCard {
 
     bool ended() const { return stage >= Stage::completed; }
     bool failed() const;
+    bool goes_on() const;  // the command outlasts its call
     tools::ShownCall shown() const {
         return {call, subject, ended(), result && result->process, result && result->subagent_started};
     }

@@ -14,11 +14,19 @@ std::string_view for_people(std::string_view text) {
     return trim(text.substr(0, text.find(kHow)));
 }
 
+// Nobody named it: it goes by its own beginning.
+bool is_reminder(const UserContent& content, const agent::SubagentWords& words) {
+    std::string_view name = words.agent;
+    if (name.ends_with("...")) name.remove_suffix(3);
+    return content.text.starts_with("Monitor") && words.text.starts_with(name);
+}
+
 }  // namespace
 
 Block::Content words_of(const UserContent& content) {
     constexpr size_t kMost = 2000;
     if (auto words = agent::subagent_words(content.text)) {
+        if (is_reminder(content, *words)) words->agent = "reminder";
         std::string text = words->outcome;
         if (!words->text.empty())
             text += (text.empty() ? "" : ": ") + cut_end(for_people(words->text), kMost);

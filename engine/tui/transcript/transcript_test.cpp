@@ -263,10 +263,12 @@ TEST(Transcript, WhatGoesOnIsNamedByItsCommand) {
         answer(transcript, ".");
     };
     run("shell", R"({"command":"make all"})",
-        {.output = R"({"session_id":"s1"})", .command_replay = {.handle = "zelk-command-replay-1.bin"}});
+        {.output = R"({"session_id":"s1","state":"running"})",
+         .command_replay = {.handle = "zelk-command-replay-1.bin"}});
     run("shell", R"({"action":"interact","session_id":"s1"})", {});
     run("read_tool_result", R"({"handle":"zelk-command-replay-1.bin"})", {});
     const std::string rows = screen(transcript);
+    EXPECT_NE(rows.find("● Started something\n"), rows.npos) << rows;
     EXPECT_NE(rows.find("● Waited for make all\n"), rows.npos) << rows;
     EXPECT_NE(rows.find("● Read more output from make all\n"), rows.npos) << rows;
 }
