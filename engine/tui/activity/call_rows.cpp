@@ -82,7 +82,7 @@ private:
                 if (count > 1 && !same_command(group)) return commands(group, card, columns);
                 break;
             case CallKind::terminal:
-                if (!card.failed() && !text.empty())
+                if (!card.failed() && card.stage <= Stage::completed && !card.held && !text.empty())
                     return {verb_and_code(tools::terminal_verb(card.shown()), text), {}};
                 break;
             case CallKind::more_output:

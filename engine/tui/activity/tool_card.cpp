@@ -137,6 +137,7 @@ std::string_view deed_of(const ToolCard& card, std::string& subject) {
     if (card.subject.kind != CallKind::terminal) return failure_verb(card.call.name);
     for (std::string_view before : {"for ", "input to ", "to "})
         if (subject.starts_with(before)) subject.erase(0, before.size());
+    if (!card.subject.text.empty()) subject = card.subject.text;
     return card.subject.action == "stop" ? "stop" : card.subject.types ? "write to" : "read from";
 }
 
@@ -190,6 +191,8 @@ Headline headline(const ToolCard& card) {
         return {.verb = "Stopped waiting for", .subject = card.title.substr(kWait.size()), .reason = {}};
     if (!card.text.empty() && card.text != "Failed") {
         line.verb = card.text;
+        if (card.subject.kind == CallKind::terminal)
+            line.verb = fmt::format("{}: {}", card.text, deed_of(card, line.subject));
         // A whole sentence stands for itself.
         if (card.text.contains(card.call.name)) line.subject.clear();
         if (card.stage == Stage::denied && card.result) {
