@@ -43,6 +43,7 @@ struct SessionText {
         user_feedback,
         agent_message,
         notice,
+        aside,  // a notice that the terminal shows only in the whole conversation
         attention,
         error,
         returned_prompt

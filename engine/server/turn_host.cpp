@@ -241,7 +241,8 @@ void ClientHost::take(const SessionText& text) {
         case Kind::answer:
         case Kind::saved_reply: return words_->answer(text.text);
         case Kind::answer_withdrawn:
-        case Kind::notice: return words_->remark(text.text);
+        case Kind::notice:
+        case Kind::aside: return words_->remark(text.text);
         case Kind::attention:
         case Kind::error: return words_->remark(text.text, true);
         case Kind::answer_ended:

@@ -103,7 +103,7 @@ std::vector<SystemMessage> rules_at(RunningTurn& turn, std::vector<ReachedFolder
                                   found.visited_folders.end());
     for (std::string& notice : found.notices)
         if (memory.first_time(notice))
-            turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), "context", {}});
+            turn.host.report(SessionText{SessionText::Kind::aside, std::move(notice), "context", {}});
 
     std::vector<SystemMessage> notes;
     if (!found.text.empty()) {

@@ -159,7 +159,7 @@ Budget budget_of(const RunningTurn& turn) {
 
 void notify(RunningTurn& turn, std::string text) {
     if (context_memory(turn.session).first_time(text))
-        turn.host.report(SessionText{SessionText::Kind::notice, std::move(text), "context", {}});
+        turn.host.report(SessionText{SessionText::Kind::aside, std::move(text), "context", {}});
 }
 
 std::string were(size_t count, std::string_view things) {

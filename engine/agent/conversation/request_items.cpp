@@ -118,7 +118,7 @@ void begin_request(RunningTurn& turn, bool goes_on) {
     turn.draft.request.system =
         system_texts(session, *turn.draft.told.at_start, toolbox_menu(turn), notices, turn.cancel);
     for (std::string& notice : notices)
-        turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), "context", {}});
+        turn.host.report(SessionText{SessionText::Kind::aside, std::move(notice), "context", {}});
     ContextMemory& memory = context_memory(session);
     if (!std::exchange(memory.instructions_told, true) && !memory.instructions.text.empty())
         turn.tell({.kind = Moment::Kind::rules_found, .text = memory.instructions.text});

@@ -58,6 +58,7 @@ void AskHost::take(const agent::SessionText& text) {
         case Kind::answer_withdrawn: return output_.withdraw_message();
         case Kind::answer_ended: return output_.separate();
         case Kind::notice:
+        case Kind::aside:
         case Kind::attention:
             return output_.notice(text.label.empty() ? "system" : text.label, text.text,
                                   text.kind == Kind::attention);

@@ -74,10 +74,12 @@ public:
     static Result<Staging> make(const InstallRoot& root) {
         for (int attempt = 0; attempt < 8; ++attempt) {
             std::string name = std::string(kStaging) + random_hex(16);
-            Folder folder = TRY(root.folder.folder(name, Folder::Mode::any, true));
+            auto folder = root.folder.folder(name, Folder::Mode::any, true);
+            if (!folder && folder.error() != "FileNotFound") return std::unexpected(folder.error());
             // Whoever sweeps may have been faster.
-            if (::flock(folder.fd(), LOCK_EX | LOCK_NB) == 0 && root.folder.exists(name).value_or(false))
-                return Staging(root, std::move(name), std::move(folder));
+            if (folder && ::flock(folder->fd(), LOCK_EX | LOCK_NB) == 0 &&
+                root.folder.exists(name).value_or(false))
+                return Staging(root, std::move(name), std::move(*folder));
         }
         return fail("SkillInstallTransactionCollision");
     }

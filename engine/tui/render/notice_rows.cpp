@@ -99,7 +99,7 @@ void notice_rows(const Notice& notice, int columns, const Theme& theme, std::vec
     for (size_t i = start + 1; i < rows.size(); ++i)  // the branches of a tree hang from the sign
         if (rows[i].size() > 1 && (rows[i][1].text.starts_with("├ ") || rows[i][1].text.starts_with("└ ")))
             rows[i].erase(rows[i].begin());
-    if (const std::string_view extra = trim(notice.extra, "\r\n"); !extra.empty())
+    if (const std::string_view extra = trim(notice.extra, "\r\n"); !extra.empty() && !notice.folds)
         wrap(linked_text(extra, theme.dim, false), {.columns = columns, .first = indent, .rest = indent},
              rows);
 }

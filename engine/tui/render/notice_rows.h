@@ -14,6 +14,7 @@ struct Notice {
     enum class Tone : uint8_t { info, success, warning, error, cancelled, note, stopped } tone = Tone::note;
     std::string title, text;
     std::string extra;  // on rows of its own
+    bool folds{};       // those show only in the whole conversation
 };
 void notice_rows(const Notice& notice, int columns, const Theme& theme, std::vector<Line>& rows);
 

@@ -61,8 +61,7 @@ private:
             unplaced_.push_back(model_call_notice(calls[i], calls.subspan(i + 1)));
             const size_t block = answered && i >= answered ? tools : answer;
             if (block < blocks_.size())
-                std::ranges::move(std::exchange(unplaced_, {}),
-                                  std::back_inserter(blocks_[block].model_calls));
+                std::ranges::move(std::exchange(unplaced_, {}), std::back_inserter(blocks_[block].asides));
         }
     }
 

@@ -81,7 +81,7 @@ struct Transcript::State {
     std::unordered_map<std::string, std::string> sources;
     FileNames names;
     // Of the live turns, by the block above which they stand; it may come only later.
-    std::unordered_map<size_t, std::vector<Notice>> model_calls;
+    std::unordered_map<size_t, std::vector<Notice>> asides;
     size_t asked_at = 0;    // the first block of what the model says now
     bool answered = false;  // and whether it has said it
 
@@ -198,9 +198,12 @@ void Transcript::State::begin(const agent::PromptBegun& begun) {
 void Transcript::State::take(const agent::SessionText& text) {
     using Kind = agent::SessionText::Kind;
     using Tone = Notice::Tone;
+    auto worded = [&](Tone tone) {
+        return Notice{
+            .tone = tone, .title = text.label, .text = text.text, .extra = text.detail, .folds = true};
+    };
     auto notice = [&](Tone tone) {
-        if (!text.text.empty())
-            add(Notice{.tone = tone, .title = text.label, .text = text.text, .extra = text.detail});
+        if (!text.text.empty()) add(worded(tone));
     };
     switch (text.kind) {
         case Kind::answer_started: end_answer(); break;
@@ -218,6 +221,7 @@ void Transcript::State::take(const agent::SessionText& text) {
         case Kind::user_feedback: add(UserContent{.text = text.text, .work_id = {}, .images = {}}); break;
         case Kind::agent_message:
         case Kind::notice: notice(Tone::note); break;
+        case Kind::aside: asides[blocks.size()].push_back(worded(Tone::note)); break;
         case Kind::attention: notice(Tone::warning); break;
         case Kind::error:
             notice(Tone::error);
@@ -445,7 +449,7 @@ void Transcript::State::take(const ModelCallRecord& call) {
     // What comes behind the answer, such as a safety review, stands above the calls of tools.
     while (answered && at < blocks.size() && !blocks[at].card()) ++at;
     answered = answered || call.showed_text;
-    model_calls[at].push_back(model_call_notice(call));
+    asides[at].push_back(model_call_notice(call));
     if (at < blocks.size()) blocks[at].revision = ++edits;
 }
 
@@ -577,10 +581,10 @@ void Transcript::keep_last(const History& last, uint64_t begin) {
     for (size_t& turn : state.turns) turn -= count;
     std::erase_if(state.headers, [&](size_t block) { return block < count; });
     for (size_t& header : state.headers) header -= count;
-    std::unordered_map<size_t, std::vector<Notice>> model_calls;
-    for (auto& [at, calls] : state.model_calls)
-        if (at >= count) model_calls.emplace(at - count, std::move(calls));
-    state.model_calls = std::move(model_calls);
+    std::unordered_map<size_t, std::vector<Notice>> asides;
+    for (auto& [at, notices] : state.asides)
+        if (at >= count) asides.emplace(at - count, std::move(notices));
+    state.asides = std::move(asides);
     state.new_layout = true;
     ++state.generation;
 }
@@ -640,11 +644,11 @@ std::vector<Line> Transcript::part(size_t index) const {
     const Block& shown = state.block(index - state.earlier);
     Block copy{.content = shown.content,
                .continues = shown.continues,
-               .model_calls = shown.model_calls,
+               .asides = shown.asides,
                .at_ms = shown.at_ms,
                .rows = {}};
-    if (const auto live = state.model_calls.find(index - state.earlier); live != state.model_calls.end())
-        std::ranges::copy(live->second, std::back_inserter(copy.model_calls));
+    if (const auto live = state.asides.find(index - state.earlier); live != state.asides.end())
+        std::ranges::copy(live->second, std::back_inserter(copy.asides));
     return state.rows_of({&copy, 1}, above, index > 0 || state.begin_in_log,
                          state.time_before(index - state.earlier));
 }
@@ -679,9 +683,9 @@ std::vector<Line> Transcript::State::rows_of(std::span<Block> shown, const Block
     for (Block& block : shown) {
         if (ToolCard* card = block.card(); card && session) restore_output(*card, *session);
         bool is_apart = above ? apart(*above, block) : begins_apart;
-        for (const Notice& call : block.model_calls) {
+        for (const Notice& aside : block.asides) {
             if (std::exchange(is_apart, true)) rows.emplace_back();
-            whole_rows({.content = call, .rows = {}}, before_ms, columns, theme, rows);
+            whole_rows({.content = aside, .rows = {}}, before_ms, columns, theme, rows);
         }
         if (is_apart) rows.emplace_back();
         whole_rows(block, before_ms, columns, theme, rows);

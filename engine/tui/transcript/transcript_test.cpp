@@ -175,6 +175,21 @@ TEST(Transcript, EndsTheSameHoweverAnAnswerArrives) {
 )");
 }
 
+TEST(Transcript, LeavesDetailsToTheWholeConversation) {
+    using Kind = SessionText::Kind;
+    Transcript transcript;
+    transcript.set_layout(80, built_in_theme(true));
+    transcript.apply(SessionText{Kind::notice, "2 skills", "skills", "why one is missing"});
+    transcript.apply(SessionText{Kind::aside, "A list was cut", "context", {}});
+    answer(transcript, "Done.");
+    EXPECT_EQ(screen(transcript), "* skills: 2 skills\n\n  Done.\n");
+    std::string whole;
+    for (size_t i = 0; i < transcript.parts(); ++i)
+        for (const Line& line : transcript.part(i)) whole += text_of(line) + "\n";
+    EXPECT_TRUE(whole.contains("why one is missing")) << whole;
+    EXPECT_TRUE(whole.contains("context: A list was cut")) << whole;
+}
+
 TEST(Transcript, NeverPrintsWhatATerminalWouldObey) {
     const std::string evil =
         "a\x1b]0;title\x07 [link](https://e.org/\x1b[2J) `\x1b[2J` \xff\n\n```\n\x1b[2J\n```\n";
