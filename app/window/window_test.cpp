@@ -78,8 +78,8 @@ TEST_F(MainWindowTest, AsksBeforeACommandRunsAndShowsTheAnswer) {
     say("what do I need?");
     ASSERT_TRUE(sees("request", "touch seen.txt"));
     EXPECT_NE(access((home / "work/seen.txt").c_str(), F_OK), 0);
-    EXPECT_TRUE(window->click("perm-" +
-                              main->app.threads.begin()->second.pending_permission()->options[0].option_id));
+    EXPECT_TRUE(window->click(
+        "perm-" + current_thread(std::as_const(main->app))->pending_permission()->options[0].option_id));
     ASSERT_TRUE(sees("transcript", "You need milk."));
     EXPECT_TRUE(window->wait_for([&] { return access((home / "work/seen.txt").c_str(), F_OK) == 0; }));
     EXPECT_TRUE(sees("threads", "What do I need"));
@@ -139,7 +139,8 @@ TEST_F(MainWindowTest, ALongCommandShowsItsBeginningBesideTheAnswers) {
     ASSERT_TRUE(sees("request", "39 empty lines"));
     EXPECT_TRUE(window->text_of("request").contains("touch last"));
     EXPECT_FALSE(window->text_of("request").contains("scroll"));
-    const std::string allow = main->app.threads.begin()->second.pending_permission()->options[0].option_id;
+    const std::string allow =
+        current_thread(std::as_const(main->app))->pending_permission()->options[0].option_id;
     EXPECT_TRUE(window->click("perm-" + allow));
     ASSERT_TRUE(sees("request", "next59"));
     ASSERT_TRUE(sees("request", "scroll to read it"));
@@ -394,8 +395,8 @@ TEST_F(MainWindowTest, ACommandEndsWithTheWindow) {
     open();
     say("wait");
     ASSERT_TRUE(sees("request", "sleep 1000"));
-    ASSERT_TRUE(window->click("perm-" +
-                              main->app.threads.begin()->second.pending_permission()->options[0].option_id));
+    ASSERT_TRUE(window->click(
+        "perm-" + current_thread(std::as_const(main->app))->pending_permission()->options[0].option_id));
     pid_t command = 0;
     ASSERT_TRUE(window->wait_for([&] {
         command = std::atoi(read_file(home / "work/pid", 100).value_or("").c_str());
