@@ -36,6 +36,8 @@ enum class TestSwitch {
     grok_responses_url,
     grok_models_url,
     grok_modalities_url,
+    release_origin,  // where new versions lie; never whose signature counts
+    release_interval_ms,
 
     // With checks only
     end_at_durable_change,  // 1: with status 86, before the first one

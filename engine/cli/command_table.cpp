@@ -22,6 +22,7 @@
 #include "engine/cli/sessions/saved_list.h"
 #include "engine/cli/status_report.h"
 #include "engine/cli/theme/command.h"
+#include "engine/cli/upgrade.h"
 #include "engine/cli/workspace_command.h"
 #include "engine/config/early_settings.h"
 
@@ -521,6 +522,7 @@ constexpr CommandSpec kCommands[] = {
      .aliases = "update",
      .usage = "upgrade [--channel <stable|dev>] [--json]",
      .summary = "Upgrade zelk on the selected release channel",
+     .run = run_upgrade,
      .flags = kUpgradeFlags},
     {.name = "replay",
      .usage = "replay <tape> [--frames] [--json] [--golden <path>] [--frames-dir <path>]",

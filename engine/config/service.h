@@ -67,6 +67,18 @@
 #ifndef ZELK_GEMINI_ORIGIN
 #define ZELK_GEMINI_ORIGIN "https://generativelanguage.googleapis.com"
 #endif
+#ifndef ZELK_RELEASE_ORIGIN
+#define ZELK_RELEASE_ORIGIN ""
+#endif
+#ifndef ZELK_RELEASE_KEY
+#define ZELK_RELEASE_KEY ""
+#endif
+#ifndef ZELK_RELEASE_NOTES_PAGE
+#define ZELK_RELEASE_NOTES_PAGE ""
+#endif
+#ifndef ZELK_SOURCE_PAGE
+#define ZELK_SOURCE_PAGE ""
+#endif
 #ifndef ZELK_XAI_ORIGIN
 #define ZELK_XAI_ORIGIN ""
 #endif
@@ -106,8 +118,12 @@ constexpr std::string_view kGoogleConnectionsPage = ZELK_GOOGLE_CONNECTIONS_PAGE
 constexpr std::string_view kGoogleUpgradePage = ZELK_GOOGLE_UPGRADE_PAGE;  // of the plan that pays for Gemini
 constexpr std::string_view kGoogleHelpPage = ZELK_GOOGLE_HELP_PAGE;
 
-constexpr std::string_view kGeminiOrigin = ZELK_GEMINI_ORIGIN;  // open to anybody's key
-constexpr std::string_view kXaiOrigin = ZELK_XAI_ORIGIN;        // tells which of Grok's models see images
+constexpr std::string_view kGeminiOrigin = ZELK_GEMINI_ORIGIN;    // open to anybody's key
+constexpr std::string_view kReleaseOrigin = ZELK_RELEASE_ORIGIN;  // where new versions lie
+constexpr std::string_view kReleaseKey = ZELK_RELEASE_KEY;        // vouches for them: Ed25519, in base64
+constexpr std::string_view kReleaseNotesPage = ZELK_RELEASE_NOTES_PAGE;  // the version follows
+constexpr std::string_view kSourcePage = ZELK_SOURCE_PAGE;               // of the repository
+constexpr std::string_view kXaiOrigin = ZELK_XAI_ORIGIN;  // tells which of Grok's models see images
 
 constexpr std::string_view kSkillRepositories = ZELK_SKILL_REPOSITORIES;  // where "owner/name" is
 constexpr std::string_view kSkillCatalogue =

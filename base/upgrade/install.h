@@ -1,0 +1,23 @@
+#pragma once
+#include <functional>
+#include <string>
+
+#include "base/upgrade/release.h"
+
+namespace zelk::upgrade {
+
+using Progress = std::function<void(uint64_t done, uint64_t all)>;  // all: 0 when nobody knows
+
+// Brings the release into the place of the program, with the window's module beside it. It is downloaded,
+// proven, and has run before anything is replaced; at every moment a whole program lies there.
+// DownloadFailed, ChecksumFetchFailed, ChecksumMismatch, SignatureInvalid, ExtractionFailed, DoesNotRun,
+// ReplaceFailed, CantBeReplaced (no right to, or a build in its source folder), Cancelled.
+Result<void> install_release(const Source& source, const Release& release, const std::string& program,
+                             const Progress& progress, const Cancel& cancel);
+
+// Whether that would be refused, for whoever can spare the download.
+bool can_be_replaced(const std::string& program);
+
+std::string_view upgrade_error_text(std::string_view error);
+
+}  // namespace zelk::upgrade

@@ -1,0 +1,166 @@
+#include <gtest/gtest.h>
+#include <openssl/evp.h>
+
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "base/crypto/hash.h"
+#include "base/files/folder.h"
+#include "base/net/http_server.h"
+#include "base/process/child.h"
+#include "base/text/base64.h"
+#include "base/upgrade/keep_current.h"
+#include "tests/temp_folder.h"
+
+namespace zelk::upgrade {
+namespace {
+
+// Serves what the test puts on it.
+class ReleaseServer {
+public:
+    std::string address() const { return "http://127.0.0.1:" + std::to_string(server_->port()); }
+
+    // A program that says its version, in an archive with what else is given.
+    void publish(const std::string& version, const std::string& script) {
+        const test::TempFolder folder;
+        folder.write("zelk", script);
+        folder.write("zelk-window.so", "the window of " + version);
+        folder.write("other", "never taken out");
+        (void)run({.argv = {"chmod", "755", folder / "zelk"}}, {});
+        (void)run(
+            {.argv = {"tar", "-czf", "out.tar.gz", "zelk", "zelk-window.so", "other"}, .cwd = folder.path()},
+            {});
+        const std::string path = "/v" + version + "/zelk-linux-x86_64.tar.gz";
+        std::lock_guard lock(mutex_);
+        files["/latest.txt"] = "v" + version + "\n";
+        files[path] = folder.read("out.tar.gz");
+        files[path + ".sha256"] = sha256_hex(files[path]) + "  zelk-linux-x86_64.tar.gz\n";
+    }
+
+    std::map<std::string, std::string> files;
+    int asked = 0;
+
+private:
+    std::mutex mutex_;
+    std::unique_ptr<http::Server> server_ =
+        *http::Server::start([this](const http::ServerRequest& request, http::Responder& responder) {
+            std::lock_guard lock(mutex_);
+            ++asked;
+            const auto file = files.find(request.target);
+            responder.reply(file == files.end() ? 404 : 200, {}, file == files.end() ? "" : file->second);
+        });
+};
+
+std::string script(const std::string& version) { return "#!/bin/sh\necho zelk " + version + "\n"; }
+
+class Upgrade : public testing::Test {
+protected:
+    Upgrade() {
+        place_.write("zelk", script("0.0.1"));
+        (void)run({.argv = {"chmod", "755", program_}}, {});
+    }
+    std::string says() { return run({.argv = {program_, "--version"}}, {})->out; }
+    Result<void> install() {
+        const auto newest = newest_release(source_, false, Cancel::never());
+        if (!newest) return std::unexpected(newest.error());
+        return install_release(source_, *newest, program_, {}, Cancel::never());
+    }
+
+    ReleaseServer server_;
+    const test::TempFolder place_, state_;
+    const std::string program_ = place_ / "zelk";
+    Source source_{.address = server_.address(), .key = {}, .folder = state_ / "upgrades"};
+};
+
+TEST_F(Upgrade, ReplacesOnlyByWhatIsWholeAndRuns) {
+    EXPECT_EQ(install().error(), "FetchFailed");
+    server_.publish("0.0.2", script("0.0.2"));
+    const std::string archive = "/v0.0.2/zelk-linux-x86_64.tar.gz";
+    const std::string whole = server_.files[archive], sum = server_.files[archive + ".sha256"];
+    struct Case {
+        std::string archive, sum, error;
+    };
+    for (const Case& c : {Case{whole, "", "ChecksumMismatch"}, Case{whole + " ", sum, "ChecksumMismatch"},
+                          Case{whole.substr(0, 40), sha256_hex(whole.substr(0, 40)), "ExtractionFailed"}}) {
+        server_.files[archive] = c.archive;
+        server_.files[archive + ".sha256"] = c.sum;
+        EXPECT_EQ(install().error(), c.error);
+    }
+    server_.publish("0.0.3", "#!/bin/sh\nexit 1\n");
+    EXPECT_EQ(install().error(), "DoesNotRun");
+    EXPECT_EQ(says(), "zelk 0.0.1\n");
+    server_.publish("0.0.4", script("0.0.4"));
+    ASSERT_TRUE(install());
+    EXPECT_EQ(says(), "zelk 0.0.4\n");
+    EXPECT_EQ(place_.read("zelk-window.so"), "the window of 0.0.4");
+    EXPECT_EQ(Folder::open(place_.path())->names()->size(), 2u) << "nothing else came along, or stayed";
+    EXPECT_EQ(Folder::open(source_.folder)->names()->size(), 0u);
+    place_.write("CMakeCache.txt", "");
+    EXPECT_EQ(install().error(), "CantBeReplaced");
+}
+
+TEST_F(Upgrade, TakesOnlyWhatTheKeyVouchesFor) {
+    server_.publish("0.0.2", script("0.0.2"));
+    const std::unique_ptr<EVP_PKEY, void (*)(EVP_PKEY*)> key(::EVP_PKEY_Q_keygen(nullptr, nullptr, "ED25519"),
+                                                             ::EVP_PKEY_free);
+    std::string open_key(32, '\0'), signature(64, '\0');
+    size_t size = open_key.size();
+    auto raw = [](std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); };
+    ASSERT_TRUE(::EVP_PKEY_get_raw_public_key(key.get(), raw(open_key), &size));
+    source_.key = base64(open_key);
+    EXPECT_EQ(install().error(), "SignatureInvalid");
+    const std::string archive = "/v0.0.2/zelk-linux-x86_64.tar.gz";
+    auto sign = [&](const std::string& version) {
+        std::string text = signed_text({.version = version}, sha256_hex(server_.files[archive]));
+        const std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> context(::EVP_MD_CTX_new(),
+                                                                         ::EVP_MD_CTX_free);
+        size_t length = signature.size();
+        ::EVP_DigestSignInit(context.get(), nullptr, nullptr, nullptr, key.get());
+        ::EVP_DigestSign(context.get(), raw(signature), &length, raw(text), text.size());
+        server_.files[archive + ".sig"] = signature;
+    };
+    sign("0.0.1");
+    EXPECT_EQ(install().error(), "SignatureInvalid") << "an older release poses as a newer one";
+    sign("0.0.2");
+    EXPECT_TRUE(install());
+}
+
+TEST_F(Upgrade, IsOneProcesssWork) {
+    const Build running{.version = "0.0.1"};
+    auto look = [&] { return keep_current(source_, running, false, program_, Cancel::never()); };
+    server_.publish("0.0.2", "#!/bin/sh\nexit 1\n");
+    EXPECT_EQ(look().kind, Standing::Kind::failed);
+    const int asked = server_.asked;
+    EXPECT_EQ(look().kind, Standing::Kind::failed);
+    EXPECT_EQ(server_.asked, asked) << "it isn't due yet";
+    std::filesystem::remove(state_ / "upgrades/standing.json");
+    server_.publish("0.0.3", script("0.0.3"));
+    const Standing standing = look();
+    EXPECT_EQ(standing.kind, Standing::Kind::installed);
+    EXPECT_EQ(standing.build.version, "0.0.3");
+    EXPECT_EQ(keep_current(source_, {.version = "0.0.3"}, false, program_, Cancel::never()).kind,
+              Standing::Kind::current);
+}
+
+TEST(Release, IsNewerByItsChannelsMeasure) {
+    const Build stable{.version = "0.0.20"},
+        dev{.version = "0.0.20", .commit = "08b7dd1b", .number = 4, .dev = true};
+    struct Case {
+        Build build, than;
+        bool newer{};
+    };
+    for (const Case& c : {Case{{.version = "0.1"}, stable, true}, Case{{.version = "v0.0.20"}, stable, false},
+                          Case{{.version = "0.0.9"}, stable, false}, Case{dev, stable, true},
+                          Case{stable, dev, true}, Case{{.commit = "08b7dd1bff", .dev = true}, dev, false},
+                          Case{{.commit = "aaaaaaaa", .dev = true}, dev, true},
+                          Case{{.commit = "aaaaaaaa", .number = 3, .dev = true}, dev, false}})
+        EXPECT_EQ(is_newer(c.build, c.than), c.newer) << c.build.version << c.build.commit;
+    for (const auto& [text, is] : std::map<std::string, bool>{
+             {"0.0.21", true}, {"0.21", false}, {"0.0.21-a", false}, {"1.2.3.4", false}, {"..", false}})
+        EXPECT_EQ(is_release_version(text), is) << text;
+}
+
+}  // namespace
+}  // namespace zelk::upgrade
