@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <algorithm>
 #include <atomic>
 #include <map>
 #include <memory>
@@ -103,7 +104,12 @@ TEST(Team, APromptStaysOpenForItsSubagents) {
     go.notify_all();
     EXPECT_EQ(client.answer(open).result["stopReason"].text(), "end_turn");
     EXPECT_TRUE(client.answer(steering).result.raw().contains("absorbed"));
-    for (std::string name : kNames) EXPECT_EQ(team.reports_of(name), 1u) << name;
+    for (std::string name : kNames) {
+        EXPECT_EQ(team.reports_of(name), 1u) << name;
+        EXPECT_TRUE(std::ranges::any_of(client.updates(), [&](const std::string& update) {
+            return update.contains("tool_call_update") && update.contains("\"Found by " + name + ".\"");
+        })) << "the call that sent it has its report";
+    }
     EXPECT_EQ(count_of(team.conversation(""), "in blue"), 1u);
 
     go = false;

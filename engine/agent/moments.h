@@ -31,7 +31,7 @@ struct Moment {
         question,       // asked: by a tool
         question_over,  // asked, answer or error
         server_news,
-        delegation,      // text: how far it is; child, work; purpose: the call that gave it
+        delegation,      // text: how far it is; child, work, said at its end; purpose: the call that gave it
         answer_offered,  // text: what would be the turn's last word; again: hooks had it go on before
         answer_stands,   // text: the last word of the turn
         compacting,      // purpose: why
@@ -40,7 +40,7 @@ struct Moment {
         turn_ends        // end
     } kind{};
     uint64_t number{};
-    std::string_view text, purpose, child, work;
+    std::string_view text, purpose, child, work, said;
     bool again{}, ran{};
     uint64_t removed_turns{}, summary_bytes{};
     const providers::ModelRequest* request{};

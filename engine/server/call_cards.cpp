@@ -1,6 +1,7 @@
 #include "engine/server/call_cards.h"
 
 #include "base/sync/deadline.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "engine/server/plain_text.h"
@@ -92,6 +93,14 @@ void ClientCards::finish(const ToolActivity& activity) {
     if (result && result->file) return send(file_change(card->first, *result->file, workspace_, text));
     send(tool_call_update(card->first, CallStatus::completed, text,
                           result ? std::string_view(result->command_result) : std::string_view()));
+}
+
+void ClientCards::report(std::string_view call_id, std::string_view words) {
+    std::lock_guard lock(mutex_);
+    const auto card = cards_.find(call_id);
+    if (card != cards_.end() && card->second.finished)
+        send(tool_call_update(call_id, CallStatus::completed,
+                              cut_end(without_escapes(words), kMostOutputBytes)));
 }
 
 // The content of an update takes the place of what the card had: it is always the output's end.

@@ -18,6 +18,8 @@ public:
     void announce(const ToolCall& call, std::string_view title);
     void take(const agent::ToolActivity& activity);
     void take(const agent::CommandOutput& output);
+    // What became of the work that a call gave to a subagent, long after the call itself ended.
+    void report(std::string_view call_id, std::string_view words);
 
 private:
     struct Card {

@@ -175,6 +175,7 @@ ClientHost::ClientHost(Client& client, const ClientAbilities& abilities, const a
 }
 
 void ClientHost::begin_prompt(bool compacts) {
+    std::lock_guard lock(mutex_);  // a subagent that was stopped may still have a word
     compacts_ = compacts;
     steered.clear();
     unread.clear();
@@ -198,6 +199,8 @@ void ClientHost::record(const std::optional<WantedRecords>& wanted) {
 void ClientHost::hear(const agent::Moment& moment) {
     std::unique_lock lock(mutex_);
     const auto records = records_;  // a subagent may still work while the session is opened anew
+    if (moment.kind == agent::Moment::Kind::delegation && moment.text != "dispatched")
+        cards_->report(moment.purpose, moment.said.empty() ? moment.text : moment.said);
     lock.unlock();
     if (records) records->hear(moment);
 }

@@ -223,13 +223,14 @@ Result<void> Team::begin_work(Entry& entry, UserContent content) {
 }
 
 // Its parent's host alone: hooks hear of subagents by events of their own.
-void Team::tell_delegation(const Entry& entry, std::string_view phase) const {
+void Team::tell_delegation(const Entry& entry, std::string_view phase, std::string_view said) const {
     if (TurnHost* host = host_)
         host->hear({.kind = Moment::Kind::delegation,
                     .text = phase,
                     .purpose = entry.call_id,
                     .child = entry.id,
-                    .work = entry.work_id});
+                    .work = entry.work_id,
+                    .said = said});
 }
 
 Result<void> Team::deliver(Entry& entry, UserContent content) {
@@ -246,9 +247,11 @@ void Team::end_work(Entry& entry, ChildOutcome outcome, const ChildFinish& finis
     if (auto noted = log(entry, kLogged[outcome], finish); !noted)
         trace("subagent", "{}: the end of its work isn't saved: {}", entry.id, noted.error().name);
     if (!ending_)
-        tell_delegation(entry, outcome == ChildOutcome::completed   ? "completed"
-                               : outcome == ChildOutcome::cancelled ? "cancelled"
-                                                                    : "failed");
+        tell_delegation(entry,
+                        outcome == ChildOutcome::completed   ? "completed"
+                        : outcome == ChildOutcome::cancelled ? "cancelled"
+                                                             : "failed",
+                        output);
     if (finish.report && !ending_)
         post_report(entry.spawn, entry.id, entry.work_id, outcome, std::move(output), finish);
     std::lock_guard lock(mutex_);

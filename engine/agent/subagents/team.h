@@ -113,7 +113,7 @@ private:
     Result<void> log(const Entry& entry, std::string_view outcome, const sessions::ChildFinish& finish);
     Result<void> begin_work(Entry& entry, UserContent content);
     Result<void> deliver(Entry& entry, UserContent content);
-    void tell_delegation(const Entry& entry, std::string_view phase) const;
+    void tell_delegation(const Entry& entry, std::string_view phase, std::string_view said = {}) const;
     void end_work(Entry& entry, ChildOutcome outcome, const sessions::ChildFinish& finish,
                   std::string output);
     void settle(Entry& entry);
