@@ -13,6 +13,7 @@
 #include "engine/cli/completion.h"
 #include "engine/cli/config_command.h"
 #include "engine/cli/doctor/command.h"
+#include "engine/cli/draft_command.h"
 #include "engine/cli/help.h"
 #include "engine/cli/hooks/command.h"
 #include "engine/cli/mcp/command.h"
@@ -412,11 +413,13 @@ constexpr CommandSpec kCommands[] = {
     {.name = "pr",
      .usage = "pr " RUN_FLAGS ORDER_FLAGS " [--create] [--] [context]",
      .summary = "Draft or publish a pull request",
+     .run = run_pr,
      .flags = kPrFlags,
      .notes = kPrNotes},
     {.name = "issue",
      .usage = "issue " RUN_FLAGS ORDER_FLAGS " [--create] [--] [context]",
      .summary = "Draft or publish a GitHub issue",
+     .run = run_issue,
      .flags = kIssueFlags},
     {.name = "login",
      .usage = "login [brantel|google|codex|grok] [--api-key]",
