@@ -12,5 +12,6 @@ void write_compactions(std::string& report);
 void write_prompts(std::string& report, const std::vector<ReportedAgent>& agents);
 void write_network(std::string& report);
 void write_tool_calls(std::string& report);
+void write_reviews(std::string& report);
 
 }  // namespace zelk::agent

@@ -244,6 +244,7 @@ Result<WrittenReport> write_report(const SessionFacts& facts, const ReportOption
         {"network", write_network},
         {"tool_calls", write_tool_calls},
         {"permissions", [&facts](std::string& out) { write_permissions(out, facts); }},
+        {"auto_reviews", write_reviews},
         {"skills", [&workshop](std::string& out) { write_skills(out, workshop); }},
         {"runtime_context", [&workshop](std::string& out) { write_servers(out, workshop); }},
         {"last_shutdown", write_last_end},

@@ -5,12 +5,18 @@
 #include <string_view>
 #include <vector>
 
+#include "base/text/enum_words.h"
 #include "engine/policy/action.h"
 
 // The safety reviews of this process, for reports about faults. In memory only, without secrets.
 namespace zelk::policy {
 
 enum class ReviewRisk { none, low, medium, high, critical };
+inline constexpr auto kReviewRisks = enum_words<ReviewRisk>({{ReviewRisk::none, "none"},
+                                                             {ReviewRisk::low, "low"},
+                                                             {ReviewRisk::medium, "medium"},
+                                                             {ReviewRisk::high, "high"},
+                                                             {ReviewRisk::critical, "critical"}});
 struct ReviewAttempt {
     std::string error;
     uint16_t http_status{};  // 0: no answer

@@ -7,7 +7,6 @@
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
-#include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/policy/outcomes.h"
 #include "engine/policy/review/evidence.h"
@@ -27,12 +26,6 @@ using Result_ = ReviewAttempt::Result;
 constexpr uint32_t kMostAnswer = 2048;
 constexpr size_t kMostInvalid = 3, kMostReads = 64, kMostAdvice = 2000;
 constexpr int64_t kFirstPauseMs = 250;
-
-constexpr auto kRisks = enum_words<ReviewRisk>({{ReviewRisk::none, "none"},
-                                                {ReviewRisk::low, "low"},
-                                                {ReviewRisk::medium, "medium"},
-                                                {ReviewRisk::high, "high"},
-                                                {ReviewRisk::critical, "critical"}});
 
 struct Decision {
     bool clear{};
@@ -263,7 +256,7 @@ private:
             return Invalid{arguments_shape, "call_id, decision, risk and rationale must be there."};
         if (*id != action_.call_id)
             return Invalid{arguments_decision, "call_id names another call than the one under review."};
-        const auto known_risk = kRisks.find(*risk);
+        const auto known_risk = kReviewRisks.find(*risk);
         if (!known_risk || *known_risk == ReviewRisk::none ||
             (*decision != "clear" && *decision != "caution"))
             return Invalid{arguments_decision, "decision or risk has a word that isn't offered."};
