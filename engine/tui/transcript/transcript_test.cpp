@@ -452,5 +452,19 @@ TEST(FullView, ReadsWhatIsOlderAsOneGetsThere) {
     EXPECT_TRUE(asked.empty());
 }
 
+TEST(FullView, SaysWhereTheLogIsDamagedAndShowsTheRest) {
+    Transcript transcript;
+    transcript.load({std::make_shared<HistoryEntry>(Turn{.user = {.text = "last"}})}, 300);
+    FullView view(transcript, [&](uint64_t begin, uint64_t end, FullView::Side) {
+        sessions::TurnPage page{.begin = begin, .end = end, .damaged = true};
+        page.entries.push_back({.entry = Turn{.user = {.text = "first"}}});
+        view.add(std::move(page));
+    });
+    view.to_start();
+    std::string all;
+    for (const Line& row : view.rows(10)) all += text_of(row) + "\n";
+    EXPECT_TRUE(all.contains("The log is damaged") && all.contains("first") && all.contains("last")) << all;
+}
+
 }  // namespace
 }  // namespace zelk::tui
