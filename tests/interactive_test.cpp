@@ -384,7 +384,7 @@ TEST_F(Interactive, RemembersWhatWasDecidedAboutOneAction) {
     zelk->type("/permissions ask\r/permissions remember allow shell " + touch + "\r");
     ASSERT_TRUE(zelk->shows("Remember allow for this saved session")) << zelk->screen();
     EXPECT_TRUE(zelk->shows("touch made-it"));
-    zelk->type("\x1b[A\r");  // the list begins at "Cancel"
+    zelk->type("1");
     ASSERT_TRUE(zelk->shows("allow remembered")) << zelk->screen();
     model.add({.calls = {{"shell", touch}}});
     model.add({.text = "Made."});

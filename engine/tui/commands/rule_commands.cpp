@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <charconv>
+#include <functional>
+#include <utility>
 
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -10,6 +12,7 @@
 #include "engine/policy/remembered.h"
 #include "engine/sessions/log/record.h"
 #include "engine/tui/app/agent_tab.h"
+#include "engine/tui/cards/confirm_card.h"
 
 namespace zelk::tui {
 namespace {
@@ -35,20 +38,13 @@ void keep(AgentTab& tab, RememberedDecisions decisions, std::string_view done) {
     say(tab, Tone::info, "permissions", done);
 }
 
-// What it is about can be read, but not chosen.
-std::unique_ptr<Menu> question(std::string_view title, std::string_view about, std::string_view consequence,
-                               std::function<void()> confirm) {
-    constexpr auto kOnlyRead = ListView::Item::Kind::disabled;
-    std::vector<ListView::Item> items{{.name = one_line(about, 200), .kind = kOnlyRead},
-                                      {.name = std::string(consequence), .kind = kOnlyRead},
-                                      {.name = "Confirm"},
-                                      {.name = "Cancel"}};
-    ListView list(std::move(items), {}, {});
-    list.select("Cancel");
-    return std::make_unique<Menu>(title, std::move(list),
-                                  [confirm = std::move(confirm)](const ListView::Item& item) {
-                                      if (item.name == "Confirm") confirm();
-                                  });
+std::unique_ptr<Layer> question(std::string question, std::string_view about, std::string consequence,
+                                std::function<void()> confirm) {
+    return std::make_unique<ConfirmCard>(ConfirmCard::About{.kind = "Permission rule",
+                                                            .question = std::move(question),
+                                                            .subject = std::string(about),
+                                                            .consequence = std::move(consequence)},
+                                         std::move(confirm));
 }
 
 // What the call would do, found out without doing it.
@@ -69,7 +65,7 @@ std::optional<policy::Action> exact_action(std::string_view name, std::string_vi
     return std::get<std::unique_ptr<tools::ToolRun>>(*prepared)->action();
 }
 
-std::unique_ptr<Menu> remember(std::string_view rest, AgentTab& tab) {
+std::unique_ptr<Layer> remember(std::string_view rest, AgentTab& tab) {
     const std::string_view decision = take_word(rest), name = take_word(rest);
     const bool refuse = equal_ignoring_case(decision, "deny");
     if ((!refuse && !equal_ignoring_case(decision, "allow")) || name.empty() || rest.empty()) {
@@ -85,7 +81,7 @@ std::unique_ptr<Menu> remember(std::string_view rest, AgentTab& tab) {
     const bool replaces = decisions_of(tab).refused(*action).has_value();
     const auto* command = std::get_if<policy::CommandAction>(&action->detail);
     const std::string about = command ? command->command : policy::approval_preview(*action, name).header;
-    return question(refuse ? "Remember deny for this saved session" : "Remember allow for this saved session",
+    return question(refuse ? "Remember deny for this saved session?" : "Remember allow for this saved session?",
                     about,
                     replaces ? "Confirm replacement of the existing exact saved-session rule. The action "
                                "will not run."
@@ -98,7 +94,7 @@ std::unique_ptr<Menu> remember(std::string_view rest, AgentTab& tab) {
                     });
 }
 
-std::unique_ptr<Menu> revoke(std::string_view rest, AgentTab& tab) {
+std::unique_ptr<Layer> revoke(std::string_view rest, AgentTab& tab) {
     uint64_t id = 0;
     const auto [end, error] = std::from_chars(rest.data(), rest.data() + rest.size(), id);
     if (rest.empty() || error != std::errc() || end != rest.data() + rest.size()) {
@@ -111,7 +107,7 @@ std::unique_ptr<Menu> revoke(std::string_view rest, AgentTab& tab) {
         say(tab, Tone::warning, "permissions", "saved-session permission rule not found");
         return nullptr;
     }
-    return question("Revoke saved-session permission rule", rule->label,
+    return question("Revoke this saved-session permission rule?", rule->label,
                     "Confirm revocation of this stored rule. No current action will be prepared or run.",
                     [&tab, id] {
                         RememberedDecisions left = decisions_of(tab);
@@ -127,7 +123,7 @@ bool is_rule_command(std::string_view argument) {
     return equal_ignoring_case(word, "remember") || equal_ignoring_case(word, "revoke");
 }
 
-std::unique_ptr<Menu> rule_question(std::string_view argument, AgentTab& tab) {
+std::unique_ptr<Layer> rule_question(std::string_view argument, AgentTab& tab) {
     const bool revokes = equal_ignoring_case(take_word(argument), "revoke");
     if (!tab.store()) {
         say(tab, Tone::error, "permissions",

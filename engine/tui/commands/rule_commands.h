@@ -2,7 +2,7 @@
 #include <memory>
 #include <string_view>
 
-#include "engine/tui/menus/menu.h"
+#include "engine/tui/view/layer.h"
 
 namespace zelk::tui {
 
@@ -12,6 +12,6 @@ class AgentTab;
 // exactly that action from now on. Answers the question that must be confirmed first; null when
 // a notice said why not.
 bool is_rule_command(std::string_view argument);
-std::unique_ptr<Menu> rule_question(std::string_view argument, AgentTab& tab);
+std::unique_ptr<Layer> rule_question(std::string_view argument, AgentTab& tab);
 
 }  // namespace zelk::tui
