@@ -339,6 +339,27 @@ TEST_F(Interactive, SavesTheModeThatShows) {
     EXPECT_TRUE(saved.contains(R"("session":)")) << saved;
 }
 
+TEST_F(Interactive, WorksAsThePersonaItIsStartedAs) {
+    home.write(
+        ".zelk/agents/reviewer/profile.json",
+        R"({"description": "reviews", "model": "sharp", "tools": ["read_file"], "permission_mode": "ask"})");
+    home.write(".zelk/agents/reviewer/prompt.md", "You only review.");
+    auto zelk = start({"--profile", "reviewer"}, {}, " · sharp");
+    EXPECT_TRUE(zelk->shows("ask")) << zelk->screen();
+    model.add({.text = "Looks good."});
+    zelk->type("look at this\r");
+    EXPECT_TRUE(zelk->shows("Looks good.")) << zelk->screen();
+    const ModelRequest asked = model.requests().back();
+    EXPECT_TRUE(asked.system.contains("You only review.")) << asked.system;
+    EXPECT_EQ(asked.tools, std::vector<std::string>{"read_file"});
+
+    const auto unknown = run({.argv = {std::getenv("ZELK_PROGRAM"), "--profile", "nobody"},
+                              .environment = {{"HOME=" + home.path()}}},
+                             {});
+    EXPECT_EQ(unknown->err, "zelk: no profile named 'nobody'. Profiles: agent, main, reviewer\n");
+    EXPECT_EQ(unknown->end.value, 1);
+}
+
 TEST_F(Interactive, OffersTheModelsOfTheProviderInUse) {
     ModelServer there{std::vector<ModelAnswer>{}};
     for (auto& [server, name] : {std::pair{&model, "here"}, std::pair{&there, "there"}})

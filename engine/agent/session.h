@@ -13,6 +13,10 @@
 #include "engine/sessions/open_session.h"
 #include "engine/tools/workshop.h"
 
+namespace zelk::config {
+struct AgentProfile;
+}
+
 namespace zelk::agent {
 
 class CacheWarmer;
@@ -23,12 +27,13 @@ struct AgentSetup {  // no turn changes it
     std::string session_id, workspace_root;
     std::string agent_name, parent_id;  // a subagent's; parent_id: of the session that started it
     Surface surface{};
-    Texts system_texts;                        // the front end's own
-    std::string base_prompt;                   // in place of the built-in one
-    tools::ToolSet tools;                      // built in, and the client's
-    std::optional<uint64_t> command_limit_ms;  // for each shell command
-    std::optional<uint64_t> retry_budget_ms;   // for one trouble with the model; none: no end
-    std::string persons_words;                 // a subagent's: what the person had said when it was started
+    Texts system_texts;                                   // the front end's own
+    std::string base_prompt;                              // in place of the built-in one
+    std::shared_ptr<const config::AgentProfile> profile;  // null: the main one
+    tools::ToolSet tools;                                 // built in, and the client's
+    std::optional<uint64_t> command_limit_ms;             // for each shell command
+    std::optional<uint64_t> retry_budget_ms;              // for one trouble with the model; none: no end
+    std::string persons_words;  // a subagent's: what the person had said when it was started
     bool answers_in_kind{};  // an answer in another writing than the prompt's is asked for again, once
 };
 struct Route {

@@ -9,6 +9,7 @@
 #include "base/test_switches.h"
 #include "base/text/display.h"
 #include "engine/agent/hook_events.h"
+#include "engine/agent/in_profile.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/warming/cache_warmer.h"
 #include "engine/config/model_choice.h"
@@ -59,7 +60,8 @@ config::LaunchChoice launch_choice(const config::LoadedSettings& loaded, const c
 
 // What was asked for in this run, else what the session had, else the settings.
 Result<Choice> choose(const config::LoadedSettings& loaded, const config::Settings& settings,
-                      const config::RunOverrides& overrides, const std::optional<ModelChoice>& before) {
+                      const config::RunOverrides& overrides, const std::optional<ModelChoice>& before,
+                      const ProfileRef& profile) {
     Choice choice;
     ModelChoice& now = choice.now;
     if (before && !overrides.provider) {
@@ -69,7 +71,9 @@ Result<Choice> choose(const config::LoadedSettings& loaded, const config::Settin
     } else {
         now.provider =
             TRY(config::bind_provider(settings.provider.value_or(ProviderRef{}), settings.connections));
-        now.model = TRY(config::choose_model(settings, overrides.model.value_or("")));
+        auto model = config::choose_model(settings, overrides.model.value_or(""));
+        if (!model && profile && !profile->model.empty()) model = profile->model;
+        now.model = TRY(std::move(model));
         choice.built_in = !overrides.model && settings.environment_model.empty() &&
                           config::default_model(settings, now.provider, "") == "";
         now.effort = settings.effort;
@@ -92,6 +96,12 @@ Result<Choice> choose(const config::LoadedSettings& loaded, const config::Settin
         choice.kept.reset();  // ZELK_MODEL is for one run
     }
     if (choice.kept == before) choice.kept.reset();
+    // A profile chooses for as long as it's worked in.
+    if (profile && !profile->model.empty() && !overrides.model) {
+        now.model = profile->model;
+        choice.built_in = false;
+    }
+    if (profile && profile->effort && !overrides.effort) now.effort = *profile->effort;
     return choice;
 }
 
@@ -192,6 +202,10 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     config::Settings settings = loaded->settings;
     TRY(config::apply_overrides(request.overrides, settings));
 
+    const ProfileRef profile = TRY(load_profile(workspace, request.profile));
+    if (profile && profile->permission_mode && !request.overrides.permission_mode)
+        settings.permission_mode = *profile->permission_mode;
+
     PreparedSession prepared;
     AgentSession& session = prepared.session;
     if (request.stored) {
@@ -204,7 +218,7 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
         if (request.surface == Surface::interactive && prepared.loaded.workspace != workspace)
             prepared.notes.push_back(moved_text(prepared.loaded.workspace, workspace));
     }
-    Choice choice = TRY(choose(*loaded, settings, request.overrides, prepared.loaded.model_choice));
+    Choice choice = TRY(choose(*loaded, settings, request.overrides, prepared.loaded.model_choice, profile));
     session.route.model = choice.now;
     if (!choice.note.empty()) prepared.notes.push_back(std::move(choice.note));
     session.route.provider = providers::select_provider(session.route.model.provider, request.settings);
@@ -246,11 +260,14 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.workshop.terminals = !request.keeper && (session.store || request.save);
     if (request.surface == Surface::interactive && settings.monitor)
         session.workshop.monitors = std::make_shared<tools::monitor::Monitors>(session.access);
+    if (profile) narrow_servers(session.workshop, *profile);
     session.workshop.calls = std::make_shared<tools::CommandCalls>(session.access);
     session.workshop.bridge =
         std::make_shared<tools::CommandBridge>(session.workshop.calls, session.workshop.servers);
     session.setup.tools =
         with_clients_tools(tools::built_in_tools(session.workshop), std::move(request.tools));
+    if (profile) session.setup.tools = tools_in_profile(session.setup.tools, *profile, settings);
+    session.setup.profile = profile;
     if (request.keeper && !session.store)
         session.store = sessions::open_hosted_session(
             std::move(request.keeper),

@@ -31,6 +31,7 @@ struct SessionRequest {
     config::RunOverrides overrides;  // of this run; provider, model, effort and speed stay with the session
     std::optional<StoredSession> stored;  // none: a new one
     bool save = true;
+    std::string profile;     // the persona that it works as; empty: the main one
     tools::Workshop beside;  // another agent's of this process: what the two can share they do
     std::shared_ptr<sessions::RecordKeeper> keeper;  // of a new one's record, in place of a log
     // The front end's own, as in AgentSetup:
@@ -51,8 +52,8 @@ struct PreparedSession {
 // Makes a session ready for its first prompt: model, credential, store, history, permissions and tools. The
 // connection to the provider is under way when it returns.
 //
-// MissingCredentials, with what the user can do as its text; the errors of choosing a
-// model and of credentials.
+// MissingCredentials, with what the user can do as its text; InvalidProfile; the errors of choosing a model
+// and of credentials.
 Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& cancel);
 
 // "2 prompts you sent before zelk stopped were not delivered": the open inputs of a stored session.

@@ -15,6 +15,7 @@
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
+#include "base/files/resolve_path.h"
 #include "base/json/writer.h"
 #include "base/process/crash_record.h"
 #include "base/process/live_children.h"
@@ -30,6 +31,7 @@
 #include "engine/cli/internal_modes.h"
 #include "engine/cli/language.h"
 #include "engine/cli/window.h"
+#include "engine/config/profiles/find_profile.h"
 #include "engine/config/provider_keys.h"
 #include "engine/providers/auth/sign_out.h"
 #include "engine/tui/app/app.h"
@@ -173,7 +175,6 @@ int print_provider_key(std::string_view id) {
 
 // A flag that a session would take and do nothing about.
 std::string_view missing_flag(const config::LaunchFlags& flags) {
-    if (!flags.profile.empty()) return "--profile";
     return flags.control_dir.empty() ? "" : "--control-dir";
 }
 
@@ -199,6 +200,15 @@ int run(Words words, std::string_view program, Secret token) {
     if (line->command) return run_command(*line, host_managed);
     if (std::string_view flag = missing_flag(line->launch.flags); !flag.empty())
         refuse(std::string(flag) + " isn't part of this build yet");
+    if (const std::string& profile = line->launch.flags.profile; !profile.empty()) {
+        auto found = config::find_profile(config::ProfilePlaces::of(current_folder().value_or("")), profile);
+        if (!found) {
+            (void)write_err(
+                "zelk: " +
+                (found.error().text.empty() ? std::string(found.error().name) : found.error().text) + "\n");
+            return 1;
+        }
+    }
     if (measured) return 0;
     line->launch.program_name = called_name(program);
     line->launch.korv_token = std::move(token);

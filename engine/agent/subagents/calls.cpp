@@ -6,6 +6,7 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/conversation/injected_frames.h"
+#include "engine/agent/in_profile.h"
 #include "engine/agent/subagents/child_agent.h"
 #include "engine/agent/subagents/entry.h"
 #include "engine/agent/subagents/model_choice.h"
@@ -129,9 +130,6 @@ Result<ToolOutput> Team::message(const SubagentRequest& request, const RunningTu
         return subagent_failure({"no_parent",
                                  "You have no parent agent, because you are the main agent. Say it in your "
                                  "reply to the user."});
-    if (!request.profile.empty() && request.profile != "main" && request.profile != "agent")
-        return subagent_failure(
-            {"profile_unavailable", "There is no agent profile named \"" + request.profile + "\"."});
     SubagentRequest wanted = request;
     if (!wanted.model.empty()) {
         auto model = find_model(turn, wanted.model);
@@ -168,6 +166,14 @@ Result<ToolOutput> Team::message(const SubagentRequest& request, const RunningTu
 Result<ToolOutput> Team::start_new(Entry& entry, const SubagentRequest& request, const RunningTurn& turn) {
     std::vector<MemberInfo> idle;
     bool closed_by_user = false;
+    auto profile = load_profile(home_.setup.workspace_root, request.profile);
+    if (!profile) {
+        forget(entry);
+        return subagent_failure({"profile_unavailable", profile.error().text});
+    }
+    // Without words of its own, "agent" is a copy of who starts it.
+    if (*profile && (*profile)->source == config::ProfileSource::built_in && home_.setup.profile)
+        profile = home_.setup.profile;
     {
         std::lock_guard lock(mutex_);
         entry.spawn.fingerprint = fingerprint(request);
@@ -180,10 +186,15 @@ Result<ToolOutput> Team::start_new(Entry& entry, const SubagentRequest& request,
         entry.spawn.root.intent = persons_words(turn);
         if (!request.profile.empty())
             entry.spawn.started_with =
-                sessions::ProfileSnapshot{.from = sessions::ProfileSnapshot::From::builtin};
+                *profile ? snapshot_of(**profile)
+                         : sessions::ProfileSnapshot{.from = sessions::ProfileSnapshot::From::builtin};
+        entry.profile = *profile;
         entry.route = turn.session.route;
-        if (!request.model.empty()) entry.route.model.model = request.model;
-        if (!request.effort.empty()) entry.route.model.effort = request.effort;
+        ModelChoice& model = entry.route.model;
+        if (*profile && !(*profile)->model.empty()) model.model = (*profile)->model;
+        if (*profile && (*profile)->effort) model.effort = *(*profile)->effort;
+        if (!request.model.empty()) model.model = request.model;
+        if (!request.effort.empty()) model.effort = request.effort;
         closed_by_user = std::erase(closed_by_user_, request.agent) > 0;
         for (const EntryRef& other : entries_)
             if (!other->is_new && !other->working) idle.push_back(info(*other));
@@ -192,11 +203,7 @@ Result<ToolOutput> Team::start_new(Entry& entry, const SubagentRequest& request,
     if (started) started = begin_work(entry, content_of(request));
     if (!started) {
         let_go(entry);
-        std::lock_guard lock(mutex_);
-        entry.gone = true;
-        ++version_;
-        std::erase_if(entries_, [&](const EntryRef& one) { return one.get() == &entry; });
-        changed_.notify_all();
+        forget(entry);
         return subagent_failure(
             {"start_failed", did_not_start_text(request.agent, reason_of(started.error()))});
     }
@@ -204,6 +211,14 @@ Result<ToolOutput> Team::start_new(Entry& entry, const SubagentRequest& request,
         subagent_answer(sent_text(request.agent) + new_member_text(request.agent, closed_by_user, idle));
     output.result.subagent_started = true;
     return output;
+}
+
+void Team::forget(Entry& entry) {
+    std::lock_guard lock(mutex_);
+    entry.gone = true;
+    ++version_;
+    std::erase_if(entries_, [&](const EntryRef& one) { return one.get() == &entry; });
+    changed_.notify_all();
 }
 
 UserContent Team::content_of(const SubagentRequest& request) {

@@ -4,6 +4,7 @@
 
 #include "base/json/json.h"
 #include "engine/agent/hook_events.h"
+#include "engine/agent/in_profile.h"
 #include "engine/agent/subagents/words.h"
 #include "engine/agent/warming/cache_warmer.h"
 #include "engine/sessions/log/record.h"
@@ -31,8 +32,10 @@ std::string instructions_in(sessions::OpenSession& store) {
 
 // Its own commands and calls; all else is shared.
 void add_tools(AgentSession& session, const TeamHome& home) {
+    const ProfileRef& profile = session.setup.profile;
     session.workshop = tools::make_workshop(home.settings, home.workshop);
     session.workshop.terminals = session.store != nullptr;
+    if (profile) narrow_servers(session.workshop, *profile);
     session.workshop.calls = std::make_shared<tools::CommandCalls>(session.access);
     session.workshop.bridge =
         std::make_shared<tools::CommandBridge>(session.workshop.calls, session.workshop.servers);
@@ -46,6 +49,8 @@ void add_tools(AgentSession& session, const TeamHome& home) {
             own->push_back(tool.group == tools::Tool::Group::host ? tool : *its);
     }
     session.setup.tools = std::move(own);
+    if (profile)
+        session.setup.tools = tools_in_profile(session.setup.tools, *profile, home.settings->now()->settings);
 }
 
 }  // namespace
@@ -114,6 +119,7 @@ Result<AgentSession> open_child_session(const TeamHome& home, const ChildSetup& 
     session.setup.agent_name = child.name;
     session.setup.parent_id = home.setup.session_id;
     session.setup.surface = Surface::subagent;
+    session.setup.profile = child.profile;
     session.setup.system_texts = child_texts(home, child.name, instructions);
     add_tools(session, home);
     session.hooks = hooks_of(session, home.workshop.hooks);

@@ -25,6 +25,7 @@ struct ChildSetup {
     std::string instructions;  // empty: those that it has
     Route route;               // of a saved one: nothing, it has its own
     PermissionMode mode{};
+    std::shared_ptr<const config::AgentProfile> profile;  // null: the main one
 };
 // A session for its next turn. A new one is on disk when this returns, if its parent is. The errors of
 // opening and of the store.

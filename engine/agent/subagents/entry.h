@@ -10,11 +10,12 @@ struct Team::Entry {
     std::string id, work_id;  // id: its session's, once it has one
     std::string call_id;      // by which its parent gave it that work; empty: a person did
     sessions::ChildSpawn spawn;
-    Route route;                          // that it began with
-    std::unique_ptr<ChildAgent> agent;    // null: it sleeps
-    std::optional<AgentSession> kept;     // of one that sleeps and isn't saved
-    std::shared_ptr<TurnHost> view;       // who shows it
-    std::optional<ChildOutcome> outcome;  // of its last work
+    Route route;                                          // that it began with
+    std::shared_ptr<const config::AgentProfile> profile;  // null: the main one, or it wasn't read yet
+    std::unique_ptr<ChildAgent> agent;                    // null: it sleeps
+    std::optional<AgentSession> kept;                     // of one that sleeps and isn't saved
+    std::shared_ptr<TurnHost> view;                       // who shows it
+    std::optional<ChildOutcome> outcome;                  // of its last work
     bool is_new = true, working = false, gone = false, stopped_by_user = false;
     bool held = false;   // somebody starts, stops or ends it
     unsigned asked = 0;  // calls into `agent` without holding it: it stays for them

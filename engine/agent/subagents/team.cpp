@@ -10,6 +10,7 @@
 #include "engine/agent/calls/parallel.h"
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/agent/moments.h"
+#include "engine/agent/in_profile.h"
 #include "engine/agent/subagents/child_agent.h"
 #include "engine/agent/subagents/entry.h"
 #include "engine/agent/subagents/last_words.h"
@@ -45,6 +46,11 @@ ChildOutcome outcome_of(TurnEnd::Outcome how) {
 std::string output_of(const ChildAgent::Ended& ended) {
     if (ended.failure.empty()) return ended.text;
     return ended.text.empty() ? ended.failure : ended.text + "\n\n" + ended.failure;
+}
+
+// No more than its parent may, whatever this says.
+PermissionMode mode_of(const config::AgentProfile* profile) {
+    return profile && profile->permission_mode ? *profile->permission_mode : PermissionMode::full_access;
 }
 
 }  // namespace
@@ -129,6 +135,13 @@ Result<void> Team::wake(Entry& entry, const std::string& instructions, TurnHost*
     if (entry.agent && instructions.empty()) return {};
     let_go(entry);
     AgentSession session;
+    if (const auto& began = entry.spawn.started_with; began && !entry.profile) {
+        const bool is_copy = entry.spawn.profile == "agent";  // of its parent
+        if (began->from != sessions::ProfileSnapshot::From::builtin)
+            entry.profile = restore_profile(home_.setup.workspace_root, entry.spawn.profile, *began);
+        else if (is_copy)
+            entry.profile = home_.setup.profile;
+    }
     if (entry.kept) {
         session = *std::exchange(entry.kept, std::nullopt);
         if (!instructions.empty())
@@ -138,7 +151,8 @@ Result<void> Team::wake(Entry& entry, const std::string& instructions, TurnHost*
                                                  .name = entry.spawn.agent,
                                                  .instructions = instructions,
                                                  .route = entry.route,
-                                                 .mode = PermissionMode::full_access}));  // as its parent may
+                                                 .mode = mode_of(entry.profile.get()),
+                                                 .profile = entry.profile}));
     }
     session.setup.persons_words = entry.spawn.root.intent;
     if (entry.is_new) {

@@ -125,6 +125,7 @@ private:
     Stopped stop_entry(Entry& entry, bool by_user);
     Result<Stopped> close_entry(Entry& entry, bool by_user);
     void let_go(Entry& entry);
+    void forget(Entry& entry);  // one that never began
 
     void post_report(const sessions::ChildSpawn& spawn, const std::string& id, const std::string& work_id,
                      ChildOutcome outcome, std::string output, const sessions::ChildFinish& finish);

@@ -158,6 +158,42 @@ TEST_F(TeamTest, ReportsComeByThemselves) {
     EXPECT_EQ(reads("main", "\"output\":\"3 messages\""), 1);
 }
 
+// A repository's profile takes tools away, but gives no rights.
+TEST_F(TeamTest, WorkInTheProfileThatTheyAreGiven) {
+    const test::TempFolder folder;
+    folder.write(
+        ".zelk/agents/reader/profile.json",
+        R"({"description": "only reads", "tools": ["read_file"], "model": "small", "prompt": "replace",
+                     "permission_mode": "full-access"})");
+    folder.write(".zelk/agents/reader/prompt.md", "You read.\n");
+    session.setup.workspace_root = folder.path();
+    session.access->set_mode(PermissionMode::ask);
+    std::string told;
+    answer = [&](const std::string& role, const providers::ModelRequest& request,
+                 const Cancel&) -> ModelStep {
+        if (role == "main")
+            return request.messages.size() == 1
+                       ? team_call(R"("action":"message","agent":"ants","message":"go","profile":"reader")")
+                       : ModelStep{.text = "Fine."};
+        for (const ToolDefinition& tool : request.tools) told += tool.name + " ";
+        told += request.model + ": ";
+        for (const SystemMessage& message : request.system)
+            if (message.text.starts_with("You read") || message.text.contains("zelk itself"))
+                told += message.text;
+        return {.text = "Read."};
+    };
+    run("go");
+    EXPECT_EQ(told, "read_file small: You read.") << all_read();
+    answer = [](const std::string&, const providers::ModelRequest& request, const Cancel&) -> ModelStep {
+        return last_text(request).starts_with("again")
+                   ? team_call(R"("action":"message","agent":"bees","message":"go","profile":"none")")
+                   : ModelStep{.text = "Fine."};
+    };
+    run("again");
+    EXPECT_EQ(reads("main", "no profile named 'none'. Profiles: agent, main, reader"), 1) << all_read();
+    EXPECT_EQ(session.team->members().size(), 1u);
+}
+
 TEST_F(TeamTest, AParentsYesIsWorthWhatItsOwnCallWouldBe) {
     session.access->set_mode(PermissionMode::ask);
     std::string verdict = "approve";

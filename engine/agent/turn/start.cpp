@@ -66,8 +66,8 @@ bool only_messages(const HistoryEntry& entry) {
 bool needs_no_work(const RunningTurn& turn) {
     const AgentSession& session = turn.session;
     return session.setup.surface != Surface::subagent && session.setup.base_prompt.empty() &&
-           turn.order.prompt.images.empty() && !turn.order.resumed && is_small_talk(turn.order.prompt.text) &&
-           switched_on("ZELK_TRIVIAL_FAST_PATH") &&
+           !session.setup.profile && turn.order.prompt.images.empty() && !turn.order.resumed &&
+           is_small_talk(turn.order.prompt.text) && switched_on("ZELK_TRIVIAL_FAST_PATH") &&
            std::ranges::all_of(session.dialogue.history,
                                [](const auto& entry) { return only_messages(*entry); });
 }

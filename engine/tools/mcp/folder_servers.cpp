@@ -2,11 +2,21 @@
 
 #include "base/files/home.h"
 #include "base/trace/trace.h"
+#include "engine/config/profiles/profile.h"
 #include "engine/extensions/mcp/config/config_words.h"
 
 namespace zelk::tools {
 
 using namespace extensions::mcp;
+
+std::shared_ptr<FolderServers> FolderServers::narrowed(conversation::Texts names) const {
+    auto some = std::make_shared<FolderServers>(workspace_);
+    std::lock_guard lock(mutex_);
+    some->of_editor_ = of_editor_;
+    some->narrowed_to_ = narrowed_to_;
+    some->narrowed_to_.push_back(std::move(names));
+    return some;
+}
 
 void FolderServers::choose(EditorsServers of_editor) {
     std::lock_guard lock(mutex_);
@@ -38,6 +48,8 @@ std::string FolderServers::refresh() {
         if (!set) return notice;
     }
     problems_ = set->problems.size();
+    for (const conversation::Texts& names : narrowed_to_)
+        std::erase_if(set->servers, [&](auto& server) { return !config::is_listed(names, server.name); });
     std::vector<ServerEntry> entries = resolve_servers(set->servers, workspace_);
     if (catalog_) {
         catalog_->servers().replace(std::move(entries));

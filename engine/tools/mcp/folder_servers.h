@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/conversation/choices.h"
 #include "engine/extensions/mcp/catalog/catalog.h"
 
 namespace zelk::tools {
@@ -25,6 +26,8 @@ public:
 
     // Counts from the next refresh() on, which exchanges what is different.
     void choose(EditorsServers of_editor);
+    // Its own connections to those that the list of an agent's profile names.
+    std::shared_ptr<FolderServers> narrowed(conversation::Texts names) const;
 
     // Takes up what has changed in the files since the last time. Servers that stayed as they were go on.
     // Answers what the person should know of it.
@@ -44,6 +47,7 @@ private:
         void tell();
     };
     const std::string workspace_;
+    std::vector<conversation::Texts> narrowed_to_;  // each of them names all that there are
     mutable std::mutex mutex_;
     std::optional<EditorsServers> of_editor_;
     std::shared_ptr<extensions::mcp::Catalog> catalog_;

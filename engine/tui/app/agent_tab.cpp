@@ -10,6 +10,7 @@
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
+#include "engine/config/profiles/profile.h"
 #include "engine/conversation/image.h"
 #include "engine/extensions/skills/skill_catalog.h"
 #include "engine/sessions/log/record.h"
@@ -124,6 +125,10 @@ bool AgentTab::answer(uint64_t question, agent::Questions::Answer answer) {
 std::unique_ptr<AgentWork> AgentTab::take_work() {
     events_.watch(-1);
     return std::move(work_);
+}
+
+std::string AgentTab::profile() const {
+    return session_->setup.profile ? session_->setup.profile->name : std::string();
 }
 
 void AgentTab::stop_jobs() {

@@ -112,6 +112,7 @@ public:
     const tools::ToolSet& tools() const { return session_->setup.tools; }
     const tools::Workshop& workshop() const { return session_->workshop; }
     const std::shared_ptr<config::ActiveSettings>& settings() const { return session_->settings; }
+    std::string profile() const;  // empty: the main one
 
     const TurnStatus& status() const { return status_; }
     struct ContextUse {

@@ -39,7 +39,10 @@ void bring_back_others(Face& face, const std::string& session) {
                         "Couldn't bring back session " + printable(id) + " with this one: " + reason(error) +
                             ".");
                 };
-                open_agent(face, {.saved = saved_session(other.id), .behind = true, .failed = failed});
+                open_agent(face, {.saved = saved_session(other.id),
+                                  .behind = true,
+                                  .profile = other.profile,
+                                  .failed = failed});
             }
         };
     });

@@ -11,6 +11,7 @@
 #include "engine/agent/session_setup.h"
 #include "engine/agent/turn/turn_hooks.h"
 #include "engine/config/active_settings.h"
+#include "engine/config/profiles/profile.h"
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
 #include "engine/tools/workshop.h"
@@ -147,7 +148,9 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
                face.agents.below(entry.id, opening.id);
     });
     const bool shows = !replaces || face.agents.shown_id() == opening.id;  // else another one does by now
-    if (const AgentTab& like = replaces ? before : face.agents.shown(); fresh && like.is_open()) {
+    const auto& profile = prepared.session.setup.profile;
+    const bool chooses = !replaces && profile && (!profile->model.empty() || profile->effort);
+    if (const AgentTab& like = replaces ? before : face.agents.shown(); fresh && like.is_open() && !chooses) {
         prepared.session.route.model = like.model();  // as it was chosen there
         prepared.session.route.provider = like.provider();
     }
@@ -188,6 +191,7 @@ struct Order {
     std::optional<sessions::SessionSelector> saved;
     std::shared_ptr<config::ActiveSettings> settings;
     config::RunOverrides overrides;
+    std::string profile;
     tools::Workshop beside;
     std::shared_future<void> given_back;                           // the same session, by who had it before
     std::shared_ptr<const policy::RememberedDecisions> decisions;  // that a new one goes on with
@@ -208,6 +212,7 @@ Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(
                                                     .surface = Surface::interactive,
                                                     .overrides = std::move(order.overrides),
                                                     .stored = std::move(stored),
+                                                    .profile = std::move(order.profile),
                                                     .beside = std::move(order.beside),
                                                     .base_prompt = {},
                                                     .system_texts = {}},
@@ -254,10 +259,14 @@ void open_agent(Face& face, AgentToOpen wanted) {
         if (face.launch.resume) opening.tab->transcript().load({});  // it may show already
     }
     opening.wanted = std::move(wanted);
-    Order order{opening.wanted.saved, face.settings, overrides_now(face), {}, {}, {}};
-    if (const AgentTab* before = face.agents.find(opening.id);
-        !opening.wanted.saved && before != opening.tab && before->is_open())
-        order.decisions = before->access()->now()->remembered;
+    Order order{opening.wanted.saved, face.settings, overrides_now(face), {}, {}, {}, {}};
+    if (const AgentTab* like = face.agents.find(opening.id);
+        !opening.wanted.saved && like != opening.tab && like->is_open())
+        order.decisions = like->access()->now()->remembered;
+    const AgentTab* before = face.agents.find(opening.wanted.replaces);
+    order.profile = opening.wanted.profile        ? *opening.wanted.profile
+                    : before && before->is_open() ? before->profile()
+                                                  : face.launch.flags.profile;
     if (const AgentTab& shows = face.agents.shown(); shows.is_open())
         order.beside = {.login = shows.workshop().login,
                         .settings = shows.workshop().settings,

@@ -19,6 +19,7 @@ struct AgentToOpen {
     std::string prompt{};                        // the first one
     std::string notice{};                        // below the conversation
     std::optional<UserContent> draft{};          // to be written on, behind what the composer has
+    std::optional<std::string> profile{};        // that it works in; none: that of the one it replaces
     std::function<void(const Error&)> failed{};  // in place of a notice
 };
 // Makes a session ready beside the loop. What shows stays until then, and when it fails.

@@ -219,10 +219,10 @@ void open_agents_menu(Face& face) { face.layers.open(std::make_unique<AgentsMenu
 void run_launch(Face& face, std::string_view profile) {
     auto failed = [&face](const Error& error) {
         say(face.agents.shown(), Tone::error, "instances",
-            fmt::format("Couldn't start another zelk instance: {}.", opening_trouble(error.name)));
+            fmt::format("Couldn't start another zelk instance: {}.",
+                        error == "InvalidProfile" ? error.text : std::string(opening_trouble(error.name))));
     };
-    if (!profile.empty()) return failed({"ProfileNotFound"});
-    open_agent(face, {.failed = failed});
+    open_agent(face, {.profile = std::string(profile), .failed = failed});
 }
 
 void run_close(Face& face, std::string_view) {
