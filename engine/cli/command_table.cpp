@@ -17,6 +17,7 @@
 #include "engine/cli/help.h"
 #include "engine/cli/hooks/command.h"
 #include "engine/cli/mcp/command.h"
+#include "engine/cli/mods/command.h"
 #include "engine/cli/provider_commands.h"
 #include "engine/cli/replay/command.h"
 #include "engine/cli/sessions/inspect.h"
@@ -461,6 +462,7 @@ constexpr CommandSpec kCommands[] = {
      .aliases = "mods",
      .usage = "mod <list|show|add|update|enable|disable|remove> ...",
      .summary = "Install and manage zelk mods",
+     .run = run_mod,
      .flags = kModFlags,
      .subcommands = kMod},
     {.name = "models",

@@ -94,21 +94,22 @@ Result<Listing> look_into(const std::string& path) {
         }
         InstalledMod mod{.name = name,
                          .enabled = links.first && !links.second,
-                         .link = join_path(listing.path, links.first ? name : name + std::string(kOff))};
+                         .link = join_path(listing.path, links.first ? name : off_link(name))};
         mod.fault = fault_of_entry(listing.folder, mod, links.first && links.second);
         listing.found.mods.push_back(std::move(mod));
     }
     return listing;
 }
 
+}  // namespace
+
+std::string mods_folder() { return state_path("mods"); }
+std::string off_link(std::string_view name) { return std::string(name) + std::string(kOff); }
+
 Result<Folder> open_pins(const Folder& mods) {
     const Folder locks = TRY(mods.folder(kLocks, Folder::Mode::repair_private, true));
     return locks.folder(kPins, Folder::Mode::repair_private, true);
 }
-
-}  // namespace
-
-std::string mods_folder() { return state_path("mods"); }
 
 std::optional<std::string> version_of_link(std::string_view text, std::string_view name) {
     constexpr size_t kDigits = 16;
@@ -150,7 +151,7 @@ std::string over_limit_notice() {
     return fmt::format("more than {} mods are installed; extra mods were skipped.", kMostMods);
 }
 
-Result<ModRef> hold_mod(const std::string& path, const std::string& name, const Cancel& cancel) {
+Result<ModRef> hold_mod(const std::string& path, const std::string& name, const Cancel& cancel, Which which) {
     if (!is_mod_name(name)) return fail("BadModName");
     auto real = real_path(path);
     if (!real) return fail("Removed");
@@ -158,15 +159,17 @@ Result<ModRef> hold_mod(const std::string& path, const std::string& name, const 
     std::string last_text;
     constexpr int kTries = 8;  // an update may move the link meanwhile
     for (int i = 0; i < kTries; ++i) {
-        if (mods.exists(name + std::string(kOff)).value_or(false))
-            return fail(mods.exists(name).value_or(false) ? "BothLinks" : "Removed");
-        auto text = read_link(mods, name);
+        const bool off = mods.exists(off_link(name)).value_or(false);
+        if (off && mods.exists(name).value_or(false)) return fail("BothLinks");
+        if (off && which == Which::enabled) return fail("Removed");
+        const std::string link = off ? off_link(name) : name;
+        auto text = read_link(mods, link);
         if (!text) {
             if (text.error() == "FileNotFound") return fail("Removed");
             return fail("NotALink");
         }
         const auto version = version_of_link(*text, name);
-        if (!version) return fail(real_path(join_path(*real, name)) ? "InvalidLink" : "BrokenLink");
+        if (!version) return fail(real_path(join_path(*real, link)) ? "InvalidLink" : "BrokenLink");
         // First the lock, then the look: who removes a version has the lock for himself.
         const Folder pins = TRY(open_pins(mods));
         auto lock = FileLock::take(pins, *version, Deadline::in(kPatience), cancel, Share::readers);
@@ -183,6 +186,18 @@ Result<ModRef> hold_mod(const std::string& path, const std::string& name, const 
         last_text = *std::move(text);
     }
     return fail("Busy");
+}
+
+std::optional<FileLock> hold_version(const std::string& files) {
+    const std::string_view store = parent_path(files);
+    if (file_name(store) != kStore) return {};
+    auto mods = Folder::open(std::string(parent_path(store)));
+    auto pins = mods ? open_pins(*mods) : std::unexpected(mods.error());
+    if (!pins) return {};
+    auto lock =
+        FileLock::take(*pins, file_name(files), Deadline::in(kPatience), Cancel::never(), Share::readers);
+    if (!lock || !Folder::open(files)) return {};
+    return *std::move(lock);
 }
 
 std::vector<std::string> ModSet::notices() const {

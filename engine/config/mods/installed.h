@@ -16,7 +16,10 @@ namespace zelk::config::mods {
 inline constexpr size_t kMostMods = 32;
 inline constexpr std::string_view kStore = ".store", kLocks = ".locks", kPins = "pins", kOff = ".off";
 
-std::string mods_folder();  // empty when no home folder is known
+std::string mods_folder();                    // empty when no home folder is known
+std::string off_link(std::string_view name);  // "NAME.off"
+// The folder with a lock for each version in use.
+Result<Folder> open_pins(const Folder& mods);
 // "NAME-0123456789abcdef", the folder of a version, from what its link says; nothing for any other text.
 std::optional<std::string> version_of_link(std::string_view link_text, std::string_view name);
 
@@ -40,19 +43,24 @@ std::string_view fault_text(std::string_view fault);
 std::string fault_notice(const InstalledMod& mod);
 std::string over_limit_notice();
 
-// An enabled mod whose files nobody removes while this lives, whatever becomes of the mod meanwhile.
+// A mod whose files nobody removes while this lives, whatever becomes of the mod meanwhile.
 struct Mod {
     std::string name;
     std::string link;    // says which mod it is, after an update too: for approvals and fingerprints
     std::string folder;  // its files: what is read and run
     Manifest manifest;
-    FileLock in_use;
+    std::optional<FileLock> in_use;  // none: it isn't installed yet
 };
 using ModRef = std::shared_ptr<const Mod>;
 
-// The errors are the faults of InstalledMod.
+// The errors are the faults of InstalledMod. One that is switched off counts as Removed unless asked for.
+enum class Which { enabled, any };
 Result<ModRef> hold_mod(const std::string& folder, const std::string& name,
-                        const Cancel& cancel = Cancel::never());
+                        const Cancel& cancel = Cancel::never(), Which which = Which::enabled);
+
+// Keeps the files of a version for a process that runs from them, as long as the answer lives. Nothing: none
+// lies there any more.
+std::optional<FileLock> hold_version(const std::string& files);
 
 struct ModSet {
     std::vector<ModRef> mods;          // by name

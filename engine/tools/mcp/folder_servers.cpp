@@ -1,9 +1,13 @@
 #include "engine/tools/mcp/folder_servers.h"
 
+#include <utility>
+
 #include "base/files/home.h"
 #include "base/trace/trace.h"
+#include "engine/config/mods/installed.h"
 #include "engine/config/profiles/profile.h"
 #include "engine/extensions/mcp/config/config_words.h"
+#include "engine/extensions/mods/store.h"
 
 namespace zelk::tools {
 
@@ -28,10 +32,15 @@ std::string FolderServers::refresh() {
     ConfigTexts texts = ConfigTexts::read(workspace_);
     std::lock_guard lock(mutex_);
     const std::optional<std::string> none;
-    if (of_editor_ && !of_editor_->persons) texts.user = none;
+    if (of_editor_ && !of_editor_->persons) {
+        texts.user = none;
+        texts.mods = nullptr;
+    }
     const bool first = !seen_;
     if (seen_ == texts.fingerprint()) return {};
     seen_ = texts.fingerprint();
+    const uint64_t mods = texts.mods ? texts.mods->fingerprint : 0;
+    const bool other_mods = std::exchange(mods_seen_, mods) != mods;
 
     std::string notice;
     const std::vector<ServerConfig> of_client = of_editor_ ? of_editor_->own : std::vector<ServerConfig>();
@@ -61,6 +70,8 @@ std::string FolderServers::refresh() {
         if (!servers) return "zelk couldn't start its MCP client.";
         catalog_ = std::make_shared<Catalog>(*std::move(servers), std::vector<std::string>());
     }
+    // Nobody could remove the versions that were in use here.
+    if (other_mods && !first) extensions::mods::sweep_store(config::mods::mods_folder());
     return notice;
 }
 

@@ -52,6 +52,7 @@ private:
     std::optional<EditorsServers> of_editor_;
     std::shared_ptr<extensions::mcp::Catalog> catalog_;
     std::optional<uint64_t> seen_;  // how the files were
+    uint64_t mods_seen_ = 0;
     size_t problems_ = 0;
     const std::shared_ptr<Watches> watches_ = std::make_shared<Watches>();
 };

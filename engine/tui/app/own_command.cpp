@@ -24,18 +24,17 @@ constexpr int64_t kQuietMs = 300;  // after which people see what there is so fa
 constexpr size_t kMostBytes = 64 << 10;
 constexpr std::chrono::milliseconds kGrace{800};
 
-Result<Child> start_own(const std::vector<std::string>& words, const std::string& in_session,
-                        const std::string& folder) {
+Command own(const OwnCommand& wanted, const std::string& folder) {
     Command command{.argv = {"/proc/self/exe"},
                     .cwd = folder,
-                    .environment = std::vector<std::string>(),
-                    .err = Command::Stream::as_stdout,
+                    .environment = wanted.environment,
+                    .err = wanted.at_once ? Command::Stream::pipe : Command::Stream::as_stdout,
                     .at_exit = {},
                     .extra_fds = {}};
-    command.argv.insert(command.argv.end(), words.begin(), words.end());
+    command.argv.insert(command.argv.end(), wanted.words.begin(), wanted.words.end());
     for (char** entry = environ; entry && *entry; ++entry) command.environment->emplace_back(*entry);
-    if (!in_session.empty()) command.environment->push_back(in_session + "=1");
-    return Child::start(command);
+    if (!wanted.in_session.empty()) command.environment->push_back(wanted.in_session + "=1");
+    return command;
 }
 
 void show(Face& face, const std::string& about, bool ok, std::string_view text) {
@@ -47,9 +46,26 @@ void show(Face& face, const std::string& about, bool ok, std::string_view text) 
         printable(rest, Keep::lines));
 }
 
+void run_at_once(Face& face, Jobs& jobs, OwnCommand command) {
+    auto work = [&face, folder = face.workspace, command](const Jobs::Running& running) -> Jobs::Done {
+        auto result = run(own(command, folder), {.deadline = {}, .out_bytes = kMostBytes}, running);
+        return [&face, command, result = std::move(result)] {
+            if (!result)
+                show(face, command.about, false,
+                     "zelk can't start itself: " + std::string(result.error().name));
+            if (result) show(face, command.about, true, result->out);
+            if (result) show(face, command.about, false, result->err);
+            if (command.ended) command.ended(result && result->end.ok());
+        };
+    };
+    if (!jobs.start("own-command", std::move(work)))
+        say(face.agents.shown(), Tone::error, command.about, "zelk can't start another thread now");
+}
+
 }  // namespace
 
 void run_own_command(Face& face, Jobs& jobs, OwnCommand command) {
+    if (command.at_once) return run_at_once(face, jobs, std::move(command));
     auto work = [&face, folder = face.workspace, command](const Jobs::Running& running) -> Jobs::Done {
         auto done = [&face, command](bool ok, std::string text) -> Jobs::Done {
             return [&face, command, ok, text = std::move(text)] {
@@ -57,7 +73,7 @@ void run_own_command(Face& face, Jobs& jobs, OwnCommand command) {
                 if (command.ended) command.ended(ok);
             };
         };
-        auto child = start_own(command.words, command.in_session, folder);
+        auto child = Child::start(own(command, folder));
         if (!child) return done(false, "zelk can't start itself: " + std::string(child.error().name));
         std::string text;
         for (;;) {

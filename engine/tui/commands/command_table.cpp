@@ -4,6 +4,7 @@
 #include <iterator>
 #include <vector>
 
+#include "engine/config/early_settings.h"
 #include "engine/tui/accounts/account_commands.h"
 #include "engine/tui/accounts/usage_panel.h"
 #include "engine/tui/commands/agent_commands.h"
@@ -23,6 +24,7 @@
 #include "engine/tui/hooks/hook_desk.h"
 #include "engine/tui/hooks/trust_command.h"
 #include "engine/tui/mcp/mcp_commands.h"
+#include "engine/tui/mods/mods_command.h"
 #include "engine/tui/settings/settings_panel.h"
 #include "engine/tui/settings/sounds.h"
 #include "engine/tui/skills/skill_commands.h"
@@ -75,7 +77,7 @@ constexpr CommandEntry kCommands[] = {
     {"/hook", "/hooks", "/hook [list|show|trust|untrust|enable|disable|test|log]",
      "list, trust, and test hooks", "Extensions", run_hook, Takes::may, "", hook_words},
     {"/mods", "", "/mods [list|show|add|update|enable|disable|remove]", "install and manage mods",
-     "Extensions", nullptr, Takes::may},
+     "Extensions", run_mods, Takes::may, "", mods_words, true},
     {"/skills", "",
      "/skills [list|add|install|show|create|remove|path] [name|url|path] ($ opens skill search)",
      "browse and manage skills", "Extensions", run_skills, Takes::may,
@@ -123,8 +125,9 @@ string_view trimmed(string_view text, string_view blanks) {
 std::span<const CommandEntry> commands() {
     static const std::vector<CommandEntry> there = [] {
         std::vector<CommandEntry> entries;
-        std::ranges::copy_if(kCommands, std::back_inserter(entries),
-                             [](const CommandEntry& entry) { return entry.run != nullptr; });
+        std::ranges::copy_if(kCommands, std::back_inserter(entries), [](const CommandEntry& entry) {
+            return entry.run && (entry.run != run_mods || config::mods_enabled());
+        });
         return entries;
     }();
     return there;

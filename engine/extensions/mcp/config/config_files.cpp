@@ -8,6 +8,8 @@
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/trace/trace.h"
+#include "engine/config/mods/installed.h"
+#include "engine/extensions/mcp/config/mod_servers.h"
 
 namespace zelk::extensions::mcp {
 namespace {
@@ -161,7 +163,8 @@ std::optional<ConfigProblem> expand_server(ServerConfig& server, Expansion& expa
 const char* process_variable(const char* name) { return std::getenv(name); }
 
 ConfigTexts ConfigTexts::read(const std::string& workspace) {
-    return {read_user_file(), read_project_file(workspace), config::load_mcp_choices(workspace)};
+    return {read_user_file(), read_project_file(workspace), config::load_mcp_choices(workspace),
+            config::mods::enabled_mods()};
 }
 
 uint64_t ConfigTexts::fingerprint() const {
@@ -177,6 +180,7 @@ uint64_t ConfigTexts::fingerprint() const {
             for (const std::string& name : *names) add_part(all, name);
         }
     }
+    if (mods) add_part(all, std::to_string(mods->fingerprint));
     return stable_hash(all);
 }
 
@@ -229,16 +233,14 @@ void expand_variables(ServerSet& set, const Variables& variables) {
     });
 }
 
-Result<ServerSet> load_servers(const ConfigTexts& texts, std::vector<ServerConfig> others,
+Result<ServerSet> load_servers(const ConfigTexts& texts, std::vector<ServerConfig> of_client,
                                const Variables& variables) {
     if (!texts.user) return std::unexpected(texts.user.error());
     ServerSet set;
     if (*texts.user) set = TRY(read_user_servers(**texts.user));
-    const auto of_mods = std::ranges::stable_partition(
-        others, [](const ServerConfig& server) { return server.source == Source::client; });
-    std::ranges::move(of_mods, std::back_inserter(set.servers));
-    set.servers.insert(set.servers.begin(), std::make_move_iterator(others.begin()),
-                       std::make_move_iterator(of_mods.begin()));
+    set.servers.insert(set.servers.begin(), std::make_move_iterator(of_client.begin()),
+                       std::make_move_iterator(of_client.end()));
+    if (texts.mods) add_mod_servers(*texts.mods, set);
     if (!texts.choices) {
         trace("mcp", "the choices about .mcp.json can't be read: {}", texts.choices.error().name);
     } else if (!texts.project) {

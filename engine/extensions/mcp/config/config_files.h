@@ -1,5 +1,6 @@
 #pragma once
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -9,6 +10,10 @@
 #include "engine/config/mcp_choices.h"
 #include "engine/extensions/mcp/config/server_entry.h"
 #include "engine/extensions/mcp/config/servers_key.h"
+
+namespace zelk::config::mods {
+struct ModSet;
+}
 
 // All servers that apply to a folder. One bad entry never hides the good ones: it becomes a problem, which
 // config_words.h tells in a sentence.
@@ -46,8 +51,9 @@ struct ServerSet {
 
 // What configures servers, as it stands at one moment.
 struct ConfigTexts {
-    Result<std::optional<std::string>> user, project;  // none: there is no such file
-    Result<config::McpChoices> choices;                // the person's, about this project's servers
+    Result<std::optional<std::string>> user, project;    // none: there is no such file
+    Result<config::McpChoices> choices;                  // the person's, about this project's servers
+    std::shared_ptr<const config::mods::ModSet> mods{};  // that are switched on; null: none
 
     static ConfigTexts read(const std::string& workspace);
     uint64_t fingerprint() const;  // differs when any of it does
@@ -56,11 +62,10 @@ struct ConfigTexts {
 using Variables = std::function<const char*(const char* name)>;  // null: not set
 const char* process_variable(const char* name);
 
-// A client's servers, the user's, the mods', then the project's; the first of a name wins. `others` are those
-// that stand in no file here: a client's and the mods'. A project's file is read only when it is known what
-// was rejected, and only an approved server of it sees a variable. An error is the user's own file, which
-// can't be read: see words_for_config_error.
-Result<ServerSet> load_servers(const ConfigTexts& texts, std::vector<ServerConfig> others = {},
+// A client's servers, the user's, the mods', then the project's; the first of a name wins. A project's file is
+// read only when it is known what was rejected, and only an approved server of it sees a variable. An error is
+// the user's own file, which can't be read: see words_for_config_error.
+Result<ServerSet> load_servers(const ConfigTexts& texts, std::vector<ServerConfig> of_client = {},
                                const Variables& variables = process_variable);
 
 // One file's text. The user's may fail with McpConfigInvalidJson, McpConfigRootMustBeObject,

@@ -43,6 +43,9 @@ constexpr auto kFaultWords = enum_words<EntryFault>({
     {EntryFault::variable, "a ${...} in it isn't valid"},
     {EntryFault::name, "its name has a character zelk won't print"},
     {EntryFault::other, "zelk can't read it"},
+    {EntryFault::empty_name, "its name cannot be empty"},
+    {EntryFault::program_too_long, "its \"command\" is too long"},
+    {EntryFault::program_outside, "its \"command\" must stay inside the mod"},
 });
 
 constexpr auto kKindNames = enum_words<Kind>({

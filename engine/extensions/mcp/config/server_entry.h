@@ -78,6 +78,9 @@ enum class EntryFault : uint8_t {
     variable,
     name,
     other,
+    empty_name,  // the last ones only of a mod's
+    program_too_long,
+    program_outside,
 };
 
 // References to the environment stay as they are written: see config_files.h.

@@ -7,6 +7,7 @@
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
+#include "engine/config/mods/installed.h"
 #include "engine/extensions/mcp/connection/byte_budget.h"
 #include "engine/extensions/mcp/connection/link.h"
 
@@ -39,8 +40,9 @@ struct Guarded {  // many servers don't end with their input
 class StdioLink : public Link {
 public:
     StdioLink(std::unique_ptr<JsonLinesChild> child, std::shared_ptr<Shared> shared,
-              std::shared_ptr<LinkHooks> hooks)
-        : guarded_(child->pid()),
+              std::shared_ptr<LinkHooks> hooks, std::optional<FileLock> files)
+        : files_(std::move(files)),
+          guarded_(child->pid()),
           child_(std::move(child)),
           shared_(std::move(shared)),
           hooks_(std::move(hooks)) {}
@@ -73,6 +75,7 @@ public:
     }
 
 private:
+    std::optional<FileLock> files_;  // of the mod that it runs from
     Guarded guarded_;
     std::unique_ptr<JsonLinesChild> child_;
     std::shared_ptr<Shared> shared_;
@@ -124,8 +127,10 @@ Result<std::unique_ptr<Link>> start_stdio_link(const Launch& launch, Post post, 
                 tell(0, [link_end](LinkHooks& to) { to.end(link_end); });
             },
     };
+    auto files = launch.mod.empty() ? std::nullopt : config::mods::hold_version(launch.folder);
     auto child = TRY(JsonLinesChild::start(std::move(command), std::move(child_hooks), {}));
-    return std::make_unique<StdioLink>(std::move(child), std::move(shared), std::move(hooks));
+    return std::make_unique<StdioLink>(std::move(child), std::move(shared), std::move(hooks),
+                                       std::move(files));
 }
 
 }  // namespace zelk::extensions::mcp
