@@ -14,6 +14,7 @@
 #include "engine/tui/commands/copy.h"
 #include "engine/tui/commands/help.h"
 #include "engine/tui/commands/image_commands.h"
+#include "engine/tui/commands/launch_words.h"
 #include "engine/tui/commands/model_commands.h"
 #include "engine/tui/commands/monitor_commands.h"
 #include "engine/tui/commands/permission_commands.h"
@@ -45,7 +46,7 @@ constexpr CommandEntry kCommands[] = {
     {"/reset", "", "/reset", "reset the current session context", "Session", run_new},
     {"/resume", "", "/resume", "resume a saved session", "Session", run_resume},
     {"/launch", "", "/launch [profile]", "start another zelk instance on this host", "Session", run_launch,
-     Takes::may},
+     Takes::may, "", launch_words},
     {"/close", "", "/close", "close the zelk instance on screen", "Session", run_close},
     {"/agents", "", "/agents", "list the open agents and switch to one", "Session", run_agents},
     {"/rename", "", "/rename [title]", "rename the session, or name it again from recent messages", "Session",

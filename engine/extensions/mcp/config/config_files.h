@@ -62,9 +62,9 @@ struct ConfigTexts {
 using Variables = std::function<const char*(const char* name)>;  // null: not set
 const char* process_variable(const char* name);
 
-// A client's servers, the user's, the mods', then the project's; the first of a name wins. A project's file is
-// read only when it is known what was rejected, and only an approved server of it sees a variable. An error is
-// the user's own file, which can't be read: see words_for_config_error.
+// A client's servers, the user's, the mods', then the project's; the first of a name wins. A project's file
+// is read only when it is known what was rejected, and only an approved server of it sees a variable. An
+// error is the user's own file, which can't be read: see words_for_config_error.
 Result<ServerSet> load_servers(const ConfigTexts& texts, std::vector<ServerConfig> of_client = {},
                                const Variables& variables = process_variable);
 
