@@ -17,6 +17,8 @@
 namespace zelk::config {
 namespace {
 
+constexpr size_t kMostInFolder = 128;  // of a list: a repository may have any number
+
 AgentProfile built_in(std::string_view name) {
     return {.source = ProfileSource::built_in,
             .name = std::string(name),
@@ -31,8 +33,9 @@ bool has_profile(const std::string& agents, const std::string& name) {
     return ::access(join_path(join_path(agents, name), "profile.json").c_str(), F_OK) == 0;
 }
 
-Result<std::optional<AgentProfile>> read_of_mod(const mods::Mod& mod, const std::string& name) {
-    auto profile = TRY(read_profile(agents_of(mod), name, ProfileSource::mod, mod.folder));
+Result<std::optional<AgentProfile>> read_of_mod(const mods::Mod& mod, const std::string& name,
+                                                ProfileParts parts = ProfileParts::all) {
+    auto profile = TRY(read_profile(agents_of(mod), name, ProfileSource::mod, mod.folder, parts));
     if (profile) profile->mod = mod.name;
     return profile;
 }
@@ -58,10 +61,11 @@ std::vector<std::string> names_in_agents(const std::string& agents) {
     auto folder = real ? Folder::open(*real) : std::unexpected(real.error());
     auto names = folder ? folder->names() : std::unexpected(folder.error());
     if (!names) return {};
-    std::erase_if(*names, [&](const std::string& name) {
-        return !mods::is_profile_name(name) || name == "main" || !has_profile(agents, name);
-    });
+    std::erase_if(*names,
+                  [](const std::string& name) { return !mods::is_profile_name(name) || name == "main"; });
     std::ranges::sort(*names);
+    if (names->size() > kMostInFolder) names->resize(kMostInFolder);
+    std::erase_if(*names, [&](const std::string& name) { return !has_profile(agents, name); });
     return *std::move(names);
 }
 
@@ -95,6 +99,7 @@ Result<AgentProfile> find_profile(const ProfilePlaces& places, const std::string
 }
 
 std::vector<AgentProfile> list_profiles(const ProfilePlaces& places) {
+    constexpr auto kForList = ProfileParts::without_prompt;
     std::map<std::string, AgentProfile> found;
     auto take = [&](Result<std::optional<AgentProfile>> profile) {
         if (profile && *profile)
@@ -104,18 +109,18 @@ std::vector<AgentProfile> list_profiles(const ProfilePlaces& places) {
     };
     if (!places.home.empty())
         for (const std::string& name : names_in_agents(places.home))
-            take(read_profile(places.home, name, ProfileSource::home));
+            take(read_profile(places.home, name, ProfileSource::home, {}, kForList));
     std::map<std::string, std::vector<mods::ModRef>> of_mods;
     if (places.mods)
         for (const mods::ModRef& mod : places.mods->mods)
             for (const std::string& name : names_in_agents(agents_of(*mod))) of_mods[name].push_back(mod);
     for (const auto& [name, mods] : of_mods)
-        if (mods.size() == 1 && !found.contains(name)) take(read_of_mod(*mods[0], name));
+        if (mods.size() == 1 && !found.contains(name)) take(read_of_mod(*mods[0], name, kForList));
     if (!places.workspace.empty()) {
         const std::string agents = agents_of_workspace(places.workspace);
         for (const std::string& name : names_in_agents(agents))
             if (!found.contains(name) && !of_mods.contains(name))  // nobody's where two mods claim it
-                take(read_profile(agents, name, ProfileSource::project, places.workspace));
+                take(read_profile(agents, name, ProfileSource::project, places.workspace, kForList));
     }
     for (std::string_view name : {"main", "agent"}) found.emplace(name, built_in(name));
     std::vector<AgentProfile> all;

@@ -130,7 +130,8 @@ Result<void> check_profile_name(std::string_view name) {
 }
 
 Result<std::optional<AgentProfile>> read_profile(const std::string& agents, const std::string& name,
-                                                 ProfileSource source, const std::string& confined_to) {
+                                                 ProfileSource source, const std::string& confined_to,
+                                                 ProfileParts parts) {
     TRY(check_profile_name(name));
     auto read = [&](std::string_view file, size_t max_bytes) -> Result<std::optional<std::string>> {
         const std::string path = join_path(join_path(agents, name), file);
@@ -143,8 +144,10 @@ Result<std::optional<AgentProfile>> read_profile(const std::string& agents, cons
     auto settings = TRY(read("profile.json", kMostSettingBytes));
     if (!settings) return std::nullopt;
     AgentProfile profile{.source = source, .name = name};
-    profile.prompt = TRY(read("prompt.md", kMostPromptBytes))
-    .value_or("");
+    if (parts == ProfileParts::all) {
+        auto prompt = TRY(read("prompt.md", kMostPromptBytes));
+        profile.prompt = std::move(prompt).value_or("");
+    }
     const auto document = json::Document::parse(*std::move(settings), {.refuse_duplicates = true});
     if (!document) return invalid(fmt::format("profile '{}': profile.json is not valid JSON", name));
     if (!document->root().is(json::Kind::object))

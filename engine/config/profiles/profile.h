@@ -31,8 +31,10 @@ struct AgentProfile {
 
 // Reads AGENTS/NAME. Nothing: there is no such profile. `confined_to`: the mod's or the project's folder, out
 // of which no link may lead. InvalidProfile, whose text is a sentence for people without its full stop.
+enum class ProfileParts { all, without_prompt };  // for a list nobody needs that
 Result<std::optional<AgentProfile>> read_profile(const std::string& agents, const std::string& name,
-                                                 ProfileSource source, const std::string& confined_to = {});
+                                                 ProfileSource source, const std::string& confined_to = {},
+                                                 ProfileParts parts = ProfileParts::all);
 Result<void> check_profile_name(std::string_view name);  // InvalidProfile, as above
 
 // Whether a list of names as profiles have them holds that one: "*" is all of them, "!NAME" takes one out.
