@@ -13,13 +13,13 @@
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "engine/cli/console.h"
-#include "engine/cli/dispatch.h"
 #include "engine/cli/flags.h"
 #include "engine/cli/theme/reports.h"
 #include "engine/cli/usage_error.h"
 #include "engine/config/key_table.h"
 #include "engine/config/run_overrides.h"
 #include "engine/config/setting_sources.h"
+#include "engine/config/settings_schema.h"
 #include "engine/config/shortcuts.h"
 #include "engine/config/typed_value.h"
 #include "engine/config/words.h"
@@ -358,7 +358,10 @@ Result<int> run_config(const Invocation& invocation) {
         return 2;
     }
     using Verb = Request::Verb;
-    if (request->verb == Verb::schema) return not_in_this_build("config schema");
+    if (request->verb == Verb::schema) {
+        TRY(write_out(config::settings_schema(request->project)));
+        return 0;
+    }
     return request->verb == Verb::set || request->verb == Verb::unset ? change(*request) : read(*request);
 }
 
