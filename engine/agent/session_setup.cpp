@@ -301,6 +301,11 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     if (request.surface != Surface::ask) tools::get_ready(session.setup.tools);
     session.settings = std::move(request.settings);
     session.hooks = hooks_of(session, session.workshop.hooks);
+    if (session.hooks && request.surface == Surface::interactive) {  // others are told with the first prompt
+        session.hooks->refresh();
+        for (extensions::HookNews& news : session.hooks->news())
+            prepared.notes.push_back(std::move(news.text));
+    }
     if (tools::find_tool(session.setup.tools, "subagent")) {
         session.team = std::make_shared<Team>(session);
         std::ranges::move(session.team->restore(prepared.loaded), std::back_inserter(prepared.notes));

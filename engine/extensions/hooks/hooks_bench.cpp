@@ -1,5 +1,7 @@
 #include <benchmark/benchmark.h>
 
+#include <optional>
+
 #include "base/process/child.h"
 #include "engine/config/active_settings.h"
 #include "engine/extensions/hooks/hooks.h"
@@ -13,6 +15,8 @@ namespace {
 class SomeHooks : public benchmark::Fixture {
 protected:
     void SetUp(benchmark::State&) override {
+        home_.emplace("HOME", (folder_ / "home").c_str());
+        state_.emplace("ZELK_HOME", nullptr);
         std::string hooks;
         for (int i = 0; i < 20; ++i)
             hooks += (i ? "," : "") +
@@ -29,10 +33,14 @@ protected:
                                                std::move(*settings), std::move(agent));
         hooks_->refresh();
     }
-    void TearDown(benchmark::State&) override { hooks_.reset(); }
+    void TearDown(benchmark::State&) override {
+        hooks_.reset();
+        state_.reset();
+        home_.reset();
+    }
 
     const test::TempFolder folder_;
-    const test::TempEnvironment home_{"HOME", (folder_ / "home").c_str()}, state_{"ZELK_HOME", nullptr};
+    std::optional<test::TempEnvironment> home_, state_;  // all of these fixtures live at once
     std::unique_ptr<HookRuntime> hooks_;
 };
 

@@ -126,11 +126,11 @@ bool HookDesk::holds(const SettingChange& change) {
     AgentTab* tab = face_.agents.find(change.agent);
     const auto session = tab ? tab->session() : nullptr;
     if (!session || !session->hooks || !face_.settings->now()->settings.hooks) return false;
-    if (checks_.running()) {
+    std::vector<GuardedChange> changes = changes_of(change, *tab, face_);
+    if (!changes.empty() && checks_.running()) {
         say("A hook check is still running. Press Esc twice to stop it.");
         return true;
     }
-    std::vector<GuardedChange> changes = changes_of(change, *tab, face_);
     if (!agent::may_be_refused(*session, changes)) return false;
     checked_ = what_changes(change);
     auto started = checks_.start(
