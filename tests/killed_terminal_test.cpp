@@ -22,7 +22,7 @@ TEST(KilledTerminal, LeavesItsOutputAndNoProcess) {
         test::ModelServer model([&](const test::ModelRequest& request) -> test::ModelAnswer {
             const std::string& body = request.http.body;
             if (!seen.empty() || body.contains("TerminalEnded")) {
-                seen = body;
+                if (seen.empty()) seen = body;
                 return {.text = "Done."};
             }
             if (request.results.empty() && id.empty())

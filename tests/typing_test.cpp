@@ -100,6 +100,9 @@ TEST_F(Typing, UsesAShellWithinAShell) {
         run_tool(tools::read_tool_result_tool(), folder_.path(),
                  R"({"handle":)" + json::quoted(counted["full_output_handle"].text()) + "}", session_.get());
     EXPECT_TRUE(whole.result.output.contains("\n2\n3\n4\n")) << whole.result.output;
+    auto wiped = type("echo seen; clear\r");
+    EXPECT_EQ(wiped["output_delta"].text(), "ok>");
+    EXPECT_EQ(wiped["output_truncated"].boolean(), true);
     type("sleep 70\r", R"(,"yield_time_ms":300)");
     EXPECT_TRUE(shows(type("\x03"), "^C"));
     EXPECT_EQ(type("exit 3\r")["exit_code"].integer(), 3);

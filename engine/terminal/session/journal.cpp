@@ -49,8 +49,8 @@ std::optional<uint64_t> number_in(std::string_view name, std::string_view prefix
     return read_number<uint64_t>(name.substr(head.size(), name.size() - head.size() - suffix.size()));
 }
 
-bool Journal::open_next() {
-    if (!has_room(state_.fd())) {
+bool Journal::open_next(bool tells_gap) {
+    if (!tells_gap && !has_room(state_.fd())) {
         if (missing_ == 0) trace("terminal_host", "{}: the disk is nearly full", record_.session_id);
         return false;
     }
@@ -113,6 +113,11 @@ void Journal::add(std::string_view bytes) {
         missing_ = bytes.size();
         return;
     }
+}
+
+void Journal::finish() {
+    // An empty file stands for what came before it.
+    if (missing_ > 0) (void)open_next(true);
 }
 
 std::vector<Fd> Journal::take_unsynced() {

@@ -22,13 +22,15 @@ public:
     void add(std::string_view bytes);
     bool keeps() const { return missing_ == 0; }  // the last bytes have found a place
 
+    void finish();  // nothing more comes: the record tells what is missing at the end
+
     // Before the record is written: its checksums are right then, and these files need a sync.
     std::vector<Fd> take_unsynced();
 
     void drop(size_t files);  // the oldest of the record's, which then says what may be deleted
 
 private:
-    bool open_next();
+    bool open_next(bool tells_gap = false);
     void close_gap();
 
     const Folder& state_;

@@ -98,6 +98,7 @@ void Keeper::ended(std::optional<Termination> how, bool timed_out, const VtScree
     record_.timed_out = timed_out && record_.timeout_ms && record_.timeout_at_ms;
     record_.pid.reset();
     record_.process_token.reset();
+    journal_.finish();
     std::string file;
     if (!record_.raw_replay_exact || record_.available_from != RawCursor{}) file = checkpoint(screen);
     save(std::move(file), true);

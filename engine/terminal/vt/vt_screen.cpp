@@ -63,6 +63,16 @@ struct VtScreen::State : ScreenData {
         page.grid.scroll_up(top, end, count, blank());
     }
 
+    // Text that is wiped away is gone as if it had scrolled out. A program in the alternate screen only
+    // paints.
+    void count_wiped(int from, int to) {
+        if (primary) return;
+        for (int i = from; i < to; ++i) {
+            const std::span<const VtCell> cells = page.grid.row(i);
+            rows_gone += std::ranges::any_of(cells, [](const VtCell& cell) { return cell.character > U' '; });
+        }
+    }
+
     void line_feed() {
         if (page.row == page.end - 1)
             scroll_up(page.top, page.end, 1);
@@ -539,6 +549,7 @@ struct VtScreen::State : ScreenData {
                 if (first == 3) {
                     scrollback.clear();
                 } else if (first <= 2) {
+                    count_wiped(first == 0 ? row + (column > 0) : 0, first == 1 ? row : rows());
                     if (first != 1) grid.erase(row, first == 0 ? column : 0, columns(), empty);
                     if (first == 1) grid.erase(row, 0, column + 1, empty);
                     for (int i = first == 0 ? row + 1 : 0; i < (first == 1 ? row : rows()); ++i) {

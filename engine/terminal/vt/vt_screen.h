@@ -44,7 +44,7 @@ public:
     const VtCell& cell(int column, int row) const;
     std::string_view link(const VtCell& cell) const;  // its address
     const std::deque<std::string>& scrollback() const;
-    uint64_t rows_gone() const;  // that have ever left the top, kept or not
+    uint64_t rows_gone() const;  // that have ever left the top or were wiped, kept or not
 
     struct Cursor {
         int column{}, row{};

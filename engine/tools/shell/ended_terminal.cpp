@@ -44,11 +44,13 @@ std::optional<ToolOutput> ended_terminal(terminal::Terminals& terminals, const s
         replay.add(false, piece->data);
         from = piece->range.end;
     }
+    const bool lost = record.raw_gap.has_value();
+    if (lost) replay.lose();
     auto output = held.take();
     outcome.output = std::move(output.text);
-    outcome.truncated = output.truncated;
+    outcome.truncated = output.truncated || lost;
     outcome.stdout_bytes = record.output_cursor.offset;
-    if (outcome.output.contains('\x1b')) {
+    if (lost || outcome.output.contains('\x1b')) {
         const terminal::Reply shown = ask(Operation::screen);
         if (auto* answer = std::get_if<Answer>(&shown); answer && answer->screen) {
             outcome.output = answer->screen->text;
@@ -58,6 +60,7 @@ std::optional<ToolOutput> ended_terminal(terminal::Terminals& terminals, const s
     conversation::ReplayFile kept;
     if (!shows_all(outcome) && context.session) kept = replay.save(*context.session);
     outcome.full_output_handle = kept.handle;
+    outcome.notice = replay.loss();
     ToolOutput answered = failure(result_json(outcome));
     answered.result.command_replay = std::move(kept);
     return answered;

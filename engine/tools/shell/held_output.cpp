@@ -23,6 +23,7 @@ constexpr size_t kHeld = kHead + 4;  // with the rest of a character at the cut
 constexpr uint64_t kSpare = 64 << 20, kLook = 16 << 20;  // free on the disk, and how often it is looked at
 constexpr std::string_view kOnlyStart = "zelk kept only the first 2 GiB of the output.";
 constexpr std::string_view kNearlyFull = "zelk kept only the start of the output: the disk is nearly full.";
+constexpr std::string_view kNotAll = "zelk had no room for all of the output: a part of it is missing.";
 constexpr std::string_view kNothing =
     "zelk could not keep the whole output: the disk is full or can't be written.";
 
@@ -61,6 +62,11 @@ void Replay::add(bool to_stderr, std::string_view bytes) {
         append(head);
         append(frame);
     }
+}
+
+void Replay::lose() {
+    if (size_ == 0) file_.reset();
+    if (loss_.empty()) loss_ = size_ == 0 ? kNothing : kNotAll;
 }
 
 void Replay::append(std::string_view bytes) {

@@ -16,6 +16,7 @@ public:
     static Replay in(sessions::OpenSession* session);  // null: it isn't kept
 
     void add(bool to_stderr, std::string_view bytes);
+    void lose();  // a part that was kept elsewhere is no longer there
     // What a reader of the output must know: not all of it is kept. Empty: it is.
     std::string_view loss() const { return loss_; }
 

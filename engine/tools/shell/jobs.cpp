@@ -201,17 +201,19 @@ void Job::show_screen(CommandOutcome& outcome) {
     rows_gone_ = picture.rows_gone;
 }
 
-// All that a terminal printed since it was last reported.
-Replay Job::printed_there(sessions::OpenSession* session, bool& lost) {
+// What a terminal printed since it was last reported, of `printed` bytes in all.
+Replay Job::printed_there(sessions::OpenSession* session, uint64_t printed) {
     Replay replay = Replay::in(session);
     const auto record = start_.terminal->record();
+    bool lost = record->output_cursor.offset < printed;
     while (told_ < record->output_cursor) {
         auto piece = terminal::read_output(*start_.terminal->state(), *record, told_);
+        lost |= !piece || piece->gap;
         if (!piece || piece->data.empty()) break;
-        lost |= piece->gap.has_value();
         replay.add(false, piece->data);
         told_ = piece->range.end;
     }
+    if (lost) replay.lose();
     return replay;
 }
 
@@ -253,7 +255,7 @@ Job::Report Job::report(sessions::OpenSession* session) {
         }
     }
     const auto kept = start_.terminal ? start_.terminal->record() : nullptr;
-    if (!shows_all(outcome) && session && kept) replay = printed_there(session, outcome.incomplete);
+    if (!shows_all(outcome) && session && kept) replay = printed_there(session, outcome.stdout_bytes);
     if (kept) told_ = kept->output_cursor;
     if (!shows_all(outcome) && session) {
         report.replay = replay.save(*session);

@@ -74,7 +74,7 @@ private:
     void run();
     void take_output(bool to_stderr, std::string_view bytes);
     void show_screen(CommandOutcome& outcome);
-    Replay printed_there(sessions::OpenSession* session, bool& lost);
+    Replay printed_there(sessions::OpenSession* session, uint64_t printed);
     uint64_t cpu_time();
     std::optional<CommandOutcome::Quiet> look_at_quiet();
 
