@@ -32,6 +32,12 @@ std::optional<tui::Size> size_now() {
     return tui::Size{size.ws_col, size.ws_row};
 }
 
+// The terminal is somebody else's now: the person works on in their shell.
+bool in_background() {
+    const pid_t front = ::tcgetpgrp(STDOUT_FILENO);
+    return front > 0 && front != ::getpgrp();
+}
+
 void on_stop(int signal) {
     int code = errno;
     stopped = true;
@@ -94,6 +100,7 @@ bool LiveView::take(const agent::SessionEvent& event) {
 }
 
 void LiveView::end() {
+    ended_ = true;
     activity_ = {};
     transcript_.apply(agent::TurnEnd{});
 }
@@ -119,7 +126,13 @@ std::string LiveView::to_start() {
     return up ? fmt::format("\r\x1b[{}A\x1b[J", up) : "";
 }
 
+bool LiveView::is_out_of_sight() const {
+    if (ended_ || !in_background()) return false;
+    return stopped = true;
+}
+
 std::string LiveView::paint() {
+    if (is_out_of_sight()) return {};  // what it misses comes with the foreground, or at the end
     std::string out = start_row();
     if (auto now = size_now(); now && *now != size_) {
         out += to_start();
@@ -158,6 +171,7 @@ std::string LiveView::paint() {
 }
 
 std::string LiveView::clear() {
+    if (is_out_of_sight()) return {};
     std::string out = start_row();
     return out + to_start();
 }

@@ -27,6 +27,7 @@ public:
     std::string clear();
 
 private:
+    bool is_out_of_sight() const;
     std::string start_row();
     std::string to_start();  // of what may still change
 
@@ -38,6 +39,7 @@ private:
     size_t final_blocks_ = 0;       // that were written
     std::vector<tui::Line> shown_;  // below them
     bool row_started_ = false;      // the cursor stands where a row begins
+    bool ended_ = false;
 };
 
 }  // namespace zelk::cli
