@@ -312,5 +312,37 @@ TEST_F(ToolCalls, ThroughTheToolboxRunAsThemselves) {
         << "who isn't offered it gets nothing by it";
 }
 
+// What is judged, shown, run and stored is the call as a hook left it, also within the toolbox's.
+TEST_F(ToolCalls, HooksChangeWhatRunsAndIsKept) {
+    using extensions::HookEvent, extensions::HookRunResult;
+    auto answer = [](const extensions::HookEventRecord& record) {
+        HookRunResult said{.ran = 1};
+        if (record.event == HookEvent::pre_tool_use) said.replacement_input = R"({"path":"b"})";
+        if (record.event == HookEvent::post_tool_use) said.replacement_output = "nothing to see";
+        if (record.event == HookEvent::post_tool_batch) said.stop_reason = "enough";
+        return said;
+    };
+    session_.hooks = std::make_shared<extensions::HookRuntime>(
+        std::make_shared<extensions::HookFiles>("/w"), session_.settings, extensions::HookEventRecord(),
+        std::vector<extensions::HookListener>{
+            {"own",
+             {HookEvent::pre_tool_use, HookEvent::post_tool_use, HookEvent::post_tool_batch},
+             answer}});
+    add_tool("reads", say_ok, {.read_only = true}, tools::Tool::Group::read_only);
+    tools_->push_back(tools::toolbox_tool(session_.workshop));
+    record_ = [&]() -> Result<void> {
+        const auto& calls = std::get<AssistantMessage>(turn_.log.messages[0]).tool_calls;
+        EXPECT_EQ(calls[0].arguments_json, R"({"path":"b"})");
+        EXPECT_EQ(calls[1].arguments_json, R"({"run":"reads","arguments":{"path":"b"}})");
+        return {};
+    };
+    const auto results = run(
+        {{.id = "1", .name = "reads", .arguments_json = R"({"path":"a"})"},
+         {.id = "2", .name = "toolbox", .arguments_json = R"({"run":"reads","arguments":{"path":"a"}})"}});
+    EXPECT_EQ(results[0].output, "nothing to see");
+    EXPECT_EQ(host_.closed("2").at(0)->call.arguments_json, R"({"path":"b"})");
+    EXPECT_EQ(end_.ended_by_hook, "enough");
+}
+
 }  // namespace
 }  // namespace zelk::agent

@@ -81,17 +81,17 @@ std::unique_ptr<Layer> remember(std::string_view rest, AgentTab& tab) {
     const bool replaces = decisions_of(tab).refused(*action).has_value();
     const auto* command = std::get_if<policy::CommandAction>(&action->detail);
     const std::string about = command ? command->command : policy::approval_preview(*action, name).header;
-    return question(refuse ? "Remember deny for this saved session?" : "Remember allow for this saved session?",
-                    about,
-                    replaces ? "Confirm replacement of the existing exact saved-session rule. The action "
-                               "will not run."
-                             : "Confirm this exact saved-session permission rule. The action will not run.",
-                    [&tab, refuse, about, action = std::move(*action)] {
-                        RememberedDecisions decisions = decisions_of(tab);
-                        if (auto added = decisions.remember(action, refuse, about); !added)
-                            return say(tab, Tone::error, "permissions", "this session has too many rules");
-                        keep(tab, std::move(decisions), refuse ? "deny remembered" : "allow remembered");
-                    });
+    return question(
+        refuse ? "Remember deny for this saved session?" : "Remember allow for this saved session?", about,
+        replaces ? "Confirm replacement of the existing exact saved-session rule. The action "
+                   "will not run."
+                 : "Confirm this exact saved-session permission rule. The action will not run.",
+        [&tab, refuse, about, action = std::move(*action)] {
+            RememberedDecisions decisions = decisions_of(tab);
+            if (auto added = decisions.remember(action, refuse, about); !added)
+                return say(tab, Tone::error, "permissions", "this session has too many rules");
+            keep(tab, std::move(decisions), refuse ? "deny remembered" : "allow remembered");
+        });
 }
 
 std::unique_ptr<Layer> revoke(std::string_view rest, AgentTab& tab) {
