@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 #include <sys/resource.h>
 
+#include "tests/installed_mod.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
@@ -12,17 +13,17 @@ using Clock = std::chrono::steady_clock;
 
 // `zelk ask` with a declared connection, as a person waits for it: until the model has the request, and until
 // the answer is there.
-void ask(benchmark::State& state, const test::ModelAnswer& answer, int sessions = 0) {
+void ask(benchmark::State& state, const test::ModelAnswer& answer, void (*prepare)(const test::Program&) = {},
+         const char* prompt = "hello") {
     std::atomic<Clock::time_point> asked;
     test::ModelServer model([&](const test::ModelRequest&) {
         asked = Clock::now();
         return answer;
     });
     test::Program zelk;
-    test::use_model(zelk.home, model.url("/v1"));
-    test::write_many_sessions(zelk.home / ".zelk", sessions);
-    if (sessions) (void)zelk.run({"sessions", "--all"});  // now the index knows them
-    Command command = zelk.command({"ask", "hello"});
+    test::use_model(zelk.home, model.url("/v1"), R"("experimental":{"mods":true},)");
+    if (prepare) prepare(zelk);
+    Command command = zelk.command({"ask", prompt});
     command.out = Command::Stream::null;
     double first = 0;
     for (auto _ : state) {
@@ -35,8 +36,30 @@ void ask(benchmark::State& state, const test::ModelAnswer& answer, int sessions 
     state.counters["request_ms"] = first / static_cast<double>(state.iterations());
     state.counters["peak_MiB"] = static_cast<double>(used.ru_maxrss) / 1024;
 }
+
+void write_sessions(const test::Program& zelk) {
+    test::write_many_sessions(zelk.home / ".zelk", 10'000);
+    (void)zelk.run({"sessions", "--all"});  // now the index knows them
+}
+
+// 50 skills of the person's, and 5 mods with one more each.
+void write_skills(const test::Program& zelk) {
+    auto write = [&](const std::string& folder, const std::string& name) {
+        zelk.home.write(folder + "/skills/" + name + "/SKILL.md",
+                        "---\nname: " + name + "\ndescription: Reviews a change\n---\nLook at it.\n");
+    };
+    for (int i = 0; i < 50; ++i) write(".zelk", "skill-" + std::to_string(i));
+    for (int i = 0; i < 5; ++i) {
+        const std::string name = "mod-" + std::to_string(i);
+        write(test::install_mod(zelk.home, name, {}, '0', ".zelk/"), "of-" + name);
+    }
+}
+
 BENCHMARK_CAPTURE(ask, short_answer, {.text = "Hi."})->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK_CAPTURE(ask, beside_10000_sessions, {.text = "Hi."}, 10'000)
+BENCHMARK_CAPTURE(ask, beside_10000_sessions, {.text = "Hi."}, write_sessions)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK_CAPTURE(ask, with_skills_and_mods, {.text = "Hi."}, write_skills, "what does this do?")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 BENCHMARK_CAPTURE(ask, six_MiB_in_50000_events, test::flood(6 << 20, 50'000))
