@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
@@ -79,8 +80,11 @@ std::string always_label(const Action& action) {
 ApprovalRequest approval_request(Action action, const Verdict& verdict) {
     ApprovalRequest request{
         .reason = verdict.message, .takes_note = true, .asked_by_rule = verdict.asked_by_rule};
-    request.review_failed = verdict.review && *verdict.review != ReviewOutcomeCode::reviewer_unconfigured &&
-                            *verdict.review != ReviewOutcomeCode::transport_unconfigured;
+    // These won't be different the next time.
+    using enum ReviewOutcomeCode;
+    constexpr ReviewOutcomeCode kLasting[] = {reviewer_unconfigured, transport_unconfigured,
+                                              turn_review_budget_exhausted, routing_restricted};
+    request.review_failed = verdict.review && !contains(kLasting, *verdict.review);
     request.always_label = always_label(action);
     if (auto* run = std::get_if<CommandAction>(&action.detail))
         if (std::string note = risk_note(run->command); !note.empty())

@@ -101,9 +101,11 @@ Result<policy::ApprovalAnswer> AskHost::approve(const policy::ApprovalRequest& r
     // A command whole, as it will run.
     const auto* command = std::get_if<policy::CommandAction>(&request.action.detail);
     const std::string& title = command ? command->command : request.title;
-    if (!can_ask_ && request.review_failed) {
-        std::string_view why = request.reason;
+    // The last sentence speaks to somebody who could answer.
+    if (const std::string_view why = request.reason;
+        !can_ask_ && why.starts_with("Safety review unavailable"))
         output_.line("zelk ask: " + printable(why.substr(0, why.rfind(". ") + 1)));
+    if (!can_ask_ && request.review_failed) {
         output_.line("zelk ask: held action: " + printable(title));
         return policy::ApprovalAnswer{};
     }
