@@ -263,10 +263,10 @@ void open_agent(Face& face, AgentToOpen wanted) {
     if (const AgentTab* like = face.agents.find(opening.id);
         !opening.wanted.saved && like != opening.tab && like->is_open())
         order.decisions = like->access()->now()->remembered;
-    const AgentTab* before = face.agents.find(opening.wanted.replaces);
-    order.profile = opening.wanted.profile        ? *opening.wanted.profile
-                    : before && before->is_open() ? before->profile()
-                                                  : face.launch.flags.profile;
+    const AgentTab* left = face.agents.find(opening.wanted.replaces);
+    order.profile = opening.wanted.profile    ? *opening.wanted.profile
+                    : left && left->is_open() ? left->profile()
+                                              : face.launch.flags.profile;
     if (const AgentTab& shows = face.agents.shown(); shows.is_open())
         order.beside = {.login = shows.workshop().login,
                         .settings = shows.workshop().settings,
