@@ -124,7 +124,9 @@ TEST_F(Hooks, AnswerForThePerson) {
                      R"(,"id":"prompts")"));
     model.add({.calls = {{"write_file", R"({"path":"b.txt","content":"two"})"}}});
     model.add({.text = "Written."});
-    EXPECT_EQ(run({"ask", "--ask", "write it"}).out, "Written.");
+    const RunResult written = run({"ask", "--ask", "write it"});
+    EXPECT_EQ(written.out, "Written.");
+    EXPECT_TRUE(written.err.contains("allowed write_file.")) << written.err;
     EXPECT_EQ(zelk.home.read("clone/b.txt"), "two");
     const size_t before = model.requests().size();
     const RunResult stopped = run({"ask", "the secret is 7"});

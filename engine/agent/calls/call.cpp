@@ -196,8 +196,10 @@ Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const 
 // The person is asked where policy leaves it open.
 Result<Verdict> ask_for_leave(const RunningTurn& turn, PendingCall& pending, const policy::Action& action,
                               const Verdict& open) {
+    Verdict asked = open;
+    if (asked.message.empty()) asked.message = pending.why_asked;
     Verdict verdict =
-        TRY(ask_person(turn, pending.call, pending.tool.get(), action, open, turn.cancel, pending.feedback));
+        TRY(ask_person(turn, pending.call, pending.tool.get(), action, asked, turn.cancel, pending.feedback));
     if (verdict.decision != Verdict::Decision::run || turn.session.setup.surface != Surface::subagent)
         return verdict;
     // A parent may take its time, and rules may have come meanwhile.

@@ -16,6 +16,7 @@ struct PendingCall {
     tools::ToolRef tool;              // null: the step had none of that name
     tools::ToolContext context;
     policy::Hearing::Hook hooks_say{};                       // who is heard before it is judged
+    std::string why_asked;                                   // in a hook's words
     std::shared_ptr<const policy::Permissions> permissions;  // that it was prepared by
     Cancel news = Cancel::never();        // for the context: somebody has more for this turn
     std::unique_ptr<tools::ToolRun> run;  // what was allowed

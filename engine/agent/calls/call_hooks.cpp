@@ -25,13 +25,19 @@ void block(PendingCall& pending, std::string message) {
                 "Blocked by a hook");
 }
 
+// "Hook guard allowed write_file: it is a scratch file".
+std::string told(const HookRunResult& said, std::string_view did) {
+    const std::string by = said.decided_by.empty() ? "?" : printable(said.decided_by);
+    return "Hook " + by + " " + std::string(did) +
+           (said.reason.empty() ? "." : ": " + printable(said.reason));
+}
+
 std::string block_notice(const HookRunResult& said, std::string_view tool) {
     const std::string shown = printable(tool), reason = printable(said.reason);
     if (said.by_changed_hook())
         return "Call to " + shown +
                " stopped: " + (reason.empty() ? "a hook changed since you trusted this folder." : reason);
-    const std::string by = said.decided_by.empty() ? "?" : printable(said.decided_by);
-    return "Hook " + by + " blocked " + shown + (reason.empty() ? "." : ": " + reason);
+    return told(said, "blocked " + shown);
 }
 
 // Within the toolbox's call, too, as that is what the conversation holds.
@@ -72,7 +78,10 @@ CallOrders ask_before_call(RunningTurn& turn, PendingCall& pending) {
     if (said.added_context)
         turn.log.queued.emplace_back(hook_context("PreToolUse", *said.added_context, pending.call.name));
     if (said.decision == Decision::allow) pending.hooks_say = policy::Hearing::Hook::allow;
-    if (said.decision == Decision::ask) pending.hooks_say = policy::Hearing::Hook::ask;
+    if (said.decision == Decision::ask) {
+        pending.hooks_say = policy::Hearing::Hook::ask;
+        pending.why_asked = told(said, "asks about this");
+    }
     return orders;
 }
 
@@ -113,6 +122,8 @@ std::optional<policy::Verdict> leave_by_hooks(const RunningTurn& turn, const pol
                                               const HookRunResult& said) {
     using policy::Verdict;
     if (said.decision == HookRunResult::Decision::deny) {
+        turn.host.report(
+            SessionText{SessionText::Kind::attention, block_notice(said, action.tool), "hooks", {}});
         const std::string reason = said.reason.empty() ? "no reason given" : said.reason;
         return Verdict{
             .decision = Verdict::Decision::refuse,
@@ -124,6 +135,8 @@ std::optional<policy::Verdict> leave_by_hooks(const RunningTurn& turn, const pol
     if (said.decision != HookRunResult::Decision::allow ||
         policy::reaches_own_files(action, *turn.session.access->now()))
         return std::nullopt;
+    turn.host.report(
+        SessionText{SessionText::Kind::notice, told(said, "allowed " + printable(action.tool)), "hooks", {}});
     return Verdict{.decision = Verdict::Decision::run, .source = policy::PermissionSource::hook};
 }
 

@@ -6,6 +6,7 @@
 #include "base/text/cut.h"
 #include "engine/agent/change_hooks.h"
 #include "engine/config/active_settings.h"
+#include "engine/extensions/hooks/hook_set.h"
 #include "engine/policy/shell_tokens.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
@@ -181,14 +182,32 @@ void run_hook(Face& face, std::string_view typed) {
     face.kept<HookDesk>().run(words);
 }
 
-std::vector<PaletteWord> hook_words(Face&) {
+std::vector<PaletteWord> hook_words(Face& face) {
+    std::vector<PaletteWord> events, all, on, off;
+    for (int i = 0; i < static_cast<int>(extensions::HookEvent::turn_end); ++i)
+        events.push_back({.name = std::string(extensions::event_name(static_cast<extensions::HookEvent>(i))),
+                          .detail = {}});
+    const auto session = face.agents.shown().session();
+    if (const auto set = session && session->hooks ? session->hooks->files()->now() : nullptr)
+        for (const extensions::HookSet::Hook& hook : set->hooks) {
+            const PaletteWord word{.name = hook.definition->id,
+                                   .detail = std::string(extensions::event_name(hook.definition->event))};
+            all.push_back(word);
+            (hook.disabled ? off : on).push_back(word);
+        }
     return {{.name = "list", .detail = "the hooks of this folder, and whether each runs"},
-            {.name = "show", .detail = "one hook, with its command", .goes_on = true},
+            {.name = "show", .detail = "one hook, with its command", .next = std::move(all), .goes_on = true},
             {.name = "trust", .detail = "let those that wait run"},
             {.name = "untrust", .detail = "have this folder's hooks wait again"},
-            {.name = "enable", .detail = "one that was switched off here", .goes_on = true},
-            {.name = "disable", .detail = "switch one off in this folder", .goes_on = true},
-            {.name = "test", .detail = "run those of an event", .goes_on = true},
+            {.name = "enable",
+             .detail = "one that was switched off here",
+             .next = std::move(off),
+             .goes_on = true},
+            {.name = "disable",
+             .detail = "switch one off in this folder",
+             .next = std::move(on),
+             .goes_on = true},
+            {.name = "test", .detail = "run those of an event", .next = std::move(events), .goes_on = true},
             {.name = "log", .detail = "what ran last"}};
 }
 
