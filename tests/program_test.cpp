@@ -71,8 +71,7 @@ TEST(Program, RefusesWhatItCantDo) {
               2,
               "zelk: --add-dir and --no-additional-dirs are only supported for interactive, resume, "
               "ask, ACP, PR, and issue launches"},
-             {{"--profile", "careful"}, {}, 1, "zelk: --profile isn't part of this build yet"},
-             {{"--resume", "--profile=mine"}, {}, 1, "zelk: --profile isn't part of this build yet"},
+             {{"--profile", "careful"}, {}, 1, "zelk: no profile named 'careful'. Profiles: agent, main"},
              {{"--control-dir", "d", "--control-key-fd", "3"},
               {},
               1,
