@@ -12,6 +12,7 @@
 #include "engine/tools/files/edit_tools.h"
 #include "engine/tools/files/file_readers.h"
 #include "engine/tools/files/read_file.h"
+#include "engine/tools/files/undo.h"
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tools/mcp/loaded_tools.h"
 #include "engine/tools/mcp/mcp_tool.h"
@@ -95,7 +96,8 @@ Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, c
             .pages = beside.pages ? beside.pages : std::make_shared<WebPages>(),
             .skills = std::move(skills),
             .captures = beside.captures ? beside.captures : make_captures(),
-            .jobs = std::make_shared<shell::Jobs>()};
+            .jobs = std::make_shared<shell::Jobs>(),
+            .changes = std::make_shared<FileChanges>()};
 }
 
 ToolSet built_in_tools(const Workshop& workshop) {
@@ -103,8 +105,8 @@ ToolSet built_in_tools(const Workshop& workshop) {
     tools->push_back(glob_files_tool());
     tools->push_back(grep_files_tool());
     tools->push_back(read_file_tool());
-    tools->push_back(write_file_tool());
-    tools->push_back(edit_file_tool());
+    tools->push_back(write_file_tool(workshop.changes));
+    tools->push_back(edit_file_tool(workshop.changes));
     if (workshop.pages) tools->push_back(web_fetch_tool(workshop.pages));
     tools->push_back(web_search_tool());
     tools->push_back(shell_tool(workshop));

@@ -26,6 +26,7 @@ class Monitors;
 }
 class CommandBridge;
 class CommandCalls;
+class FileChanges;
 class FolderServers;
 class LoadedTools;
 class WebPages;
@@ -43,6 +44,7 @@ struct Workshop {
     std::shared_ptr<extensions::SkillCatalog> skills;        // null: none are looked for
     std::shared_ptr<workspace::Captures> captures;           // the process's
     std::shared_ptr<shell::Jobs> jobs;                       // the agent's own: they end with the last copy
+    std::shared_ptr<FileChanges> changes;                    // the agent's own: what its person can take back
     std::shared_ptr<CommandCalls> calls;                     // that its commands make; null: none can
     std::shared_ptr<CommandBridge> bridge;                   // by which they reach the servers
     std::shared_ptr<monitor::Monitors> monitors;             // the agent's own; null: it can have none

@@ -44,6 +44,7 @@ public:
         TRY(walk());
         if (change_.unchanged) return check_target();
         before_durable_change();
+        if (change_.removes) return remove();
         TRY(make_folders());
         TRY(check_target());
         TRY(stage());
@@ -195,6 +196,23 @@ private:
         if (!synced || ::fsync(synced.get()) != 0)
             trace("tool", "file change: the folder could not be synced");
         return {};
+    }
+
+    // Aside first: what lies there by then is looked at once more, and put back if it is something else.
+    Step remove() {
+        TRY(check_target());
+        const std::string aside = ".zelk-stage-" + random_hex(16), name = name_;
+        const int folder = folder_.get();
+        if (::renameat(folder, name.c_str(), folder, aside.c_str()) != 0)
+            return system_failure("moving the file");
+        name_ = aside;
+        const Step same = check_target();
+        name_ = name;
+        if (same)
+            return ::unlinkat(folder, aside.c_str(), 0) == 0 ? Step() : system_failure("removing the file");
+        if (::renameat2(folder, aside.c_str(), folder, name.c_str(), RENAME_NOREPLACE) != 0)
+            trace("tool", "file change: {} lies beside it now, as {}", change_.path, aside);
+        return same;
     }
 
     struct MadeFolder {

@@ -7,6 +7,7 @@
 #include "engine/tools/answer.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/files/commit_change.h"
+#include "engine/tools/files/undo.h"
 #include "engine/tools/paths.h"
 
 namespace zelk::tools {
@@ -24,8 +25,8 @@ constexpr std::string_view kMissElsewhere =
 
 class ChangeRun final : public ToolRun {
 public:
-    ChangeRun(policy::Action action, PreparedChange change)
-        : action_(std::move(action)), change_(std::move(change)) {}
+    ChangeRun(policy::Action action, PreparedChange change, std::shared_ptr<FileChanges> changes)
+        : action_(std::move(action)), change_(std::move(change)), changes_(std::move(changes)) {}
 
     policy::Action action() const override { return action_; }
 
@@ -33,8 +34,10 @@ public:
         if (std::exchange(ran_, true)) return failure("file mutation result contract is invalid");
         if (context.call_id != action_.call_id)
             return failure(describe(CommitFailure{.kind = CommitFailure::Kind::binding_mismatch}));
+        FileChanges::Old old = changes_ ? FileChanges::read_old(change_) : std::nullopt;
         auto done = commit_change(change_, context.cancel ? *context.cancel : Cancel::never());
         if (!done) return failure(describe(done.error()));
+        if (changes_) changes_->note(change_, std::move(old), context.session);
 
         std::string path = cut_printable(change_.preview->path, kMaxPath);
         if (change_.unchanged)
@@ -50,10 +53,12 @@ public:
 private:
     policy::Action action_;
     PreparedChange change_;
+    const std::shared_ptr<FileChanges> changes_;
     bool ran_ = false;
 };
 
-Result<Prepared> prepare_run(const ToolCall& call, const ToolContext& context, const ChangeRequest& request) {
+Result<Prepared> prepare_run(const ToolCall& call, const ToolContext& context, const ChangeRequest& request,
+                             const std::shared_ptr<FileChanges>& changes) {
     if (request.path.size() > kMaxPath)
         return "file mutation preparation failed: path exceeds the preparation limit";
     auto prepared = TRY(prepare_change(context.workspace_root, request));
@@ -75,10 +80,11 @@ Result<Prepared> prepare_run(const ToolCall& call, const ToolContext& context, c
     action.kind = "edit";
     action.targets = rule_targets(context.workspace_root, request.path, change.path);
     action.detail = describe_mutation(change, context.workspace_root, request.edit);
-    return std::make_unique<ChangeRun>(std::move(action), std::move(change));
+    return std::make_unique<ChangeRun>(std::move(action), std::move(change), changes);
 }
 
-Result<Prepared> prepare_write(const ToolCall& call, const ToolContext& context) {
+Result<Prepared> prepare_write(const ToolCall& call, const ToolContext& context,
+                               const std::shared_ptr<FileChanges>& changes) {
     Arguments arguments("write_file", call.arguments_json);
     ChangeRequest request;
     request.path = arguments.text("path");
@@ -86,7 +92,7 @@ Result<Prepared> prepare_write(const ToolCall& call, const ToolContext& context)
     if (arguments.refusal()) return *arguments.refusal();
     if (request.content.size() > kMaxText)
         return "write_file failed: content exceeds the 4 MiB preparation limit";
-    return prepare_run(call, context, request);
+    return prepare_run(call, context, request, changes);
 }
 
 std::vector<Edit> read_edits(Arguments& arguments) {
@@ -118,7 +124,8 @@ std::vector<Edit> read_edits(Arguments& arguments) {
     return edits;
 }
 
-Result<Prepared> prepare_edit(const ToolCall& call, const ToolContext& context) {
+Result<Prepared> prepare_edit(const ToolCall& call, const ToolContext& context,
+                              const std::shared_ptr<FileChanges>& changes) {
     Arguments arguments("edit_file", call.arguments_json);
     ChangeRequest request{.edit = true};
     request.path = arguments.text("path");
@@ -130,12 +137,12 @@ Result<Prepared> prepare_edit(const ToolCall& call, const ToolContext& context) 
         if (edit.new_string.size() > kMaxText)
             return "edit_file failed: new_string exceeds the 4 MiB preparation limit";
     }
-    return prepare_run(call, context, request);
+    return prepare_run(call, context, request, changes);
 }
 
 }  // namespace
 
-Tool write_file_tool() {
+Tool write_file_tool(std::shared_ptr<FileChanges> changes) {
     return {.definition = {.name = "write_file",
                            .description =
                                "Create a file, or overwrite one, with the complete content given. Write "
@@ -147,10 +154,12 @@ Tool write_file_tool() {
             .verb_done = "Wrote",
             .subject = "path",
             .noun = "file",
-            .prepare = prepare_write};
+            .prepare = [changes = std::move(changes)](const ToolCall& call, const ToolContext& context) {
+                return prepare_write(call, context, changes);
+            }};
 }
 
-Tool edit_file_tool() {
+Tool edit_file_tool(std::shared_ptr<FileChanges> changes) {
     return {.definition = {.name = "edit_file",
                            .description =
                                "Edit an existing file. Pass old_string and new_string for one replacement "
@@ -169,7 +178,9 @@ Tool edit_file_tool() {
             .verb_done = "Edited",
             .subject = "path",
             .noun = "file",
-            .prepare = prepare_edit};
+            .prepare = [changes = std::move(changes)](const ToolCall& call, const ToolContext& context) {
+                return prepare_edit(call, context, changes);
+            }};
 }
 
 }  // namespace zelk::tools

@@ -3,8 +3,11 @@
 
 namespace zelk::tools {
 
+class FileChanges;
+
 // Both work their change out before anybody is asked, and write only what was approved.
-Tool write_file_tool();
-Tool edit_file_tool();
+// `changes` hears what they did, so that it can be taken back; null: nobody does.
+Tool write_file_tool(std::shared_ptr<FileChanges> changes = {});
+Tool edit_file_tool(std::shared_ptr<FileChanges> changes = {});
 
 }  // namespace zelk::tools

@@ -11,6 +11,7 @@
 #include "base/crypto/hash.h"
 #include "base/json/writer.h"
 #include "engine/tools/files/apply_edit.h"
+#include "engine/tools/files/undo.h"
 #include "tests/run_tool.h"
 #include "tests/temp_folder.h"
 
@@ -219,6 +220,30 @@ TEST(EditTools, RefuseInWordsThatHelp) {
     EXPECT_EQ(
         miss(R"("edits":[{"old_string":"secret","new_string":"b"},{"old_string":"x","new_string":"x"}])"),
         never);
+}
+
+TEST(EditTools, CanBeTakenBack) {
+    using Kind = FileChanges::Undone::Kind;
+    test::TempFolder folder;
+    folder.write("old", "one\n");
+    auto changes = std::make_shared<FileChanges>();
+    auto write = [&](const char* name, const char* text) {
+        Approved(folder, write_file_tool(changes), write_call(name, text)).run();
+    };
+    EXPECT_EQ(changes->undo(nullptr).kind, Kind::nothing);
+    write("old", "two\n");
+    write("new", "x");
+    write("old", "three\n");
+    EXPECT_EQ(changes->undo(nullptr).kind, Kind::restored);
+    EXPECT_EQ(folder.read("old"), "two\n");
+    folder.write("new", "the person's");
+    EXPECT_EQ(changes->undo(nullptr).kind, Kind::failed) << "somebody has changed it since";
+    EXPECT_EQ(folder.read("new"), "the person's");
+    folder.write("new", "x");
+    EXPECT_EQ(changes->undo(nullptr).kind, Kind::deleted);
+    EXPECT_EQ(changes->undo(nullptr).kind, Kind::restored);
+    EXPECT_EQ(folder.read("old"), "one\n");
+    EXPECT_EQ(entries(folder.path()), 1u);
 }
 
 }  // namespace

@@ -29,6 +29,7 @@ struct PreparedChange {
     std::string content;
     std::shared_ptr<const CommittedFilePresentation> preview;
     bool unchanged{};
+    bool removes{};  // in place of writing `content`: what `before` stands for goes
 };
 
 struct ChangeRefusal {

@@ -72,7 +72,7 @@ constexpr CommandEntry kCommands[] = {
      "Security", run_permissions, Takes::may, "ask auto remember revoke full-access reset"},
     {"/allowlist", "", "/allowlist [view|add|remove|reset]", "view or edit persistent allow rules",
      "Security", run_allowlist, Takes::may, "", [](Face&) { return allowlist_words(); }, true},
-    {"/undo", "", "/undo", "undo the latest tracked file operation", "Session"},
+    {"/undo", "", "/undo", "undo the latest tracked file operation", "Session", run_undo},
     {"/mcp", "", "/mcp [list|show|add|remove|login|logout|approve|reject]",
      "manage MCP servers and their logins", "Extensions", run_mcp, Takes::may, "", mcp_words, true},
     {"/hook", "/hooks", "/hook [list|show|trust|untrust|enable|disable|test|log]",

@@ -8,6 +8,8 @@
 #include "engine/config/active_settings.h"
 #include "engine/config/directories.h"
 #include "engine/config/directory_command.h"
+#include "engine/tools/files/undo.h"
+#include "engine/tools/workshop.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
@@ -70,10 +72,10 @@ void open_menu(Face& face) {
         }));
 }
 
-Jobs::Done tell(AgentTab& tab, Tone tone, std::string text) {
-    return [&tab, tone, text = std::move(text)] {
+Jobs::Done tell(AgentTab& tab, Tone tone, std::string text, std::string_view about = "workspace") {
+    return [&tab, tone, about, text = std::move(text)] {
         const size_t end = std::min(text.find('\n'), text.size());
-        say(tab, tone, "workspace", text.substr(0, end), text.substr(std::min(end + 1, text.size())));
+        say(tab, tone, about, text.substr(0, end), text.substr(std::min(end + 1, text.size())));
     };
 }
 
@@ -117,6 +119,22 @@ void run_workspace(Face& face, std::string_view argument) {
     (void)tab->jobs().start(
         "workspace", [&face, tab, command = *command, lists, as_menu = argument.empty()](const Cancel&) {
             return lists ? list(face, *tab, as_menu) : change(*face.settings, *tab, command);
+        });
+}
+
+void run_undo(Face& face, std::string_view) {
+    AgentTab* tab = ready_agent(face);
+    if (!tab) return;
+    (void)tab->jobs().start(
+        "undo", [tab, changes = tab->workshop().changes, store = tab->store()](const Cancel&) {
+            using Kind = tools::FileChanges::Undone::Kind;
+            const auto undone = changes ? changes->undo(store.get()) : tools::FileChanges::Undone();
+            const std::string path = cut_printable(undone.path, 4096);
+            std::string text = "Nothing to undo.";
+            if (undone.kind == Kind::restored) text = "Restored " + path;
+            if (undone.kind == Kind::deleted) text = "Deleted " + path + " (was newly created)";
+            if (undone.kind == Kind::failed) text = "Could not undo " + path;
+            return tell(*tab, Tone::info, text, "undo");
         });
 }
 

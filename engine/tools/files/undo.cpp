@@ -1,0 +1,67 @@
+#include "engine/tools/files/undo.h"
+
+#include "base/files/file.h"
+#include "base/trace/trace.h"
+#include "engine/sessions/open_session.h"
+#include "engine/tools/files/commit_change.h"
+
+namespace zelk::tools {
+namespace {
+
+constexpr size_t kMostEntries = 256, kSmall = 64 << 10;
+
+}  // namespace
+
+FileChanges::Old FileChanges::read_old(const PreparedChange& change) {
+    if (!change.before || change.unchanged) return std::string();
+    auto text = read_file(change.path, kMaxFileSize);
+    if (!text || sha256(*text) != change.before) return std::nullopt;  // the change won't be made either
+    return *std::move(text);
+}
+
+void FileChanges::note(const PreparedChange& made, Old old, sessions::OpenSession* session) {
+    if (!old || made.unchanged) return;
+    Entry entry{
+        .path = made.path, .left = sha256(made.content), .created = !made.before, .old = {}, .blob = {}};
+    if (old->size() > kSmall && session) {
+        auto blob = session->put_blob(*old);
+        if (!blob) return trace("undo", "{} can't be taken back: {}", made.path, blob.error().name);
+        entry.blob = *std::move(blob);
+    } else {
+        entry.old = *std::move(old);
+    }
+    std::lock_guard lock(mutex_);
+    entries_.push_back(std::move(entry));
+    if (entries_.size() > kMostEntries) entries_.pop_front();
+}
+
+FileChanges::Undone FileChanges::undo(sessions::OpenSession* session) {
+    std::lock_guard lock(mutex_);
+    if (entries_.empty()) return {};
+    const Entry& last = entries_.back();
+    Undone undone{.kind = Undone::Kind::failed, .path = last.path};
+    auto way = walk_to(last.path);
+    PreparedChange back{
+        .path = last.path, .places = {}, .before = last.left, .content = last.old, .preview = {}};
+    back.removes = last.created;
+    if (way) back.places = std::move(way->places);
+    if (way && last.created && !back.places.back().identity) {  // somebody has removed it already
+        undone.kind = Undone::Kind::deleted;
+    } else if (way) {
+        bool whole = true;
+        if (!last.blob.empty()) {
+            const auto blob =
+                session ? session->read_blob(last.blob) : std::unexpected(Error{"FileNotFound", {}});
+            whole = blob.has_value();
+            if (blob) back.content = **blob;
+        }
+        const auto done = whole ? commit_change(back, Cancel::never())
+                                : std::unexpected(CommitFailure{CommitFailure::Kind::io_failure, {}});
+        if (done) undone.kind = last.created ? Undone::Kind::deleted : Undone::Kind::restored;
+        if (!done) trace("undo", "undo_unavailable {}: {}", last.path, describe(done.error()));
+    }
+    if (undone.kind != Undone::Kind::failed) entries_.pop_back();
+    return undone;
+}
+
+}  // namespace zelk::tools
