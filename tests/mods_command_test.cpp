@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "base/json/json.h"
+#include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
@@ -141,6 +142,46 @@ TEST_F(ModCommand, ASessionInstallsWhatItHasShown) {
     EXPECT_TRUE(run({"list"}).starts_with("No mods"));
     zelk.type("/mods add ~/mine --yes\r");
     EXPECT_TRUE(zelk.shows("Installed mine (2).")) << zelk.screen();
+}
+
+// A session goes on with the version that it runs, and has the next one with its next message.
+TEST_F(ModCommand, ItsServersAndPersonasJoinARunningSession) {
+    ModelServer model{std::vector<ModelAnswer>{}};
+    use_model(program_.home, model.url("/v1"), R"("experimental": {"mods": true},)");
+    const std::string& own = own_program();
+    auto mod = [&](const std::string& version) {
+        write(version, kServer);
+        const std::string serve = program_.home.write(
+            "mine/serve", "#!/bin/sh\necho " + version + " >> " + program_.home / "started" + "\nexec " +
+                              own.substr(0, own.rfind('/')) + "/mcp_server\n");
+        ::chmod(serve.c_str(), 0700);
+    };
+    mod("1");
+    program_.home.write("mine/agents/tester/profile.json", R"({"description": "tests"})");
+    run({"add", "mine", "--yes"});
+    ASSERT_EQ(status_, 0) << error_;
+
+    Terminal::Options options;
+    options.columns = 110;
+    options.rows = 40;
+    options.cwd = program_.home.path();
+    options.environment = {"HOME=" + program_.home.path(), "PATH=/usr/bin:/bin", "TERM=xterm-256color"};
+    Terminal zelk({std::getenv("ZELK_PROGRAM"), "--full-access"}, options);
+    ASSERT_TRUE(zelk.shows(" · tiny")) << zelk.screen();
+    auto call = [&](const std::string& said) {
+        model.add({.calls = {{"mcp_files_echo", R"({"text":"x"})"}}});
+        model.add({.text = said});
+        zelk.type("go\r");
+        EXPECT_TRUE(zelk.shows(said)) << zelk.screen();
+    };
+    call("First answer.");
+    EXPECT_TRUE(model.requests().back().system.contains("- tester (from mod mine): tests"));
+    mod("2");
+    run({"update", "--yes"});
+    ASSERT_EQ(status_, 0) << error_;
+    EXPECT_EQ(program_.home.read("started"), "1\n");
+    call("Second answer.");
+    EXPECT_EQ(program_.home.read("started"), "1\n2\n");
 }
 
 }  // namespace

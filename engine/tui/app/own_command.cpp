@@ -40,9 +40,11 @@ Command own(const OwnCommand& wanted, const std::string& folder) {
 void show(Face& face, const std::string& about, bool ok, std::string_view text) {
     text = trim(text, "\r\n");
     if (text.empty()) return;
-    const size_t line = std::min(text.find('\n'), text.size());
-    const std::string_view rest = text.substr(std::min(line + 1, text.size()));
-    say(face.agents.shown(), ok ? Tone::info : Tone::error, about, printable(text.substr(0, line)),
+    std::string_view first = text.substr(0, text.find('\n'));
+    if (first.starts_with("NAME ")) first = {};  // columns stand under each other only below the title
+    std::string_view rest = text.substr(first.size());
+    if (rest.starts_with('\n')) rest.remove_prefix(1);
+    say(face.agents.shown(), ok ? Tone::info : Tone::error, about, printable(first),
         printable(rest, Keep::lines));
 }
 
