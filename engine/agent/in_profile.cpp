@@ -6,6 +6,7 @@
 #include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
 #include "engine/config/profiles/find_profile.h"
+#include "engine/config/words.h"
 #include "engine/tools/mcp/folder_servers.h"
 
 namespace zelk::agent {
@@ -29,9 +30,24 @@ void trace_profile(const AgentProfile& profile) {
 
 Result<ProfileRef> load_profile(const std::string& workspace, const std::string& name) {
     if (name.empty() || name == "main") return nullptr;
-    AgentProfile profile = TRY(config::find_profile(config::ProfilePlaces::of(workspace), name));
-    trace_profile(profile);
-    return std::make_shared<const AgentProfile>(std::move(profile));
+    auto profile = config::find_profile(config::ProfilePlaces::of(workspace), name);
+    if (!profile) {
+        trace("profile", "profile_failed {}: {}", name, profile.error().text);
+        return std::unexpected(std::move(profile).error());
+    }
+    trace_profile(*profile);
+    return std::make_shared<const AgentProfile>(*std::move(profile));
+}
+
+PermissionMode mode_in_profile(const AgentProfile& profile, PermissionMode otherwise,
+                               const std::optional<PermissionMode>& of_launch) {
+    const PermissionMode mode = profile.permission_mode.value_or(otherwise);
+    trace("profile", "profile_mode {} base={} effective={}", profile.name,
+          config::permission_mode_word(otherwise), config::permission_mode_word(mode));
+    if (!of_launch || *of_launch == mode) return mode;
+    trace("profile", "profile_mode_launch_wins effective={} launch={}", config::permission_mode_word(mode),
+          config::permission_mode_word(*of_launch));
+    return *of_launch;
 }
 
 void narrow_servers(tools::Workshop& workshop, const AgentProfile& profile) {

@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "engine/config/profiles/profile.h"
@@ -12,6 +13,10 @@ using ProfileRef = std::shared_ptr<const config::AgentProfile>;  // null: the ma
 
 // The profile of that name, as it is now. InvalidProfile, with a sentence for people.
 Result<ProfileRef> load_profile(const std::string& workspace, const std::string& name);
+
+// The permission mode of a session that begins in it: the launch's wins, then the profile's own.
+PermissionMode mode_in_profile(const config::AgentProfile& profile, PermissionMode otherwise,
+                               const std::optional<PermissionMode>& of_launch);
 
 // What an agent has in a profile: the servers before its tools are made, then those of its tools that are
 // listed.

@@ -203,8 +203,9 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     TRY(config::apply_overrides(request.overrides, settings));
 
     const ProfileRef profile = TRY(load_profile(workspace, request.profile));
-    if (profile && profile->permission_mode && !request.overrides.permission_mode)
-        settings.permission_mode = *profile->permission_mode;
+    if (profile)
+        settings.permission_mode =
+            mode_in_profile(*profile, loaded->settings.permission_mode, request.overrides.permission_mode);
 
     PreparedSession prepared;
     AgentSession& session = prepared.session;

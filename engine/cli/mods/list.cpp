@@ -221,7 +221,7 @@ Result<int> run_show(const Context& context, const std::string& name, bool json)
     if (!mod && mod.error() == "Busy")
         return fail_to_show(context, json, "ModBusy",
                             fmt::format("another zelk is changing mod '{}'; try again.", name), "show");
-    auto folder = Folder::open(context.mods);
+    auto folder = open_mods(context.mods);
     const bool on = folder && folder->exists(name).value_or(false);
     Shown shown{.name = name,
                 .status = mod ? on ? "on" : "off" : "broken",

@@ -106,6 +106,12 @@ Result<Listing> look_into(const std::string& path) {
 std::string mods_folder() { return state_path("mods"); }
 std::string off_link(std::string_view name) { return std::string(name) + std::string(kOff); }
 
+Result<Folder> open_mods(const std::string& path, bool create) {
+    auto real = real_path(path);
+    if (real || !create) return real ? Folder::open(*real) : std::unexpected(std::move(real).error());
+    return Folder::open(path, Folder::Mode::any, true);
+}
+
 Result<Folder> open_pins(const Folder& mods) {
     const Folder locks = TRY(mods.folder(kLocks, Folder::Mode::repair_private, true));
     return locks.folder(kPins, Folder::Mode::repair_private, true);

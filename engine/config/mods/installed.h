@@ -18,6 +18,8 @@ inline constexpr std::string_view kStore = ".store", kLocks = ".locks", kPins = 
 
 std::string mods_folder();                    // empty when no home folder is known
 std::string off_link(std::string_view name);  // "NAME.off"
+// The folder with all of them, which may be a link to it. Made where it's missing and `create` says so.
+Result<Folder> open_mods(const std::string& path, bool create = false);
 // The folder with a lock for each version in use.
 Result<Folder> open_pins(const Folder& mods);
 // "NAME-0123456789abcdef", the folder of a version, from what its link says; nothing for any other text.

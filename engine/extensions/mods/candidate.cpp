@@ -130,7 +130,7 @@ Result<ModSource> read_mod_source(std::string_view text) {
 }
 
 Result<Workplace> Workplace::make(const std::string& mods) {
-    const Folder folder = TRY(Folder::open(mods, Folder::Mode::any, true));
+    const Folder folder = TRY(open_mods(mods, true));
     const Folder fetches = TRY(folder.folder(kFetch, Folder::Mode::repair_private, true));
     sweep_stale(fetches);
     Workplace place;

@@ -109,7 +109,7 @@ public:
     static Result<Change> begin(const std::string& path, const std::string& name, bool creates = false) {
         if (!is_mod_name(name))
             return fail("BadModName", "mod name must use lowercase letters, digits, and hyphens only.");
-        auto folder = Folder::open(path, Folder::Mode::any, creates);
+        auto folder = open_mods(path, creates);
         if (!folder && folder.error() == "FileNotFound") return not_installed(name);
         if (!folder) return std::unexpected(std::move(folder).error());
         FileLock lock = TRY(lock_mod(*folder, name, Deadline::in(kPatience)));
@@ -223,7 +223,7 @@ Result<void> remove_mod(const std::string& mods, const std::string& name) {
 }
 
 void sweep_store(const std::string& path) {
-    auto mods = Folder::open(path);
+    auto mods = open_mods(path);
     if (!mods) return;
     std::set<std::string> names;
     auto store = mods->folder(kStore);

@@ -59,7 +59,7 @@ std::vector<PaletteWord> mods_words(Face&) {
         {.name = "enable", .detail = "switch a mod on", .goes_on = true},
         {.name = "disable", .detail = "switch a mod off", .goes_on = true},
         {.name = "remove", .detail = "remove a mod", .goes_on = true}};
-    auto folder = Folder::open(config::mods::mods_folder());
+    auto folder = config::mods::open_mods(config::mods::mods_folder());
     auto names = folder ? folder->names() : std::vector<std::string>();
     if (!names) return words;
     std::ranges::sort(*names);
