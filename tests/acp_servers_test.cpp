@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "base/json/writer.h"
 #include "base/process/environment.h"
 #include "tests/acp_client.h"
@@ -97,8 +99,26 @@ TEST_F(AcpSessions, TheEditorsServersRunAndAskThere) {
     EXPECT_EQ(client.leave().value, 0);
 }
 
+TEST_F(AcpSessions, TheEditorHearsWhatItsServersLack) {
+    zelk.home.write(".mcp.json", R"({"mcpServers":{"ours":{"command":"/bin/cat"}}})");
+    AcpClient client(
+        zelk.command({"--context-limit", "mcp_selected_schema_bytes=300", "acp", "--full-access"}));
+    const std::string session = open(client, R"({"mcpServers":[)" + stand_in("test") + "]}");
+    client.wait_for("ours is waiting for approval: /mcp approve ours.");
+    model.add({.calls = {{"mcp_test_echo", R"({"text":"hello"})"}}});  // it is running then
+    for (int i = 0; i < 2; ++i) {
+        model.add({.text = "Done."});
+        (void)prompt(client, session, "use it");
+    }
+    EXPECT_TRUE(client.text("agent_message_chunk")
+                    .contains("MCP tools that load at start didn't fit the mcp_selected_schema_bytes limit"));
+    EXPECT_FALSE(joined(model.requests().back().tools).contains("mcp_test_never"));
+    EXPECT_EQ(client.leave().value, 0);
+}
+
 TEST_F(AcpSessions, CommandsAreAnsweredWithoutAModel) {
-    AcpClient client(zelk.command({"acp"}));
+    std::filesystem::create_directory(zelk.home / "more");
+    AcpClient client(zelk.command({"--add-dir", "more", "acp"}));
     const std::string session = open(client, R"({"mcpServers":[]})");
     client.wait_for(
         R"({"name":"mcp","description":"Manage MCP servers and their logins","input":{"hint":"[list|)");
@@ -114,6 +134,7 @@ TEST_F(AcpSessions, CommandsAreAnsweredWithoutAModel) {
              {"/mcp", "No MCP servers configured. Add one with: /mcp add NAME URL"},
              {"/settings set fast_mode true", "fast_mode"},
              {"/settings get 'fast_mode", "A quote in the command is not closed."},
+             {"/workspace", "more"},
              {"/skills", "No skills are installed."},
              {"/rename The right name", "Renamed to \"The right name\"."},
              {"/rename", "Kept \"The right name\": nothing to name yet: send a message first."}}) {

@@ -16,6 +16,7 @@
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/agent/session_title.h"
+#include "engine/config/directory_command.h"
 #include "engine/extensions/skills/skill_catalog.h"
 #include "engine/server/failures.h"
 #include "engine/server/plain_text.h"
@@ -124,7 +125,11 @@ Result<void> run_listed(const CommandWork& work, const SlashCommand& command, co
         return {};
     }
     words->insert(words->end(), rest->begin(), rest->end());
-    // Only we know that one.
+    // What only we know: the session, and the folders of our own command line.
+    if (command.name == "workspace" && *rest == std::vector<std::string>{"list"}) {
+        reply.show(trim(config::directory_report(*work.session.agent()->settings, nullptr, "[workspace] ")));
+        return {};
+    }
     std::string first;
     if (command.name == "status") first = "[status] session=" + work.session.id() + "\n";
     return run_own(work, *words, std::move(first), reply);

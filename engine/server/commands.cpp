@@ -42,7 +42,7 @@ constexpr SlashCommand kCommands[] = {
      "list"},
     {"skills", "List the skills this session can use", "", Does::lists_skills},
     {"workspace", "Manage additional workspace directories", "[list|add PATH|remove PATH|clear]", Does::runs,
-     "workspace"},
+     "workspace", "list"},
     {"sessions", "List saved sessions in this workspace", "", Does::runs, "sessions"},
     {"models", "List the models of every connected provider", "", Does::runs, "models"},
     {"settings", "Show settings, or change one with set KEY VALUE", "[set KEY VALUE]", Does::runs, "config"},

@@ -248,7 +248,7 @@ void write_wait(Writer& out, Budget& budget, const Moment& moment) {
                 : moment.leave                     ? moment.leave->title
                 : questions && !questions->empty() ? questions->front().question
                                                    : std::string());
-    budget.text(out, "schemaJson", server ? server->schema_json : std::string());
+    budget.text(out, "schemaJson", server ? std::string_view(server->schema_json) : "");
     write_questions(out, budget, questions ? *questions : std::vector<tools::UserQuestion>());
 }
 
@@ -344,7 +344,7 @@ void EventRecords::write(const Record& record, const Moment& moment) {
         case Kind::call_ended:
         case Kind::call_recorded:
             write_call(out, budget, moment.calls[0]);
-            budget.text(out, "output", result ? result->output : std::string());
+            budget.text(out, "output", result ? std::string_view(result->output) : "");
             out.member("status", result && result->failed ? "failure" : "success");
             if (moment.kind == Kind::call_ended) out.key("error").null();
             break;

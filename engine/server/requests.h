@@ -1,7 +1,7 @@
 #pragma once
 #include <expected>
 
-#include "engine/config/run_overrides.h"
+#include "engine/config/launch_options.h"
 #include "engine/server/commands.h"
 #include "engine/server/errors.h"
 #include "engine/server/initialize.h"
@@ -12,7 +12,7 @@
 namespace zelk::server {
 
 struct ServerState {
-    const config::RunOverrides& overrides;  // of the command line
+    const config::LaunchFlags& flags;  // of the command line
     Client& client;
     RequestQueue& queue;
     const Commands commands;

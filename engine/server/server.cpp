@@ -32,12 +32,12 @@ constexpr Method kMethods[] = {{"initialize", initialize},
 
 class Server {
 public:
-    Server(const config::RunOverrides& overrides, std::function<bool(std::string_view)> commands, int input,
+    Server(const config::LaunchFlags& flags, std::function<bool(std::string_view)> commands, int input,
            int output)
-        : overrides_(overrides),
+        : flags_(flags),
           client_(output),
           queue_(input, client_),
-          state_{overrides_, client_, queue_, Commands(std::move(commands))} {}
+          state_{flags_, client_, queue_, Commands(std::move(commands))} {}
 
     Result<bool> run() {
         TRY(queue_.start());
@@ -108,7 +108,7 @@ private:
         return true;
     }
 
-    const config::RunOverrides overrides_;
+    const config::LaunchFlags flags_;
     Client client_;
     RequestQueue queue_;
     ServerState state_;
@@ -116,9 +116,9 @@ private:
 
 }  // namespace
 
-Result<int> serve(const config::RunOverrides& overrides, std::function<bool(std::string_view)> commands,
-                  int input, int output) {
-    auto server = std::make_unique<Server>(overrides, std::move(commands), input, output);
+Result<int> serve(const config::LaunchFlags& flags, std::function<bool(std::string_view)> commands, int input,
+                  int output) {
+    auto server = std::make_unique<Server>(flags, std::move(commands), input, output);
     const bool ended = TRY(server->run());
     if (!ended) (void)server.release();  // its threads still use it
     return 0;

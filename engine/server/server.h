@@ -3,7 +3,7 @@
 #include <string_view>
 
 #include "base/error.h"
-#include "engine/config/run_overrides.h"
+#include "engine/config/launch_options.h"
 
 namespace zelk::server {
 
@@ -11,7 +11,7 @@ namespace zelk::server {
 // line. Answers the exit status. A turn that runs at the end stays open for the next start; then the process
 // must end without destructors. `commands`: whether our command line has one of that name, for those that
 // people type there after a "/".
-Result<int> serve(const config::RunOverrides& overrides, std::function<bool(std::string_view name)> commands,
+Result<int> serve(const config::LaunchFlags& flags, std::function<bool(std::string_view name)> commands,
                   int input, int output);
 
 }  // namespace zelk::server

@@ -6,6 +6,7 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/session_setup.h"
+#include "engine/config/directory_command.h"
 #include "engine/config/words.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/server/command_reply.h"
@@ -32,7 +33,7 @@ using sessions::SessionStore;
 constexpr size_t kListedAtOnce = 100, kWrittenAtOnce = 60 << 10;
 
 config::LoadOptions load_options(const ServerState& server) {
-    return {.ignore_provider = server.overrides.provider.has_value()};
+    return {.ignore_provider = server.flags.overrides.provider.has_value()};
 }
 
 // What the client that began the session had to say to the model.
@@ -48,14 +49,14 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
                                             std::optional<sessions::SessionSelector> resume,
                                             std::string system_prompt, const Cancel& cancel,
                                             sessions::LoadedSession* loaded = nullptr) {
-    agent::SessionRequest request{.surface = Surface::acp, .overrides = server.overrides};
+    agent::SessionRequest request{.surface = Surface::acp, .overrides = server.flags.overrides};
     if (resume) {
         request.stored = TRY(agent::open_stored_session(
             *resume, [&](std::string_view text) { server.notices.push_back({std::string(text)}); }));
         system_prompt = stored_system_prompt(*request.stored->store);
     }
-    request.settings = TRY(config::ActiveSettings::load(
-        {.workspace = folder, .flags = {.overrides = server.overrides}, .set = {}, .rules = {}}));
+    request.settings = TRY(
+        config::ActiveSettings::load({.workspace = folder, .flags = server.flags, .set = {}, .rules = {}}));
     if (!system_prompt.empty()) request.system_texts.push_back(std::move(system_prompt));
     if (const std::string& text = server.abilities->instructions; !text.empty())
         request.system_texts.push_back("<client_instructions>\n" + text + "\n</client_instructions>");
@@ -284,11 +285,14 @@ Answer initialize(ServerState& server, RequestQueue::Incoming& request) {
         return refuse(std::move(error));
     }
     config::Settings& settings = loaded->settings;
-    if (auto applied = config::apply_overrides(server.overrides, settings); !applied)
+    if (auto applied = config::apply_launch_flags(server.flags, server.folder, settings); !applied)
         return refuse({rpc::kInvalidParams,
-                       server.overrides.provider
-                           ? config::unknown_provider_text(config::provider_word(*server.overrides.provider))
-                           : applied.error().text});
+                       "--add-dir: " + std::string(config::directory_error_text(applied.error().name))});
+    if (auto applied = config::apply_overrides(server.flags.overrides, settings); !applied)
+        return refuse({rpc::kInvalidParams, server.flags.overrides.provider
+                                                ? config::unknown_provider_text(
+                                                      config::provider_word(*server.flags.overrides.provider))
+                                                : applied.error().text});
     const ProviderRef provider = settings.provider.value_or(ProviderRef{});
     auto credential =
         providers::resolve_provider_credential(provider, settings, settings.credential_source,
@@ -299,7 +303,7 @@ Answer initialize(ServerState& server, RequestQueue::Incoming& request) {
                                                  provider, settings, settings.credential_source, false)});
 
     const auto chosen = std::make_shared<config::ActiveSettings>(*loaded, server.folder);
-    TRY(check_launch_options(server.overrides, chosen, **credential, request.cancel));
+    TRY(check_launch_options(server.flags.overrides, chosen, **credential, request.cancel));
 
     server.notices.clear();
     for (const config::SettingsProblem& problem : loaded->problems) {

@@ -15,18 +15,20 @@ namespace zelk::cli {
 namespace {
 
 struct AcpOptions {
-    config::RunOverrides overrides;
+    config::LaunchFlags flags;
     std::string log_file;
 };
 
-Result<AcpOptions> read_options(const CommandSpec& command, std::span<const std::string> words) {
-    AcpOptions options;
+Result<AcpOptions> read_options(const Invocation& invocation) {
+    const CommandSpec& command = invocation.command;
+    const std::span<const std::string> words = invocation.words;
+    AcpOptions options{.flags = invocation.flags, .log_file = {}};
     FlagReader reader(command.flags, words);
     while (auto item = reader.next()) {
         if (item->flag == "--log-file") {
             options.log_file = item->value;
         } else if (!item->flag.empty()) {
-            auto taken = config::apply_run_flag(options.overrides, item->flag, item->value);
+            auto taken = config::apply_run_flag(options.flags.overrides, item->flag, item->value);
             if (!taken) return fail("InvalidAcpArgs", taken.error().text);
         } else {
             return fail("InvalidAcpArgs", flag_complaint(command, words));
@@ -39,7 +41,7 @@ Result<AcpOptions> read_options(const CommandSpec& command, std::span<const std:
 }  // namespace
 
 Result<int> run_acp(const Invocation& invocation) {
-    auto options = read_options(invocation.command, invocation.words);
+    auto options = read_options(invocation);
     if (!options) {
         TRY(write_err("zelk acp: " + options.error().text + "\n" + usage_line(invocation.command)));
         return 2;
@@ -53,7 +55,7 @@ Result<int> run_acp(const Invocation& invocation) {
         const CommandSpec* command = find_command(name);
         return command && command->run;
     };
-    return server::serve(options->overrides, has, STDIN_FILENO, STDOUT_FILENO);
+    return server::serve(options->flags, has, STDIN_FILENO, STDOUT_FILENO);
 }
 
 }  // namespace zelk::cli

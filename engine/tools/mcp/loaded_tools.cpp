@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "engine/config/active_settings.h"
 #include "engine/tools/mcp/folder_servers.h"
@@ -82,7 +83,7 @@ std::string LoadedTools::look_again(const Workshop& workshop, const policy::Perm
     const bool same = known == known_;
     known_ = std::move(known);
     if (!same) tools_ = tools->empty() ? nullptr : ToolSet(std::move(tools));
-    if (!without_room || same) return {};
+    if (std::exchange(without_room_, without_room) == without_room || !without_room) return {};
     const bool one = without_room == 1;
     return fmt::format(
         "{} MCP tool{} that load{} at start didn't fit the mcp_selected_schema_bytes limit; the model can "

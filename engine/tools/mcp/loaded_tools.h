@@ -25,6 +25,7 @@ public:
 private:
     mutable std::mutex mutex_;
     std::vector<extensions::mcp::CatalogToolRef> known_;  // each in its place in tools_
+    size_t without_room_ = 0;                             // of the last look: it is told once
     ToolSet tools_;
 };
 
