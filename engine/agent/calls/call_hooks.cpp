@@ -6,6 +6,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/policy/each_time.h"
+#include "engine/tools/answer.h"
 
 namespace zelk::agent {
 namespace {

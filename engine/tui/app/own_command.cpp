@@ -24,15 +24,17 @@ constexpr int64_t kQuietMs = 300;  // after which people see what there is so fa
 constexpr size_t kMostBytes = 64 << 10;
 constexpr std::chrono::milliseconds kGrace{800};
 
+// It ends soon after this process, and ends its own children then: a killed one would leave them.
 Command own(const OwnCommand& wanted, const std::string& folder) {
     Command command{.argv = {"/proc/self/exe"},
                     .cwd = folder,
                     .environment = wanted.environment,
                     .err = wanted.at_once ? Command::Stream::pipe : Command::Stream::as_stdout,
-                    .at_exit = {},
+                    .at_exit = AtExit::leave,
                     .extra_fds = {}};
     command.argv.insert(command.argv.end(), wanted.words.begin(), wanted.words.end());
     for (char** entry = environ; entry && *entry; ++entry) command.environment->emplace_back(*entry);
+    command.environment->push_back("ZELK_PARENT_PID=" + std::to_string(::getpid()));
     if (!wanted.in_session.empty()) command.environment->push_back(wanted.in_session + "=1");
     return command;
 }
