@@ -3,6 +3,8 @@
 #include <ranges>
 
 #include "engine/sessions/load/turn_pages.h"
+#include "engine/sessions/log/summary.h"
+#include "engine/sessions/records/documents.h"
 
 namespace zelk::agent {
 namespace {
@@ -34,15 +36,19 @@ LastWords last_words(const std::string& child_id, const std::string& work_id) {
     return last;
 }
 
-History last_turns(const std::string& child_id, uint64_t& begin) {
-    History turns;
+SavedChild read_saved(const std::string& child_id) {
+    SavedChild saved;
     auto log = sessions::open_log(*sessions::SessionStore::of_home(), child_id);
-    auto page = log ? page_before(*log, log->end) : std::unexpected(log.error());
-    if (!page) return turns;
-    begin = page->begin;
+    if (!log) return saved;
+    if (auto summary = sessions::summarize_log(log->file.get(), log->end))
+        if (const auto& prefs = summary->state.setting(sessions::SessionSettingKey::prefs))
+            if (auto choice = sessions::read_model_choice(*prefs)) saved.model = std::move(*choice);
+    auto page = page_before(*log, log->end);
+    if (!page) return saved;
+    saved.begin = page->begin;
     for (sessions::StoredEntry& stored : page->entries)
-        turns.push_back(std::make_shared<const HistoryEntry>(std::move(stored.entry)));
-    return turns;
+        saved.last_turns.push_back(std::make_shared<const HistoryEntry>(std::move(stored.entry)));
+    return saved;
 }
 
 }  // namespace zelk::agent

@@ -1,6 +1,7 @@
 #pragma once
 #include <string>
 
+#include "engine/conversation/choices.h"
 #include "engine/conversation/turn.h"
 
 namespace zelk::agent {
@@ -12,7 +13,12 @@ struct LastWords {
 };
 LastWords last_words(const std::string& child_id, const std::string& work_id);
 
-// The end of its conversation, for who shows it; `begin`: where that begins in its log.
-History last_turns(const std::string& child_id, uint64_t& begin);
+// What who shows a saved subagent needs of it.
+struct SavedChild {
+    History last_turns;
+    uint64_t begin{};  // where they begin in its log
+    ModelChoice model;
+};
+SavedChild read_saved(const std::string& child_id);
 
 }  // namespace zelk::agent

@@ -112,6 +112,11 @@ void AgentTab::open(Child child, const AgentTab& parent, const agent::Team::Memb
     transcript_.set_tools(session_->setup.tools, session_->setup.workspace_root);
 }
 
+void AgentTab::show(const agent::SavedChild& saved) {
+    if (model_.model.empty()) model_ = saved.model;
+    transcript_.load(saved.last_turns, saved.begin);
+}
+
 std::vector<AgentTab::Question> AgentTab::questions() const {
     if (child_) return child_->team->questions(child_->id);
     return work_ ? work_->questions().waiting() : std::vector<Question>();

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/agent/session_setup.h"
+#include "engine/agent/subagents/last_words.h"
 #include "engine/tui/app/agent_work.h"
 #include "engine/tui/app/jobs.h"
 #include "engine/tui/app/loop.h"
@@ -36,6 +37,7 @@ public:
         std::shared_ptr<TeamView> view;
     };
     void open(Child child, const AgentTab& parent, const agent::Team::Member& member);
+    void show(const agent::SavedChild& saved);  // one that an earlier process started
     bool is_open() const { return work_ || child_; }
     const std::optional<Child>& child() const { return child_; }
     // Its questions are its parent's first, unless the person gave it the work, or the parent left them.

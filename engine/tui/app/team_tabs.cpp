@@ -17,10 +17,8 @@ namespace {
 // One that an earlier process started has a conversation to show.
 void load(AgentTab& tab) {
     (void)tab.jobs().start("subagent", [&tab, id = tab.session_id()](const Cancel&) -> Jobs::Done {
-        uint64_t begin = 0;
-        History turns = agent::last_turns(id, begin);
-        return [&tab, turns = std::move(turns), begin] {
-            if (!tab.running()) tab.transcript().load(turns, begin);
+        return [&tab, saved = agent::read_saved(id)] {
+            if (!tab.running()) tab.show(saved);
         };
     });
 }
