@@ -98,6 +98,14 @@ void Worker::cancel() {
     for (const Cancel& one : all) one.request();
 }
 
+void Worker::cancel_with_mail() {
+    {
+        std::lock_guard lock(mutex_);
+        for (const sessions::Mail& mail : published_->inbox->waiting()) cancelled_mail_ = mail.number;
+    }
+    cancel();
+}
+
 void Worker::rest(bool on) {
     std::lock_guard lock(mutex_);
     if (std::exchange(resting_, on) && !on) (void)wake();
@@ -188,6 +196,7 @@ std::optional<Worker::Order> Worker::next() {
                                           .skills = std::move(mail->skills),
                                           .ref = std::move(mail->ref)},
                       .cancel = {}};
+        if (mail->number <= cancelled_mail_) order->cancel.request();
     }
     if (order) {
         ++orders_taken_;

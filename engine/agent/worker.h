@@ -32,6 +32,7 @@ public:
 
     void choose(ModelRoute route);  // from the next turn on, or the next try of one with trouble
     void cancel();                  // what runs, or was begun; the mail stays
+    void cancel_with_mail();        // that waits now: the turns it begins are over at once
     void rest(bool on = true);      // mail begins no turn
     bool at_rest() const;           // it runs nothing, whatever its team does
     Result<void> wait(
@@ -60,7 +61,7 @@ private:
     std::shared_ptr<const AgentSession> published_;
     std::optional<ModelRoute> chosen_;
     std::deque<Order> orders_;
-    uint64_t orders_taken_ = 0;
+    uint64_t orders_taken_ = 0, cancelled_mail_ = 0;  // the number of the last one
     std::optional<Cancel> running_;
     bool at_rest_ = true, resting_ = false, closing_ = false;
     bool alive_ = false, woken_ = false;  // the thread runs; it shall look again before it ends

@@ -115,6 +115,22 @@ TEST_F(WorkerTest, ACancelTakesNoMailAndWhoRestsBeginsNothing) {
     EXPECT_EQ(worker.session()->dialogue.history.size(), 2u);
 }
 
+TEST_F(WorkerTest, WorkThatHasNotBegunIsCancelledToo) {
+    Worker worker(session, host);
+    size_t requests = 0;
+    during = [&](auto&) { ++requests; };
+    worker.rest();
+    steer(session, "look around");
+    worker.cancel_with_mail();
+    worker.rest(false);
+    wait_for_rest(worker);
+    EXPECT_TRUE(session.inbox->waiting().empty());
+    EXPECT_EQ(requests, 0u);
+    steer(session, "again");
+    wait_for_rest(worker);
+    EXPECT_EQ(requests, 1u);
+}
+
 TEST_F(WorkerTest, WhatIsChosenCountsFromTheNextTurn) {
     Worker worker(session, host);
     Texts models;

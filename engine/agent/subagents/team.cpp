@@ -436,7 +436,7 @@ void Team::cancel() {
     }
     each_awake([](ChildAgent& agent) {
         agent.refuse_all("The prompt was cancelled before this request was answered.");
-        agent.worker().cancel();
+        agent.worker().cancel_with_mail();  // it may not have begun yet
     });
 }
 
