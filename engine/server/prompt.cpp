@@ -75,7 +75,6 @@ Result<void> Prompt::start() {
 }
 
 void Prompt::cancel() {
-    if (cancel_.requested()) return;
     cancel_.request();
     stop();
 }
