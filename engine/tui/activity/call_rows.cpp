@@ -401,18 +401,19 @@ bool says_how_it_ended(const Line& row) {
 
 // What the edits changed, below their rows. All of it stands in the full view: more than this would push the
 // header, which still counts, off the screen.
-void changed_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look, const Theme& theme,
-                  std::vector<Line>& rows) {
+void changed_rows(std::span<const ToolCard* const> cards, const CallGroup& last_row, const CallRowsLook& look,
+                  const Theme& theme, std::vector<Line>& rows) {
     constexpr size_t kMost = 14;
     std::vector<const CommittedFilePresentation*> files;
     for (const ToolCard* card : cards)
         if (card->stage == Stage::completed && card->result && card->result->file &&
             !card->result->file->lines.empty())
             files.push_back(&*card->result->file);
+    const bool named = files.size() > 1 || last_row.calls.back()->subject.kind != CallKind::change;
     std::vector<Line> changes;
     for (const CommittedFilePresentation* file : files) {
         if (changes.size() >= kMost) break;
-        if (files.size() > 1)
+        if (named)
             changes.push_back(fit_line({{"  " + printable(file->path), quiet(theme.dim), {}}}, look.columns));
         diff_rows(file->lines, look.columns, theme, changes);
     }
@@ -469,7 +470,7 @@ void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look,
         add_message(groups[i], last ? "  " : "│ ");
     }
     if (single) add_message(groups[0], "  ");
-    changed_rows(cards, look, theme, rows);
+    changed_rows(cards, groups.back(), look, theme, rows);
     // The latest command shows what it prints while it takes its time.
     const ToolCard& last = *cards.back();
     if (!last.ended() && last.shows_output) last.output.last_rows(look.columns, kOutputRows, theme, rows);
