@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <climits>
 #include <cstdarg>
 #include <cstring>
 #include <filesystem>
@@ -42,6 +43,7 @@ struct Change {
 struct Node {
     bool folder{};
     mode_t mode{};
+    std::string link{};  // where it leads, if it is one
 };
 
 using Names = std::map<size_t, std::map<std::string, size_t>>;  // of each folder
@@ -76,8 +78,8 @@ struct RecordedDisk::Impl {
         auto found = by_inode.find({status.st_dev, status.st_ino});
         return found == by_inode.end() ? std::nullopt : std::optional(found->second);
     }
-    size_t add_node(const struct stat& status) {
-        nodes.push_back({S_ISDIR(status.st_mode), status.st_mode & 0777});
+    size_t add_node(const struct stat& status, std::string link = {}) {
+        nodes.push_back({S_ISDIR(status.st_mode), status.st_mode & 0777, std::move(link)});
         return by_inode[{status.st_dev, status.st_ino}] = nodes.size() - 1;
     }
     void named(int folder, const char* name, bool is_new) {
@@ -85,14 +87,20 @@ struct RecordedDisk::Impl {
         auto parent = node_of(folder);
         if (!parent || ::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) != 0) return;
         auto known = by_inode.find({status.st_dev, status.st_ino});
-        const size_t node = is_new || known == by_inode.end() ? add_node(status) : known->second;
+        char link[PATH_MAX];
+        const ssize_t size = S_ISLNK(status.st_mode) ? ::readlinkat(folder, name, link, sizeof link) : 0;
+        const size_t node = is_new || known == by_inode.end()
+                                ? add_node(status, {link, static_cast<size_t>(std::max<ssize_t>(size, 0))})
+                                : known->second;
         changes.push_back({.kind = Change::Kind::name, .node = *parent, .name = name, .what = node});
     }
     // What stood before counts as synced.
     void take(const std::string& path) {
         struct stat status{};
-        if (::stat(path.c_str(), &status) != 0) return;
-        const size_t node = add_node(status);
+        if (::lstat(path.c_str(), &status) != 0) return;
+        const size_t node =
+            add_node(status, S_ISLNK(status.st_mode) ? fs::read_symlink(path).string() : std::string());
+        if (S_ISLNK(status.st_mode)) return;
         if (S_ISDIR(status.st_mode)) {
             for (const auto& entry : fs::directory_iterator(path)) {
                 const size_t child = nodes.size();
@@ -230,6 +238,7 @@ void RecordedDisk::leave(size_t moment, unsigned chance, const std::string& fold
         if (is_name(changes[i])) apply(names, changes[i]);
 
     auto write = [&](auto& self, size_t node, const std::string& path) -> void {
+        if (!impl_->nodes[node].link.empty()) return fs::create_symlink(impl_->nodes[node].link, path);
         if (impl_->nodes[node].folder) {
             fs::create_directories(path);
             for (const auto& [name, child] : names[node]) self(self, child, path + "/" + name);
@@ -310,6 +319,12 @@ int openat(int folder, const char* name, int flags, ...) {
 int mkdirat(int folder, const char* name, mode_t mode) noexcept {
     return zelk::test::recorded(
         [&] { return static_cast<int>(::syscall(SYS_mkdirat, folder, name, mode)); },
+        [&](zelk::test::RecordedDisk::Impl& disk, int) { disk.named(folder, name, true); });
+}
+
+int symlinkat(const char* text, int folder, const char* name) noexcept {
+    return zelk::test::recorded(
+        [&] { return static_cast<int>(::syscall(SYS_symlinkat, text, folder, name)); },
         [&](zelk::test::RecordedDisk::Impl& disk, int) { disk.named(folder, name, true); });
 }
 

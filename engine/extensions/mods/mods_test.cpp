@@ -4,11 +4,14 @@
 
 #include <filesystem>
 #include <functional>
+#include <set>
 
+#include "base/files/path.h"
 #include "engine/extensions/mods/candidate.h"
 #include "engine/extensions/mods/digest.h"
 #include "engine/extensions/mods/store.h"
 #include "engine/extensions/mods/summary.h"
+#include "tests/recorded_disk/recorded_disk.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::extensions::mods {
@@ -109,6 +112,35 @@ TEST_F(ModStore, KeepsAVersionAsLongAsSomebodyReadsIt) {
     EXPECT_EQ(stored(), 0u);
     EXPECT_EQ(entries(".locks/pins"), 0u);
     EXPECT_EQ(remove_mod(mods_, "a").error().text, "mod 'a' is not installed.");
+}
+
+// Whenever the power fails: the old version or the new one, and each of them whole.
+TEST_F(ModStore, SurvivesAPowerFailure) {
+    auto version = [&](const std::string& number) {
+        write("a", "", number);
+        work_.write("a/skills/s/SKILL.md", std::string(9000, number[0]));
+    };
+    version("1");
+    ASSERT_EQ(add("a"), "");
+    version("2");
+    test::RecordedDisk disk(mods_);
+    const size_t began = disk.now();
+    ASSERT_EQ(update("a"), "");
+    disk.stop();
+    std::set<std::string> seen;
+    for (size_t moment = began; moment <= disk.now(); ++moment)
+        for (unsigned chance : {0u, 1u, static_cast<unsigned>(moment + 2)}) {
+            const test::TempFolder left;
+            disk.leave(moment, chance, left / "mods");
+            auto mod = hold_mod(left / "mods", "a");
+            ASSERT_TRUE(mod) << moment << " " << chance << " " << mod.error().name;
+            const std::string& number = (*mod)->manifest.version;
+            const std::string file =
+                "mods/.store/" + std::string(file_name((*mod)->folder)) + "/skills/s/SKILL.md";
+            ASSERT_EQ(left.read(file), std::string(9000, number[0])) << moment << " " << chance;
+            seen.insert(number);
+        }
+    EXPECT_EQ(seen.size(), 2u);
 }
 
 TEST_F(ModStore, IsChangedByOneAtATime) {

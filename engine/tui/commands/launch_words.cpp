@@ -61,11 +61,15 @@ std::vector<PaletteWord> launch_words(Face& face) {
              {one_line(short_model_name(its), 32), one_line(profile.effort.value_or(model.effort), 16),
               all_tools ? "all tools" : "custom", one_line(source_of(profile), 36)}});
     }
+    const bool is_listed = std::ranges::any_of(rows, [&](const auto& row) { return row.first == current; });
     std::ranges::stable_partition(rows, [&](const auto& row) { return row.first == current; });
     std::array<int, kColumns> widths{};
     for (const auto& [name, cells] : rows)
         for (size_t i = 0; i < kColumns; ++i) widths[i] = std::max(widths[i], display_width(cells[i]));
     std::vector<PaletteWord> words;
+    if (!is_listed)
+        words.push_back(
+            {.name = current, .detail = "Not in listing; launch validates this profile", .current = true});
     for (const auto& [name, cells] : rows) {
         std::string detail;
         for (size_t i = 0; i < kColumns; ++i) {
