@@ -75,6 +75,17 @@ struct InATerminal {
     tools::Tool tool;
 };
 
+// To compare with by_the_tool/user, which has none.
+void in_a_terminal(benchmark::State& state) {
+    InATerminal there;
+    for (auto _ : state) {
+        auto output = test::run_tool(there.tool, "/", R"({"action":"run","tty":true,"command":":"})",
+                                     there.session.get());
+        if (output.result.failed) state.SkipWithError(output.result.output.substr(0, 300).c_str());
+    }
+}
+BENCHMARK(in_a_terminal)->Unit(benchmark::kMicrosecond)->UseRealTime();
+
 void print_a_gibibyte_there(benchmark::State& state) {
     InATerminal there;
     const char* arguments = R"({"action":"run","tty":true,"yield_time_ms":600000,"profile":"clean",)"

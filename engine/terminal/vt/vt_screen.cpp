@@ -27,6 +27,7 @@ struct VtScreen::State : ScreenData {
     explicit State(const Options& wanted) : ScreenData(wanted) { set_tabs(0); }
 
     std::function<void(std::string_view)> other;
+    std::vector<VtCell> pen_line;
 
     VtCell blank() const { return {.style = {.background = page.pen.style.background}}; }
     int columns() const { return page.grid.columns(); }
@@ -103,6 +104,15 @@ struct VtScreen::State : ScreenData {
         if (uint32_t number = marks.add(all)) cell.marks = number;
     }
 
+    // A row as the pen would fill it: to copy from there is faster than to write each cell.
+    std::span<const VtCell> line_of_pen() {
+        const auto size = static_cast<size_t>(columns());
+        if (pen_line.size() != size || pen_line[0].link != page.pen.link ||
+            pen_line[0].style != page.pen.style)
+            pen_line.assign(size, {.link = page.pen.link, .style = page.pen.style});
+        return pen_line;
+    }
+
     // Plain letters, which most output is, as far as nothing that follows can belong to them. Returns how
     // many.
     size_t print_letters(std::string_view text) {
@@ -110,23 +120,23 @@ struct VtScreen::State : ScreenData {
         size_t size = 0;
         while (size < text.size() && text[size] >= ' ' && text[size] < 0x7f) ++size;
         if (size > 0 && (size == text.size() || static_cast<unsigned char>(text[size]) >= 0x80)) --size;
-        const VtCell look{.link = page.pen.link, .style = page.pen.style};
+        if (size == 0) return 0;
+        const std::span<const VtCell> line = line_of_pen();
         for (size_t at = 0; at < size;) {
             if (page.wraps_next) page.column = 0, page.wraps_next = false, line_feed();
             const size_t room = static_cast<size_t>(columns() - page.column);
             const size_t count = std::min(size - at, room);
-            const auto row = page.grid.row(page.row);
-            for (size_t i = 0; i < count; ++i) {
-                const int column = page.column + static_cast<int>(i);
-                VtCell& cell = row[static_cast<size_t>(column)];
-                if (cell.width != 1) page.grid.release(page.row, column, blank());
-                cell = look;
-                cell.character = static_cast<unsigned char>(text[at + i]);
-            }
+            const auto cells = page.grid.row(page.row).subspan(static_cast<size_t>(page.column), count);
+            for (size_t i = 0; i < count; ++i)
+                if (cells[i].width != 1)
+                    page.grid.release(page.row, page.column + static_cast<int>(i), blank());
+            std::ranges::copy(line.first(count), cells.begin());
+            for (size_t i = 0; i < count; ++i) cells[i].character = static_cast<unsigned char>(text[at + i]);
             at += count;
             advance(static_cast<int>(count));
         }
-        if (size > 0) last.reset(), repeated = static_cast<unsigned char>(text[size - 1]);
+        last.reset();
+        repeated = static_cast<unsigned char>(text[size - 1]);
         return size;
     }
 
