@@ -1,6 +1,9 @@
 #include "engine/policy/each_time.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <cstdlib>
 
 #include "base/files/resolve_path.h"
 #include "engine/policy/direct_plan.h"
@@ -30,6 +33,19 @@ bool prints_key(const CommandAction& run, const std::vector<Texts>& commands) {
     });
 }
 
+// With the variables that lead to Zelk's files, as a shell reads them.
+std::string with_home(std::string_view word) {
+    std::string text(word);
+    for (const char* name : {"HOME", "ZELK_HOME"}) {
+        const char* value = std::getenv(name);
+        if (!value) continue;
+        for (const std::string& form : {fmt::format("${{{}}}", name), fmt::format("${}/", name)})
+            if (const size_t at = text.find(form); at != text.npos)
+                text.replace(at, form.size(), form.ends_with('/') ? std::string(value) + "/" : value);
+    }
+    return text;
+}
+
 bool names_secret(const CommandAction& run, const std::vector<Texts>& commands) {
     constexpr size_t kMostWords = 4096;  // who hides a name behind more is asked about
     const OwnFiles own = OwnFiles::find();
@@ -37,9 +53,10 @@ bool names_secret(const CommandAction& run, const std::vector<Texts>& commands) 
     auto is_secret = [&](std::string_view word) {
         if (++looked_at > kMostWords) return true;
         if (word.empty() || word.size() > 4096) return false;
-        auto path = resolve_path(run.cwd, word, {.reach = Reach::by_name, .may_be_missing = true});
+        auto path = resolve_path(run.cwd, with_home(word), {.reach = Reach::by_name, .may_be_missing = true});
         return path && (own.is_secret(*path) || own.is_itself(*path));
     };
+    if (std::ranges::any_of(redirected_files(run.command), is_secret)) return true;
     return std::ranges::any_of(commands, [&](const Texts& words) {
         return std::any_of(words.begin() + 1, words.end(), [&](std::string_view word) {
             // Also --file=PATH, @PATH and -fPATH.

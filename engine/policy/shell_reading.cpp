@@ -37,6 +37,7 @@ private:
         if (!command.in_word) return;
         if (command.skip == Command::Skip::no) command.words.push_back(std::move(command.word));
         if (command.skip == Command::Skip::delimiter) documents_.push_back(std::move(command.word));
+        if (command.skip == Command::Skip::target) out_.files.push_back(std::move(command.word));
         command.skip = {};
         command.word.clear();
         command.in_word = false;
@@ -228,6 +229,15 @@ void add_started(const Texts& words, std::vector<Texts>& out, int depth) {
     }
 }
 
+void add_files(std::string_view text, Texts& out, int depth) {
+    ShellReading reading = read_shell(text);
+    std::ranges::move(reading.files, std::back_inserter(out));
+    if (depth == 0) return;
+    for (const Texts& words : reading.commands)
+        for (const std::string& word : words)
+            if (word.find_first_of("<>") != word.npos && word != text) add_files(word, out, depth - 1);
+}
+
 }  // namespace
 
 ShellReading read_shell(std::string_view text) {
@@ -240,6 +250,12 @@ std::vector<Texts> started_commands(std::string_view text) {
     std::vector<Texts> started;
     for (const Texts& words : read_shell(text).commands) add_started(words, started, 4);
     return started;
+}
+
+Texts redirected_files(std::string_view text) {
+    Texts files;
+    add_files(text, files, 4);
+    return files;
 }
 
 std::string_view program_name(std::string_view word) { return file_name(word); }

@@ -16,6 +16,7 @@
 #include "engine/agent/context/request_size.h"
 #include "engine/agent/context/runtime_events.h"
 #include "engine/agent/context/window_accounting.h"
+#include "engine/agent/conversation/persons_words.h"
 #include "engine/agent/conversation/request_items.h"
 #include "engine/agent/conversation/tool_steps.h"
 #include "engine/agent/retry/provider_failure.h"
@@ -291,7 +292,20 @@ private:
         return {};
     }
 
+    // What the notes say of the person is a model's word.
+    std::string persons_words_before(const CompactionCut& cut) const {
+        PersonsWords words;
+        if (before_) words.add(*before_);
+        for (size_t i = 0; i < std::min(cut.turn, turns_.size()); ++i) {
+            words.add(turns_[i]->user);
+            words.add_start(*turns_[i], SIZE_MAX, SIZE_MAX);
+        }
+        if (cut.turn < turns_.size()) words.add_start(*turns_[cut.turn], cut.steps, cut.steering);
+        return words.text();
+    }
+
     Result<void> publish(const CompactionCut& cut) {
+        state_.persons_words = persons_words_before(cut);
         CompactedSummary summary{.summary = compaction_state_text(state_),
                                  .removed_turns = cut.turn,
                                  .compaction_count = (before_ ? before_->compaction_count : 0) + 1};

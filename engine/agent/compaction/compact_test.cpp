@@ -10,6 +10,7 @@
 #include "engine/agent/compaction/notes_request.h"
 #include "engine/agent/compaction/room.h"
 #include "engine/agent/context/runtime_events.h"
+#include "engine/agent/conversation/persons_words.h"
 #include "engine/agent/failure_words.h"
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/providers/errors.h"
@@ -162,6 +163,13 @@ TEST_F(CompactionTest, NotesTakeThePlaceOfOldTurns) {
     ASSERT_EQ(loaded->history.size(), session.dialogue.history.size());
     EXPECT_EQ(std::get<CompactedSummary>(*loaded->history[0]).summary,
               std::get<CompactedSummary>(*session.dialogue.history[0]).summary);
+
+    // Who may trust the person alone gets their words, and none of the notes'.
+    PersonsWords said;
+    said.add(*loaded->history[0]);
+    EXPECT_TRUE(said.text().contains(": Look at the parser. Never touch the lexer, please.\n"))
+        << said.text();
+    EXPECT_FALSE(said.text().contains("R1") || said.text().contains("tabs")) << said.text();
 }
 
 TEST_F(CompactionTest, ALongTurnGoesOnInTheMiddle) {

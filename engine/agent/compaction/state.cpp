@@ -230,6 +230,7 @@ std::string compaction_state_text(const CompactionState& state) {
             .end_object();
     else
         out.null();
+    if (state.persons_words) out.member("persons_words", *state.persons_words);
     out.end_object();
     return text;
 }
@@ -262,7 +263,8 @@ std::optional<CompactionState> read_compaction_state(std::string_view summary) {
         .member("highest", state.highest)
         .member("saved", state.saved)
         .member("provider", state.provider)
-        .member("runtime_context", state.runtime_context);
+        .member("runtime_context", state.runtime_context)
+        .member("persons_words", state.persons_words);
     if (menu && !menu.is(json::Kind::null))
         StateReader(menu, good)
             .required("text", state.toolbox_menu)

@@ -63,6 +63,7 @@ struct CompactionState {
     Texts runtime_context;
     std::string toolbox_menu;
     std::optional<uint64_t> toolbox_menu_hash;
+    std::optional<std::string> persons_words;  // of PersonsWords, for who may trust nothing else
 };
 
 inline constexpr std::string_view kCompactorMarker = "zelk-compactor-v1\n";

@@ -71,28 +71,41 @@ void PersonsWords::add(const UserContent& prompt) {
     if (const std::string_view typed = typed_words(prompt.text); !typed.empty()) requests_.push_back(typed);
 }
 
-void PersonsWords::add(const HistoryEntry& entry) {
-    if (auto* summary = std::get_if<CompactedSummary>(&entry)) {
-        Texts said = summary->root_user_messages;
-        if (auto state = read_compaction_state(summary->summary)) said = said_by_user(*state);
-        for (std::string& text : said) text = is_own_text(text) ? "" : std::string(typed_words(text));
-        std::erase(said, "");
-        omitted_ = saturating_sum(
-            omitted_, summary->removed_turns - std::min<uint64_t>(said.size(), summary->removed_turns));
-        kept_.push_back(std::move(said));
-        requests_.insert(requests_.end(), kept_.back().begin(), kept_.back().end());
-        remarks_.insert(remarks_.end(), summary->permission_feedback.begin(),
-                        summary->permission_feedback.end());
-        return;
+void PersonsWords::add(const CompactedSummary& summary) {
+    auto state = read_compaction_state(summary.summary);
+    if (state && state->persons_words) {
+        kept_.push_back({std::move(*state->persons_words)});
+        return add_inherited(kept_.back()[0]);
     }
-    const auto& turn = std::get<conversation::Turn>(entry);
-    add(turn.user);
-    for (const SteeringEntry& steering : turn.execution.steering)
-        add(ModelMessage(steering_message(steering)));
-    for (const ToolStep& step : turn.execution.tool_steps)
-        for (const ToolResult& result : step.tool_results)
+    Texts said = summary.root_user_messages;
+    if (state) {
+        state->entries.clear();  // rules are quoted there, by a model
+        said = said_by_user(*state);
+    }
+    for (std::string& text : said) text = is_own_text(text) ? "" : std::string(typed_words(text));
+    std::erase(said, "");
+    omitted_ = saturating_sum(omitted_,
+                              summary.removed_turns - std::min<uint64_t>(said.size(), summary.removed_turns));
+    kept_.push_back(std::move(said));
+    requests_.insert(requests_.end(), kept_.back().begin(), kept_.back().end());
+    remarks_.insert(remarks_.end(), summary.permission_feedback.begin(), summary.permission_feedback.end());
+}
+
+void PersonsWords::add_start(const conversation::Turn& turn, size_t steps, size_t steering) {
+    const conversation::TurnRecord& record = turn.execution;
+    for (size_t i = 0; i < std::min(steering, record.steering.size()); ++i)
+        add(ModelMessage(steering_message(record.steering[i])));
+    for (size_t i = 0; i < std::min(steps, record.tool_steps.size()); ++i)
+        for (const ToolResult& result : record.tool_steps[i].tool_results)
             remarks_.insert(remarks_.end(), result.permission_feedback.begin(),
                             result.permission_feedback.end());
+}
+
+void PersonsWords::add(const HistoryEntry& entry) {
+    if (auto* summary = std::get_if<CompactedSummary>(&entry)) return add(*summary);
+    const auto& turn = std::get<conversation::Turn>(entry);
+    add(turn.user);
+    add_start(turn, turn.execution.tool_steps.size(), turn.execution.steering.size());
 }
 
 void PersonsWords::add(const ModelMessage& message) {

@@ -16,6 +16,8 @@ public:
     // A subagent's, from the text that came with its start.
     void add_inherited(std::string_view text);
     void add(const HistoryEntry& entry);
+    void add(const CompactedSummary& summary);
+    void add_start(const conversation::Turn& turn, size_t steps, size_t steering);  // without its prompt
     void add(const UserContent& prompt);
     void add(const ModelMessage& message);  // of the turn that runs
 

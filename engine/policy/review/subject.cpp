@@ -6,6 +6,7 @@
 #include "base/git/facts.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
+#include "base/text/redaction/secrets.h"
 #include "engine/policy/rules.h"
 #include "engine/policy/shell_reading.h"
 
@@ -91,7 +92,8 @@ void describe(const FileMutation& change, Description& about) {
         using Line = DiffLine::Kind;
         if (!diff.empty()) diff += '\n';
         diff += line.kind == Line::addition ? '+' : line.kind == Line::deletion ? '-' : ' ';
-        diff += line.text;
+        // What the file held may be secret, and needn't be known to judge what it will hold.
+        diff += line.kind == Line::addition ? line.text : redact_secrets(line.text);
         if (diff.size() > kMostOfAction) return about.cannot_show();
     }
     about.add("diff", diff);
