@@ -150,15 +150,18 @@ TEST(Team, ThePersonSeesWhoWorksAndHelps) {
     terminal.type("\x15red ones\r");
     EXPECT_TRUE(terminal.shows("You said red ones")) << terminal.screen();
     terminal.type("\x18\x1b[A\r");
-    EXPECT_TRUE(terminal.shows("i ants: completed: You said red ones")) << terminal.screen();
+    auto answered = [&](std::string_view prompt) {  // its turn is over
+        return terminal.wait_for([&] {
+            const std::string screen = terminal.screen();
+            const size_t at = screen.find(prompt);
+            return at != screen.npos && screen.substr(at).contains("Fine.\n\n  ");
+        });
+    };
+    EXPECT_TRUE(answered("i ants: completed: You said red ones")) << terminal.screen();
 
     // Whoever goes on from there takes it along.
     terminal.type("go on\r");
-    ASSERT_TRUE(terminal.shows("┃ go on")) << terminal.screen();
-    ASSERT_TRUE(terminal.wait_for([&] {
-        const std::string screen = terminal.screen();
-        return screen.substr(screen.find("┃ go on")).contains("Fine.\n\n  ");
-    })) << terminal.screen();
+    ASSERT_TRUE(answered("┃ go on")) << terminal.screen();
     terminal.type("/fork\r");
     ASSERT_TRUE(terminal.shows("2  go on")) << terminal.screen();
     terminal.type("\r");
