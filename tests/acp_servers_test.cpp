@@ -15,7 +15,7 @@ namespace {
 // An editor that does more than to send prompts: it brings MCP servers along, shows what they ask, takes
 // commands, and listens to what turns do.
 struct AcpSessions : ::testing::Test {
-    AcpSessions() { use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)"); }
+    AcpSessions() { use_model(zelk.home, model.url("/v1")); }
 
     static std::string stand_in(std::string_view name, std::string_view more = "") {
         const std::string& own = own_program();

@@ -22,7 +22,7 @@ using test::ModelServer;
 class Acp : public testing::Test {
 protected:
     explicit Acp(std::vector<ModelAnswer> script = {}) : model(std::move(script)) {
-        use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
+        use_model(zelk.home, model.url("/v1"));
     }
 
     std::string prompt_params(std::string_view session, std::string_view text, std::string_view more = "") {
@@ -379,7 +379,7 @@ TEST_F(Acp, GetsATitleFromAModel) {
         const bool title = request.system.starts_with("Generate a short title");
         return ModelAnswer{.text = title ? "**Milk and bread**" : "Bought."};
     });
-    use_model(zelk.home, titles.url("/v1"));
+    use_model(zelk.home, titles.url("/v1"), R"("session_titles":true,)");
     AcpClient client(zelk.command({"acp"}));
     const std::string session = client.open_session();
     (void)client.request("session/prompt", prompt_params(session, "please buy some milk and bread"));

@@ -117,6 +117,28 @@ TEST_F(Interactive, BringsBackWhatWasOpenTogether) {
     EXPECT_TRUE(both) << zelk->screen();
 }
 
+TEST_F(Interactive, SessionsAreNamedByAModelOrThePerson) {
+    ModelServer titles([](const test::ModelRequest& request) {
+        const bool title = request.system.starts_with("Generate a short title");
+        const bool latest = request.system.contains("most recent messages");
+        return ModelAnswer{.text = latest ? "**Now cheese**" : title ? "Milk and bread" : "Bought."};
+    });
+    use_model(home, titles.url("/v1"), R"("session_titles":true,"status_line":{"session":true},)");
+    auto zelk = start();
+    zelk->type("/rename\r");
+    EXPECT_TRUE(zelk->shows("nothing to name yet: send a message first")) << zelk->screen();
+    zelk->type("buy milk and bread please\r");
+    EXPECT_TRUE(zelk->shows("Bought.")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("  Milk and bread")) << zelk->screen();
+    zelk->type("/rename\r");
+    EXPECT_TRUE(zelk->shows("renamed to \"Now cheese\"")) << zelk->screen();
+    zelk->type("/rename \"Mine \"\r");
+    EXPECT_TRUE(zelk->shows("renamed to \"Mine\"")) << zelk->screen();
+    zelk->type("and eggs\r/exit\r");
+    EXPECT_EQ(zelk->wait_for_end(), 0);
+    start({"sessions"}, {}, "Mine");
+}
+
 TEST_F(Interactive, StopsACallThatWasRefusedOrInterrupted) {
     auto zelk = start();
     model.add({.calls = {{"shell", R"({"command":"touch refused"})"}}});

@@ -12,11 +12,13 @@
 namespace zelk::test {
 
 void use_model(const TempFolder& home, std::string_view base_url, std::string_view more) {
+    // A model that is asked for titles beside the turns would take their answers.
+    const std::string_view titles = more.contains("session_titles") ? "" : R"("session_titles":false,)";
     home.write(".zelk/settings.json",
-               fmt::format(R"({{{}"provider":"local","models":{{"local":"tiny"}},"providers":{{"local":{{)"
+               fmt::format(R"({{{}{}"provider":"local","models":{{"local":"tiny"}},"providers":{{"local":{{)"
                            R"("protocol":"openai-chat-completions","auth":{{"type":"none"}},)"
                            R"("base_url":"{}"}}}}}})",
-                           more, base_url));
+                           titles, more, base_url));
 }
 
 std::string write_long_session(const std::string& workspace, Surface host, int64_t turns) {

@@ -2,7 +2,12 @@
 #include <string>
 #include <string_view>
 
+#include "engine/conversation/turn.h"
 #include "engine/providers/provider.h"
+
+namespace zelk::sessions {
+class OpenSession;
+}
 
 namespace zelk::agent {
 
@@ -18,5 +23,19 @@ Result<std::string> suggest_title(providers::Provider& provider, const config::S
 
 // What a model's answer says as one plain line; empty when it says nothing.
 std::string clean_title(std::string_view answer);
+
+// What a person typed as a title, without the quotes around it. EmptyTitle, TitleTooLong (240 bytes are the
+// most), InvalidTitle, MultilineTitle.
+Result<std::string> checked_title(std::string_view typed);
+
+// The latest messages, for a model that looks for a title; empty when there is nothing to name.
+std::string title_excerpt(const History& history);
+
+// Stores a model's title, unless the session has another one by now than its first prompt alone gives it.
+Result<bool> store_suggested_title(sessions::OpenSession& session, std::string_view first_prompt,
+                                   std::string_view title);
+
+// Why suggest_title() failed, as the end of a sentence.
+std::string_view why_no_title(const Error& error);
 
 }  // namespace zelk::agent

@@ -17,5 +17,42 @@ TEST(SessionTitle, IsOnePlainLineOfTheAnswer) {
         EXPECT_EQ(clean_title(c.answer), c.title) << c.answer;
 }
 
+TEST(SessionTitle, ThatAPersonTypesIsOneLineWithoutItsQuotes) {
+    struct Case {
+        std::string typed, title;  // or the error
+    };
+    for (const Case& c : std::vector<Case>{{"  \" Fix it \" \n", "Fix it"},
+                                           {"'it's'", "'it's'"},  // no pair
+                                           {"''", "EmptyTitle"},
+                                           {std::string(240, 'a'), std::string(240, 'a')},
+                                           {std::string(241, 'a'), "TitleTooLong"},
+                                           {"a\nb", "MultilineTitle"},
+                                           {"a\x1b[2Jb", "InvalidTitle"},
+                                           {"a\xff", "InvalidTitle"}}) {
+        const auto title = checked_title(c.typed);
+        EXPECT_EQ(title ? *title : std::string(title.error().name), c.title);
+    }
+}
+
+TEST(SessionTitle, IsFoundInTheLatestMessages) {
+    History history;
+    auto add = [&](std::string asked, std::string answered) {
+        Turn turn;
+        turn.user.text = std::move(asked);
+        turn.assistant.text = std::move(answered);
+        history.push_back(std::make_shared<const HistoryEntry>(std::move(turn)));
+    };
+    add("older than the summary", "gone");
+    history.push_back(std::make_shared<const HistoryEntry>(CompactedSummary{.summary = "We met."}));
+    EXPECT_EQ(title_excerpt(history), "");  // nobody said anything since
+    add("/compact", "");
+    add("Hello", std::string(799, 'a') + "é");
+    EXPECT_EQ(title_excerpt(history),
+              "Summary of earlier messages: We met.\n\nUser: Hello\n\nAssistant: " + std::string(799, 'a'));
+    for (int i = 0; i < 9; ++i) add(std::string(800, 'b'), "ok");
+    EXPECT_LE(title_excerpt(history).size(), 4094u);
+    EXPECT_FALSE(title_excerpt(history).contains("Hello"));
+}
+
 }  // namespace
 }  // namespace zelk::agent

@@ -26,7 +26,7 @@
 namespace zelk::server {
 namespace {
 
-constexpr size_t kMostOutputBytes = 98'304, kMostTitleBytes = 240, kMostTranscriptBytes = 16'384;
+constexpr size_t kMostOutputBytes = 98'304;
 constexpr int kMostChoices = 60;
 constexpr int64_t kQuietMs = 300;  // after which people see what there is so far
 constexpr int64_t kLookMs = 2000;  // for skills on a slow disk
@@ -201,32 +201,6 @@ std::string list_skills(const CommandWork& work) {
 
 // --- titles ---
 
-// The latest messages, as a model that looks for a title reads them.
-std::string latest_messages(const History& history) {
-    std::string text;
-    for (auto entry = history.rbegin(); entry != history.rend() && text.size() < kMostTranscriptBytes;
-         ++entry) {
-        const auto* turn = std::get_if<Turn>(entry->get());
-        if (!turn) continue;
-        std::string both;
-        if (!turn->user.text.empty())
-            both += fmt::format("user: {}\n\n", utf8_prefix(turn->user.text, kMostTranscriptBytes / 4));
-        if (!turn->assistant.text.empty())
-            both +=
-                fmt::format("assistant: {}\n\n", utf8_prefix(turn->assistant.text, kMostTranscriptBytes / 4));
-        text.insert(0, both);
-    }
-    return text;
-}
-
-std::string_view why_no_title(const Error& error) {
-    if (error == "NoTitle") return "the title model gave no usable title";
-    if (error == "MissingCredentials") return "the title model needs a sign-in that this provider takes";
-    if (error == "Timeout" || error.name.contains("Connection") || error.name.contains("Host"))
-        return "zelk could not reach the title model";
-    return "the title model refused the request";
-}
-
 std::string stored_title(const ActiveSession& session) {
     const auto agent = session.agent();
     const auto stored = agent->store->get(sessions::SessionSettingKey::title);
@@ -260,11 +234,13 @@ std::expected<void, rpc::ErrorBody> answer_command(const CommandWork& work, cons
 }
 
 std::optional<std::string_view> fault_of_title(std::string_view title) {
-    if (title.empty()) return "usage: /rename [title]";
-    if (title.size() > kMostTitleBytes) return "Title is too long (at most 240 bytes)";
-    if (title.contains('\n') || title.contains('\r')) return "Title must be one line";
-    if (!is_utf8(title) || printable(title) != title) return "Title must be printable text";
-    return std::nullopt;
+    const auto checked = agent::checked_title(title);
+    if (checked) return std::nullopt;
+    const Error& fault = checked.error();
+    return fault == "EmptyTitle"       ? "usage: /rename [title]"
+           : fault == "TitleTooLong"   ? "Title is too long (at most 240 bytes)"
+           : fault == "MultilineTitle" ? "Title must be one line"
+                                       : "Title must be printable text";
 }
 
 std::expected<void, rpc::ErrorBody> save_title(Client& client, const ActiveSession& session,
@@ -291,17 +267,20 @@ std::expected<void, rpc::ErrorBody> rename_by_command(const CommandWork& work, c
     std::string wanted(trim(title, " \t"));
     if (wanted.empty()) {
         const auto agent = session.agent();
-        agent::TitleRequest request{
-            .model = agent->route.model, .text = latest_messages(agent->dialogue.history), .latest = true};
+        agent::TitleRequest request{.model = agent->route.model,
+                                    .text = agent::title_excerpt(agent->dialogue.history),
+                                    .latest = true};
         if (request.text.empty()) return kept("nothing to name yet: send a message first");
         auto found = agent::suggest_title(*agent->route.provider, agent->settings->now()->settings, request,
                                           work.cancel);
         if (work.cancel.requested()) return {};
-        if (!found) return kept(why_no_title(found.error()));
+        if (!found) return kept(agent::why_no_title(found.error()));
         if (fault_of_title(*found)) return kept("the title model gave no usable title");
         wanted = *std::move(found);
     } else if (const auto fault = fault_of_title(wanted)) {
         return std::unexpected(rpc::ErrorBody{rpc::kInvalidParams, std::string(*fault)});
+    } else {
+        wanted = *agent::checked_title(wanted);
     }
     if (auto saved = save_title(work.client, session, wanted); !saved) return saved;
     work.session.host.remark("Renamed to \"" + wanted + "\".", false);

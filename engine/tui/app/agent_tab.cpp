@@ -8,6 +8,7 @@
 #include "base/error_words.h"
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
+#include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
 #include "engine/config/profiles/profile.h"
@@ -132,6 +133,10 @@ std::unique_ptr<AgentWork> AgentTab::take_work() {
     return std::move(work_);
 }
 
+std::shared_ptr<const agent::AgentSession> AgentTab::session_now() const {
+    return work_ ? work_->worker().session() : session_;
+}
+
 std::string AgentTab::profile() const {
     return session_->setup.profile ? session_->setup.profile->name : std::string();
 }
@@ -156,7 +161,10 @@ void AgentTab::take(const agent::SessionEvent& event) {
         status_.waits_for_team = activity->stage == agent::ToolActivity::Stage::started &&
                                  tools::subject_of(activity->call).action == "wait";
     if (const auto* begun = std::get_if<agent::PromptBegun>(&event)) {
-        if (preview_.empty()) preview_ = one_line(begun->prompt.text, 60);
+        if (preview_.empty()) {
+            preview_ = one_line(begun->prompt.text, 60);
+            first_prompt_ = utf8_prefix(begun->prompt.text, 16 << 10);
+        }
         told_by_person_ = begun->prompt.by == UserContent::By::user;
         status_ = {.started_ms = monotonic_ms(), .trouble = {}};
         running_ = used_ = true;

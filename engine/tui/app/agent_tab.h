@@ -107,6 +107,7 @@ public:
     bool between_tries() const { return running() && status_.trouble && !status_.stopping; }
     // Null until it is open:
     const std::shared_ptr<const agent::AgentSession>& session() const { return session_; }  // as it was then
+    std::shared_ptr<const agent::AgentSession> session_now() const;  // as its last turn left it
     const std::shared_ptr<providers::Provider>& provider() const { return provider_; }
     const std::shared_ptr<sessions::OpenSession>& store() const { return store_; }
     // Only once it is open:
@@ -121,9 +122,11 @@ public:
         uint64_t tokens{}, window{};  // 0: not known
     };
     ContextUse context_use() const { return context_use_; }
-    const std::string& title() const { return title_; }      // of the session; empty: it has none
-    const std::string& preview() const { return preview_; }  // the start of its first prompt here
-    size_t turns() const { return turns_; }                  // since it began
+    const std::string& title() const { return title_; }  // of the session; empty: it has none
+    void set_title(std::string title) { title_ = std::move(title); }
+    const std::string& first_prompt() const { return first_prompt_; }  // here, or its start
+    const std::string& preview() const { return preview_; }            // the start of its first prompt here
+    size_t turns() const { return turns_; }                            // since it began
 
 private:
     void start(agent::PromptBegun begun);
@@ -139,7 +142,7 @@ private:
     bool told_by_person_{};
     uint64_t team_seen_{};
     std::shared_ptr<const agent::AgentSession> session_;  // as it was opened
-    std::string session_id_, title_, preview_;
+    std::string session_id_, title_, preview_, first_prompt_;
     std::shared_ptr<providers::Provider> provider_;
     std::shared_ptr<sessions::OpenSession> store_;
     std::deque<UserContent> waiting_;  // for the session to open

@@ -3,6 +3,7 @@
 #include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/interrupted_turn.h"
 #include "engine/tui/app/themes.h"
+#include "engine/tui/commands/rename.h"
 #include "engine/tui/hooks/hook_desk.h"
 #include "engine/tui/mcp/server_watch.h"
 #include "engine/tui/settings/sounds.h"
@@ -24,6 +25,7 @@ constexpr std::unique_ptr<Feature> (*kFeatures[])(Face&) = {
     watch_hook_commands,
     watch_themes,
     hear_turns,
+    name_sessions,
 };
 
 }  // namespace

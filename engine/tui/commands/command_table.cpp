@@ -18,6 +18,7 @@
 #include "engine/tui/commands/model_commands.h"
 #include "engine/tui/commands/monitor_commands.h"
 #include "engine/tui/commands/permission_commands.h"
+#include "engine/tui/commands/rename.h"
 #include "engine/tui/commands/session_commands.h"
 #include "engine/tui/commands/status_panel.h"
 #include "engine/tui/commands/workspace.h"
@@ -50,7 +51,7 @@ constexpr CommandEntry kCommands[] = {
     {"/close", "", "/close", "close the zelk instance on screen", "Session", run_close},
     {"/agents", "", "/agents", "list the open agents and switch to one", "Session", run_agents},
     {"/rename", "", "/rename [title]", "rename the session, or name it again from recent messages", "Session",
-     nullptr, Takes::may},
+     run_rename, Takes::may},
     {"/fork", "", "/fork", "fork the session before a prompt", "Session", run_fork},
     {"/login", "", "/login", "choose the model provider and how it signs in", "Account", run_login,
      Takes::may, "", login_words},
