@@ -15,6 +15,7 @@
 #include "engine/cli/status_report.h"
 #include "engine/cli/usage_error.h"
 #include "engine/config/active_settings.h"
+#include "engine/config/mods/installed.h"
 #include "engine/config/run_overrides.h"
 #include "engine/config/words.h"
 #include "engine/providers/auth/account_words.h"
@@ -56,7 +57,11 @@ std::string models_json(const std::vector<ModelInfo>& models, const config::Sett
     if (!settings.connections.empty()) {
         out.key("connections").begin_array();
         for (const config::Connection& connection : settings.connections) {
-            out.begin_object().member("name", connection.id).member("source", "settings").key("mod").null();
+            out.begin_object()
+                .member("name", connection.id)
+                .member("source", connection.mod ? "mod" : "settings");
+            out.key("mod");
+            connection.mod ? out.value(connection.mod->name) : out.null();
             out.key("ids").begin_array();
             for (const config::ModelMetadata& model : connection.models) out.value(model.model);
             out.end_array().end_object();
@@ -85,7 +90,8 @@ std::string models_text(const std::vector<ModelInfo>& models, const ProviderRef&
             "catalog.";
     text += "\n";
     for (const config::Connection& connection : settings.connections) {
-        text += "[models] " + printable(connection.id) + " (settings): ";
+        text += fmt::format("[models] {} ({}): ", printable(connection.id),
+                            connection.mod ? "mod " + connection.mod->name : "settings");
         text += connection.models.empty() ? "no models declared\n"
                                           : fmt::format("{} declared\n", connection.models.size());
         for (const config::ModelMetadata& model : connection.models)
