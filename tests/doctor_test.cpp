@@ -65,7 +65,7 @@ TEST_F(Doctor, NamesEachFaultAndItsFix) {
                   "check providers.mine.auth.command in ~/.zelk/settings.json or PATH", settings,
                   R"({"provider":"mine","providers":{"mine":{"protocol":"openai-responses",
                      "base_url":"http://127.0.0.1:1/v1","auth":{"type":"command","command":["no-such-helper"]}}}})"},
-             Case{"mcp", "failed to load ~/.zelk/mcp.json: it is not valid JSON",
+             Case{"mcp", "no server was loaded: ~/.zelk/mcp.json isn't valid JSON",
                   "fix or remove ~/.zelk/mcp.json, then run zelk doctor mcp again", ".zelk/mcp.json", "{"},
              Case{"mcp", "fail: broken failed: ", "zelk mcp show broken", ".zelk/mcp.json",
                   R"({"mcp":{"broken":{"command":["/bin/false"]}}})"},

@@ -178,7 +178,10 @@ void write_what_shows(std::string& report, const SessionFacts& facts) {
         ++emitted;
         ReportLine(entries, "transcript_entry").plain("kind", entry.kind).plain("text", text);
     }
-    ReportLine(report, "transcript").count("entries", facts.transcript.size()).count("emitted", emitted);
+    ReportLine(report, "transcript")
+        .count("entries", facts.transcript.size())
+        .count("emitted", emitted)
+        .unless_zero("earlier_turns_left_out", facts.turns_left_out);
     report += entries;
 }
 

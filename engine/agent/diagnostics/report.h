@@ -52,6 +52,7 @@ struct SessionFacts {
     bool interrupted{};
     std::vector<ReportedAgent> agents;
     std::vector<ReportedText> transcript;
+    size_t turns_left_out{};  // of it, which came before
     ReportedScreen screen;
     std::shared_ptr<const policy::Permissions> permissions;  // null: not known
     std::shared_ptr<const config::LoadedSettings> settings;

@@ -35,7 +35,7 @@ void add_problem(const ConfigProblem& problem, DoctorFindings& findings) {
     }
 }
 
-void add_server(const ServerState& server, DoctorFindings& findings) {
+void add_server(const ServerState& server, bool stopped, DoctorFindings& findings) {
     const std::string& name = server.entry.name;
     const ServerStatus& status = server.status;
     const std::string quoted = shell_quote(name);
@@ -43,12 +43,12 @@ void add_server(const ServerState& server, DoctorFindings& findings) {
         return findings.fail(kMcp, name + " " + status_phrase(server), "zelk mcp login " + quoted);
     if (status.phase == ServerPhase::ready && status.list_failure.empty())
         return findings.ok(kMcp, name + " " + status_phrase(server));
-    const std::string why = describe_unavailable(status);
-    const bool started = status.phase == ServerPhase::failed || !why.empty();
-    findings.fail(kMcp,
-                  started ? fmt::format("{} failed: {}", name, why.empty() ? "no detail" : why)
-                          : name + " did not start",
-                  "zelk mcp show " + quoted);
+    std::string why = status.list_failure.empty() ? describe_failure(status) : status.list_failure;
+    if (why.empty() && stopped)
+        return findings.warn(kMcp, name + " was not checked to the end: doctor was stopped",
+                             "run zelk doctor mcp again");
+    if (why.empty()) why = "it did not answer in time";
+    findings.fail(kMcp, fmt::format("{} failed: {}", name, why), "zelk mcp show " + quoted);
 }
 
 std::string json_of(const ServerStates& states, const std::vector<ConfigProblem>& problems) {
@@ -91,7 +91,7 @@ void check_mcp_config(const DoctorRun& run, DoctorFindings& findings) {
     const std::string file = config_file_label(Source::user);
     if (!set)
         return findings.fail("mcp_config",
-                             fmt::format("failed to load {}: {}", file, error_reason(set.error().name)),
+                             "no server was loaded: " + words_for_config_error(set.error().name),
                              then_again("fix or remove " + file, "mcp"));
     for (const ConfigProblem& problem : set->problems) add_problem(problem, findings);
 }
@@ -109,7 +109,7 @@ void check_mcp_servers(const DoctorRun& run, DoctorFindings& findings) {
         if (server.entry.held == Held::no) (void)(*servers)->tools(server.entry.name, run.until, run.cancel);
     const ServerStates states = (*servers)->states();
     for (const ServerState& server : states)
-        if (server.entry.held == Held::no) add_server(server, findings);
+        if (server.entry.held == Held::no) add_server(server, run.cancel.requested(), findings);
     findings.mcp_json = json_of(states, set->problems);
 }
 

@@ -1,6 +1,7 @@
 #include "engine/tui/diagnostics/session_facts.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "engine/agent/questions.h"
 #include "engine/agent/subagents/team.h"
@@ -109,13 +110,29 @@ GatheredFacts gather_facts(Face& face) {
 }
 
 agent::SessionFacts take_texts(GatheredFacts gathered) {
-    std::vector<agent::ReportedText>& texts = gathered.facts.transcript;
-    for (const auto& entry : gathered.texts.earlier)
-        if (const auto* turn = std::get_if<Turn>(entry.get())) add_turn(*turn, texts);
-    for (Transcript::Text& text : gathered.texts.shown) {
+    constexpr size_t kMostBytes = 8 << 20;  // of a conversation, whose newest part tells most
+    std::vector<agent::ReportedText>& texts = gathered.facts.transcript;  // from its end on, at first
+    size_t size = 0;
+    auto add = [&](agent::ReportedText text) {
+        size += text.text.size();
+        texts.push_back(std::move(text));
+    };
+    for (Transcript::Text& text : std::views::reverse(gathered.texts.shown)) {
         if (text.result) text.text.append("\n").append(text.result->output);
-        if (!text.text.empty()) texts.push_back({text.kind, std::move(text.text)});
+        if (!text.text.empty()) add({text.kind, std::move(text.text)});
     }
+    for (const auto& entry : std::views::reverse(gathered.texts.earlier)) {
+        const auto* turn = std::get_if<Turn>(entry.get());
+        if (!turn) continue;
+        if (size >= kMostBytes) {
+            ++gathered.facts.turns_left_out;
+            continue;
+        }
+        std::vector<agent::ReportedText> of_turn;
+        add_turn(*turn, of_turn);
+        for (agent::ReportedText& text : std::views::reverse(of_turn)) add(std::move(text));
+    }
+    std::ranges::reverse(texts);
     return std::move(gathered.facts);
 }
 
