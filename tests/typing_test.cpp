@@ -90,6 +90,13 @@ TEST_F(Typing, LeafsThroughAFile) {
     EXPECT_EQ(type("q")["state"].text(), "completed");
 }
 
+// A pause between two lines asks for nothing.
+TEST_F(Typing, WaitsForACommandThatAsksForNothing) {
+    auto done = start("echo begun; sleep 1.2; echo done");
+    EXPECT_EQ(done["state"].text(), "completed");
+    EXPECT_EQ(done["output_delta"].text(), "begun\r\ndone\r\n");
+}
+
 // What has left the screen is said to be missing, and can be read.
 TEST_F(Typing, UsesAShellWithinAShell) {
     start("PS1='\\[\\e[32m\\]ok> \\[\\e[0m\\]' bash --norc");

@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/ioctl.h>
+#include <termios.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -107,6 +108,13 @@ bool LiveTerminal::signal(int signal) const {
     ProcessTree tree(leader);
     if (!tree.look()) return false;
     return tree.signal(signal).signalled > 0;
+}
+
+bool LiveTerminal::asks() const {
+    std::lock_guard lock(mutex_);
+    termios how{};
+    const bool by_line = tcgetattr(pty_.master.get(), &how) != 0 || (how.c_lflag & ICANON) != 0;
+    return !by_line || screen_.cursor().column > 0;
 }
 
 LiveTerminal::Picture LiveTerminal::picture() const {

@@ -51,6 +51,8 @@ public:
         VtScreen::Cursor cursor;
     };
     Picture picture() const;
+    // It looks as if the program wants keys: it takes them one by one, or its cursor stands behind a text.
+    bool asks() const;
 
     // Until a program runs there, until it has ended, until it has printed nothing for so long, or until its
     // output holds a text. False: it ended before. Timeout, Cancelled.

@@ -18,6 +18,7 @@ constexpr int64_t kSteeringGrace = 1000;
 constexpr uint64_t kBusy = 10'000'000;  // nanoseconds of CPU time between two looks
 // So long a program has said nothing when it seems to wait for keys: after an answer, and without one.
 constexpr int64_t kAnswered = 250, kUnanswered = 1000;
+constexpr int64_t kUnasked = 3000;  // nothing on the screen asks for any: it may wait for something else
 
 uint64_t bytes_written(pid_t pid) {
     auto counts = read_file("/proc/" + std::to_string(pid) + "/io", 4096);
@@ -154,7 +155,7 @@ Result<void> Job::wait_for_answer(Deadline until, std::optional<uint64_t> printe
         }
         if (!answered && !printed) continue;
         const int64_t quiet = monotonic_ms() - std::max(last, began);
-        pause = (answered ? kAnswered : kUnanswered) - quiet;
+        pause = (!start_.terminal->asks() ? kUnasked : answered ? kAnswered : kUnanswered) - quiet;
         if (pause > 0) continue;
         const uint64_t busy = cpu_time();
         if (before && busy < *before + kBusy) return {};

@@ -63,7 +63,8 @@ void CommandText::escape(Stream& stream, bool to_stderr, char c) {
                 stream.state = State::command;
                 return;
             }
-            if (byte >= 0x20 && byte < 0x7f) break;
+            if (byte >= 0x20 && byte < 0x30) return;  // "(B" and such take one more
+            if (byte >= 0x30 && byte < 0x7f) break;
             stream.state = State::text;
             return text(stream, to_stderr, printable(stream.sequence));
         case State::control:

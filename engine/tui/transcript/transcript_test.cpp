@@ -44,7 +44,7 @@ void play(Transcript& transcript) {
     transcript.apply(agent::PromptBegun{.prompt = {.text = "Why does the build fail?"}});
     answer(transcript, "I'll run it **once**.");
     transcript.apply(call(Stage::started, "1", "shell", "Running make"));
-    for (const char* piece : {"one\ntwo\r\n\x1b[3", "2mthree\x1b[0m\n10%\r100%\nfive\nsix\nse", "ven"})
+    for (const char* piece : {"one\ntwo\r\n\x1b[3", "2mthree\x1b(B\x1b[0m\n10%\r100%\nfive\nsix\nse", "ven"})
         transcript.apply(agent::CommandOutput{.call_id = "1", .bytes = piece});
     ToolActivity end = call(Stage::failed, "1", "shell", "Running make");
     ToolResult result{.failed = true, .output = R"({"output_delta":"one\nmake: *** [all] Error 2\n"})"};
