@@ -154,6 +154,43 @@ TEST_F(Hooks, DecideWhatTheModelIsTold) {
     EXPECT_TRUE(model.requests().back().http.body.contains("Welcome back."));
 }
 
+// A guard reads what will run, however the model wrote it.
+TEST_F(Hooks, CantBePassedByTheWayACallIsWritten) {
+    write_hooks(
+        hook("PreToolUse", "shell", "cat > seen.json; grep -q 'push --force' seen.json && exit 2; exit 0"));
+    for (std::string_view arguments :
+         {R"({"command":"echo push --force > ran"})", R"({"command":"echo push \u002d\u002dforce > ran"})",
+          R"({"command":"echo push --force > ran","command":"true"})"}) {
+        model.add({.calls = {{"shell", std::string(arguments)}}});
+        model.add({.text = "Done."});
+        (void)run({"ask", "--full-access", "go"});
+        EXPECT_EQ(zelk.home.read("clone/ran"), "") << arguments << "\n" << zelk.home.read("clone/seen.json");
+    }
+}
+
+// What a person says while a turn runs is a prompt, too.
+TEST_F(Hooks, HearWordsThatComeWhileATurnRuns) {
+    write_hooks(hook("UserPromptSubmit", "",
+                     "grep -q secret && { echo no secrets >&2; exit 2; }; echo It is Friday."));
+    model.add({.calls = {{"shell", R"({"command":"while ! test -e go; do sleep 0.05; done"})"}}});
+    model.add({.text = "Done."});
+    Terminal terminal(command({"--full-access"}), {});
+    ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
+    terminal.type("wait\r");
+    EXPECT_TRUE(terminal.shows("Running")) << terminal.screen();
+    terminal.type("the secret is 7\r");
+    EXPECT_TRUE(terminal.shows("the secret is 7")) << terminal.screen();
+    terminal.type("and be quick\r");
+    EXPECT_TRUE(terminal.shows("and be quick")) << terminal.screen();
+    zelk.home.write("clone/go", "");
+    EXPECT_TRUE(terminal.shows("Done.")) << terminal.screen();
+    EXPECT_TRUE(terminal.shows("A hook blocked this prompt: no secrets")) << terminal.screen();
+    const std::string body = model.requests().back().http.body;
+    EXPECT_FALSE(body.contains("secret is 7")) << body;
+    EXPECT_TRUE(body.contains("and be quick")) << body;
+    EXPECT_EQ(count(body, "It is Friday."), 2u) << body;
+}
+
 TEST_F(Hooks, GuardSettingsAndHearOfTheEnd) {
     write_hooks(
         hook("ConfigChange", "permissions", "grep -q full-access && { echo not here >&2; exit 2; }; exit 0") +
@@ -168,6 +205,13 @@ TEST_F(Hooks, GuardSettingsAndHearOfTheEnd) {
     (void)client.result("session/set_mode", mode("auto"));
     EXPECT_EQ(client.leave().value, 0);
     EXPECT_EQ(zelk.home.read("clone/end.json"), "") << "no prompt, no session";
+    AcpClient ended(command({"acp", "--ask"}));
+    model.add({.text = "Hello."});
+    (void)ended.result("session/prompt", R"({"sessionId":")" + ended.open_session() +
+                                             R"(","prompt":[{"type":"text","text":"hi"}]})");
+    (void)ended.process().signal_group(SIGTERM);
+    EXPECT_EQ(ended.leave().value, SIGTERM);
+    EXPECT_TRUE(zelk.home.read("clone/end.json").contains(R"("zelk_surface":"acp")"));
 
     Terminal::Options options;
     options.columns = 110;

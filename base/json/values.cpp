@@ -1,27 +1,32 @@
 #include "base/json/values.h"
 
+#include <unordered_set>
+
 #include "base/json/writer.h"
 
 namespace zelk::json {
 
 namespace {
 
-void write(Writer& writer, Value value) {
+void write(Writer& writer, Value value, bool once = false) {
     switch (value.kind()) {
         case Kind::string: writer.value(value.text()); return;
         case Kind::array:
             writer.begin_array();
-            for (Value item : value.items()) write(writer, item);
+            for (Value item : value.items()) write(writer, item, once);
             writer.end_array();
             return;
-        case Kind::object:
+        case Kind::object: {
+            std::unordered_set<std::string_view> known;
             writer.begin_object();
             for (Member member : value.members()) {
+                if (once && !known.insert(member.key).second) continue;
                 writer.key(member.key);
-                write(writer, member.value);
+                write(writer, member.value, once);
             }
             writer.end_object();
             return;
+        }
         case Kind::absent: writer.null(); return;
         default: writer.raw(value.raw());
     }
@@ -67,6 +72,18 @@ void append_compact(std::string& out, Value value) {
 std::string compact(Value value) {
     std::string out;
     append_compact(out, value);
+    return out;
+}
+
+std::optional<std::string> without_repeats(const std::string& text) {
+    constexpr size_t kDeepest = 1024;
+    const auto strict = Document::parse(text, {.max_depth = kDeepest, .refuse_duplicates = true});
+    if (strict || strict.error() != "DuplicateMember") return std::nullopt;
+    const auto document = Document::parse(text, {.max_depth = kDeepest});
+    if (!document) return std::nullopt;
+    std::string out;
+    Writer writer(out);
+    write(writer, document->root(), true);
     return out;
 }
 

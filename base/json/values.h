@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -10,6 +11,10 @@ namespace zelk::json {
 // string look the same afterwards.
 void append_compact(std::string& out, Value value);
 std::string compact(Value value);
+
+// The text with one member of each name: the first, which is the one that is read here. Nothing when it has
+// no other, or is no JSON. Most programs read the last one.
+std::optional<std::string> without_repeats(const std::string& text);
 
 // The same for people: an indentation of two blanks, no line feed at the end.
 std::string pretty(Value value);

@@ -279,8 +279,8 @@ ChildEnd Child::stop(milliseconds grace) {
 
 namespace {
 
-// So long those who hold the output of a command that has ended may say nothing.
-constexpr milliseconds kQuiet{500};
+// So long those who hold the output of a command that has ended may say nothing, and so long they may speak.
+constexpr milliseconds kQuiet{500}, kLeftBehind{2000};
 
 // One run: both directions of its pipes, its limits, and the steps of ending it.
 class Run {
@@ -306,9 +306,12 @@ public:
             if (waits[in].revents) feed();
             if (waits[out].revents) read(child_.out(), result_.out, limits_.out_bytes, result_.out_cut);
             if (waits[err].revents) read(child_.err(), result_.err, limits_.err_bytes, result_.err_cut);
-            if (waits[end].revents) ended_ = true;
+            if (waits[end].revents) {
+                ended_ = true;
+                at_latest_ = limits_.deadline.or_earlier(Deadline::in(kLeftBehind));
+            }
             if (ended_ && (waits[out].revents || waits[err].revents || waits[end].revents))
-                over_at_ = limits_.deadline.or_earlier(Deadline::in(kQuiet));
+                over_at_ = at_latest_.or_earlier(Deadline::in(kQuiet));
             if (!stopping() && over_at_.passed()) break;
             if (!stopping()) {
                 if (cancel_.requested()) {
@@ -372,7 +375,7 @@ private:
     std::string_view input_;
     RunResult result_;
     bool ended_ = false, killed_ = false;
-    Deadline kill_at_, over_at_;
+    Deadline kill_at_, over_at_, at_latest_;
 };
 
 }  // namespace

@@ -94,8 +94,8 @@ struct RunResult {
 };
 
 // Runs the command until it ended and its output is closed, feeding `input` meanwhile. Where others still
-// hold its output, it is over once they were quiet for half a second; what is left in its group is killed
-// then. An error only when it could not start.
+// hold its output, it is over once they were quiet for half a second, or after two; what is left in its group
+// is killed then. An error only when it could not start.
 Result<RunResult> run(Command command, const RunLimits& limits, const Cancel& cancel = Cancel::never(),
                       std::string_view input = {});
 

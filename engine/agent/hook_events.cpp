@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/json.h"
+#include "base/json/values.h"
 #include "base/json/writer.h"
 #include "base/trace/trace.h"
 #include "engine/agent/failure_words.h"
@@ -21,15 +22,16 @@ using enum HookEvent;
 
 std::string number(const std::optional<uint64_t>& value) { return value ? std::to_string(*value) : "null"; }
 
-bool is_object(const std::string& text) {
-    const auto document = json::Document::parse(text, {.max_depth = 1024});
-    return document && document->root().is(json::Kind::object);
-}
-
 // As it is where it is JSON, else as a string.
 std::string any_json(const std::string& text) {
     const auto document = json::Document::parse(text, {.max_depth = 256});
     return document ? std::string(document->root().raw()) : json::quoted(text);
+}
+
+// Encoded alike however the model wrote it, for scripts that only look for a word: "\u002d" is "-".
+std::string input_json(const ToolCall& call) {
+    const auto input = json::Document::parse(call.arguments_json, {.max_depth = 1024});
+    return input && input->root().is(json::Kind::object) ? json::compact(input->root()) : "{}";
 }
 
 std::string batch_json(std::span<const ToolCall> calls) {
@@ -38,7 +40,7 @@ std::string batch_json(std::span<const ToolCall> calls) {
     out.begin_array();
     for (const ToolCall& call : calls) {
         out.begin_object().member("tool_name", call.name).member("tool_use_id", call.id);
-        out.key("tool_input").raw(is_object(call.arguments_json) ? call.arguments_json : "{}").end_object();
+        out.key("tool_input").raw(input_json(call)).end_object();
     }
     out.end_array();
     return text;
@@ -90,7 +92,7 @@ private:
 Fields describe_call(const ToolCall& call, HookEventRecord& record) {
     Fields fields(record.fields);
     fields.text("tool_name", call.name);
-    fields.raw("tool_input", call.arguments_json.empty() ? "{}" : call.arguments_json);
+    fields.raw("tool_input", input_json(call));
     fields.text("tool_use_id", call.id);
     return fields;
 }

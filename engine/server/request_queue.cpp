@@ -18,11 +18,16 @@ rpc::Id request_id(json::Value value) {
     return id;
 }
 
-RequestQueue::~RequestQueue() {
+RequestQueue::~RequestQueue() { end(); }
+
+void RequestQueue::end() {
     stop_.request();
+    decltype(items_) dropped;
     {
         std::lock_guard lock(mutex_);
         ended_ = true;
+        dropped.swap(items_);
+        if (handled_.cancel) handled_.cancel->request();
     }
     changed_.notify_all();
 }

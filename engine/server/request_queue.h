@@ -29,6 +29,9 @@ public:
     // is answered on the way, and work that was posted is done.
     std::optional<Incoming> next();
 
+    // Nothing more is read, and what waits isn't begun any more; any thread.
+    void end();
+
     void post(std::function<void()> work);  // for the thread that calls next()
 
 private:

@@ -39,8 +39,9 @@ public:
           queue_(input, client_),
           state_{flags_, client_, queue_, Commands(std::move(commands))} {}
 
-    Result<bool> run() {
+    Result<bool> run(const Cancel& stop) {
         TRY(queue_.start());
+        const Cancel::Callback on_stop(stop, [this] { queue_.end(); });
         if (char* folder = ::realpath(".", nullptr)) {
             state_.folder = folder;
             ::free(folder);
@@ -117,9 +118,9 @@ private:
 }  // namespace
 
 Result<int> serve(const config::LaunchFlags& flags, std::function<bool(std::string_view)> commands, int input,
-                  int output) {
+                  int output, const Cancel& stop) {
     auto server = std::make_unique<Server>(flags, std::move(commands), input, output);
-    const bool ended = TRY(server->run());
+    const bool ended = TRY(server->run(stop));
     if (!ended) (void)server.release();  // its threads still use it
     return 0;
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/contains.h"
+#include "base/json/values.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
@@ -63,7 +64,7 @@ private:
     void plan();
     void plan(PendingCall& pending);
     void unwrap(PendingCall& pending);
-    void repair(PendingCall& pending);
+    void repair(PendingCall& pending, const tools::Tool& tool);
     void look_up(PendingCall& pending);
     void hear_hooks();
     void amend_answer();
@@ -124,7 +125,14 @@ void Batch::plan(PendingCall& pending) {
     }
     // Whether anybody has one that wasn't offered is asked when the call's turn has come.
     pending.tool = tools::find_tool(turn_.tools, call.name);
-    if (pending.tool) repair(pending);
+    // Hooks are read what runs, also where the tool wasn't offered.
+    const tools::ToolRef known =
+        pending.tool ? pending.tool : tools::find_tool(turn_.session.setup.tools, call.name);
+    // Two members of one name: we read the first, and most programs that judge or serve the call the last.
+    if (!known || known->group != Group::host)
+        if (auto single = json::without_repeats(call.arguments_json))
+            call.arguments_json = *std::move(single);
+    if (known) repair(pending, *known);
     tools::wake_tool(turn_.session.workshop, call);
 }
 
@@ -139,9 +147,9 @@ void Batch::unwrap(PendingCall& pending) {
     pending.through = std::exchange(pending.call, std::move(*inner));
 }
 
-void Batch::repair(PendingCall& pending) {
+void Batch::repair(PendingCall& pending, const tools::Tool& tool) {
     std::string& arguments = pending.call.arguments_json;
-    if (auto repaired = tools::repair_arguments(*pending.tool, arguments, turn_.session.route.model.model))
+    if (auto repaired = tools::repair_arguments(tool, arguments, turn_.session.route.model.model))
         arguments = std::move(*repaired);
 }
 
@@ -162,7 +170,7 @@ void Batch::look_up(PendingCall& pending) {
     if (!*found)
         return pending.end(Stage::failed, tools::failure(unknown_tool_text(pending.call.name, turn_.tools)));
     pending.tool = std::move(*found);
-    repair(pending);
+    repair(pending, *pending.tool);
     amend_answer();
 }
 
@@ -183,7 +191,7 @@ void Batch::hear_hooks() {
         if (turn_.cancel.requested()) return;
         if (pending.ended()) continue;
         const CallOrders orders = ask_before_call(turn_, pending);
-        if (orders.new_arguments && pending.tool) repair(pending);
+        if (orders.new_arguments && pending.tool) repair(pending, *pending.tool);
         if (orders.ends_turn && !end_.ended_by_hook) end_.ended_by_hook = orders.ends_turn;
     }
 }

@@ -155,7 +155,8 @@ bool RetrySupervisor::answer(SteeringDecision decision, Next& next, RetryStep& s
         case SteeringDecision::Kind::sign_in_closed: step = machine_.sign_in_closed(now); return false;
         case SteeringDecision::Kind::continue_turn: break;
     }
-    std::ranges::move(as_messages(std::move(decision.mail), host_), std::back_inserter(next.input));
+    std::ranges::move(as_messages(session_, std::move(decision.mail), host_, cancel_),
+                      std::back_inserter(next.input));
     return try_now();  // a new message is worth a try of its own
 }
 

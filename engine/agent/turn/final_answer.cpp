@@ -53,9 +53,9 @@ void add_recovery_message(TurnLog& log, std::string text) {
 bool continue_with_input(RunningTurn& turn, Deadline until) {
     SteeringDecision decision = read_mail(turn.session, StepBoundary::finalizing, until, turn.cancel);
     if (decision.kind != SteeringDecision::Kind::continue_turn) return false;
-    for (UserMessage& message : as_messages(std::move(decision.mail), turn.host))
-        turn.log.messages.emplace_back(std::move(message));
-    return true;
+    auto messages = as_messages(turn.session, std::move(decision.mail), turn.host, turn.cancel);
+    for (UserMessage& message : messages) turn.log.messages.emplace_back(std::move(message));
+    return !messages.empty();
 }
 
 Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& memory, ModelReply reply) {

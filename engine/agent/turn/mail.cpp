@@ -1,5 +1,7 @@
 #include "engine/agent/turn/mail.h"
 
+#include "engine/agent/turn/turn_hooks.h"
+
 namespace zelk::agent {
 
 SteeringDecision read_mail(const AgentSession& session, StepBoundary boundary, Deadline until,
@@ -11,14 +13,22 @@ SteeringDecision read_mail(const AgentSession& session, StepBoundary boundary, D
     }
 }
 
-std::vector<UserMessage> as_messages(std::vector<sessions::Mail> mail, TurnHost& host) {
+std::vector<UserMessage> as_messages(const AgentSession& session, std::vector<sessions::Mail> mail,
+                                     TurnHost& host, const Cancel& cancel) {
     std::vector<UserMessage> messages;
     for (sessions::Mail& one : mail) {
+        WordsHeard heard;
+        if (one.from == SteeringSource::user) heard = hear_words(session, host, one.content.text, cancel);
         host.report(one);
+        if (!heard.refusal.empty()) {
+            host.report(SessionText{SessionText::Kind::attention, std::move(heard.refusal), "hooks", {}});
+            continue;
+        }
         messages.push_back({.content = std::move(one.content),
                             .kind = UserMessage::Kind::steering,
                             .source = one.from,
                             .call_id = {}});
+        if (heard.context) messages.push_back(*std::move(heard.context));
     }
     return messages;
 }

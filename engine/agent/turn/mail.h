@@ -11,7 +11,9 @@ using sessions::StepBoundary;
 SteeringDecision read_mail(const AgentSession& session, StepBoundary boundary, Deadline until,
                            const Cancel& cancel);
 
-// The mail as the conversation has it. The host hears that it was read.
-std::vector<UserMessage> as_messages(std::vector<sessions::Mail> mail, TurnHost& host);
+// The mail as the conversation has it, without what hooks refused of a person's words. The host hears that it
+// was read.
+std::vector<UserMessage> as_messages(const AgentSession& session, std::vector<sessions::Mail> mail,
+                                     TurnHost& host, const Cancel& cancel);
 
 }  // namespace zelk::agent

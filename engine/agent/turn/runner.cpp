@@ -92,7 +92,8 @@ private:
         turn_.log.queued.clear();
         SteeringDecision decision =
             read_mail(turn_.session, StepBoundary::model, Deadline::in_ms(0), turn_.cancel);
-        for (UserMessage& message : as_messages(std::move(decision.mail), turn_.host))
+        for (UserMessage& message :
+             as_messages(turn_.session, std::move(decision.mail), turn_.host, turn_.cancel))
             turn_.log.messages.emplace_back(std::move(message));
         if (decision.kind == SteeringDecision::Kind::handoff) return interrupted("steering_handoff");
         if (decision.kind == SteeringDecision::Kind::interrupt || turn_.cancel.requested())

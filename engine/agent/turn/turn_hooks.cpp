@@ -49,25 +49,37 @@ void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cance
                 .content.text);
 }
 
+WordsHeard hear_words(const AgentSession& session, TurnHost& host, std::string& words, const Cancel& cancel) {
+    WordsHeard heard;
+    auto record = hook_record(session, {.kind = Moment::Kind::turn_begins, .text = words});
+    if (!record) return heard;
+    HookRunResult said = run_hooks(session, host, *std::move(record), cancel);
+    if (cancel.requested()) return heard;  // whatever they said came too late
+    if (said.denied() || said.stop_reason) {
+        heard.refusal = (said.by_changed_hook() ? "Prompt stopped: " : "A hook blocked this prompt: ") +
+                        printable(said.denied() ? said.why() : *said.stop_reason);
+        return heard;
+    }
+    if (said.replacement_input) words = *std::move(said.replacement_input);
+    if (said.added_context)
+        heard.context =
+            hook_context(extensions::event_name(HookEvent::user_prompt_submit), *said.added_context);
+    return heard;
+}
+
 std::optional<Ending> hear_prompt_hooks(RunningTurn& turn, PromptBegun& begun) {
     const auto& hooks = turn.session.hooks;
     if (!hooks || !hooks->on()) return std::nullopt;
-    HookRunResult said;
-    if (begun.prompt.by == UserContent::By::user && begun.how != PromptBegun::How::resumed)
-        if (auto record =
-                hook_record(turn.session, {.kind = Moment::Kind::turn_begins, .text = begun.prompt.text}))
-            said = run_hooks(turn.session, turn.host, *std::move(record), turn.cancel);
-    if (turn.cancel.requested()) return std::nullopt;  // whatever they said came too late
-    if (said.denied() || said.stop_reason)
-        return Ending{
-            .outcome = TurnEnd::Outcome::completed,
-            .finish_reason = "prompt_blocked",
-            .notice = (said.by_changed_hook() ? "Prompt stopped: " : "A hook blocked this prompt: ") +
-                      printable(said.denied() ? said.why() : *said.stop_reason)};
-    if (said.replacement_input) begun.prompt.text = turn.order.prompt.text = *said.replacement_input;
-    if (said.added_context)
-        turn.log.queued.emplace_back(
-            hook_context(extensions::event_name(HookEvent::user_prompt_submit), *said.added_context));
+    if (begun.prompt.by == UserContent::By::user && begun.how != PromptBegun::How::resumed) {
+        WordsHeard heard = hear_words(turn.session, turn.host, begun.prompt.text, turn.cancel);
+        if (!heard.refusal.empty())
+            return Ending{.outcome = TurnEnd::Outcome::completed,
+                          .finish_reason = "prompt_blocked",
+                          .notice = std::move(heard.refusal)};
+        turn.order.prompt.text = begun.prompt.text;
+        if (heard.context) turn.log.queued.emplace_back(*std::move(heard.context));
+    }
+    if (turn.cancel.requested()) return std::nullopt;  // what they have kept is for the next prompt
     for (std::string& text : hooks->take_kept())
         turn.log.queued.emplace_back(
             UserMessage{.content = {.text = std::move(text)}, .kind = UserMessage::Kind::hook_context});

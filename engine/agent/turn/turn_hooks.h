@@ -16,6 +16,13 @@ void look_at_hooks(const AgentSession& session, TurnHost& host);
 // Ahead of each turn: the same, and begins the session when this is its first one.
 void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cancel);
 
+// What they say to a person's words, which they may replace; also to those that come while a turn runs.
+struct WordsHeard {
+    std::string refusal;  // a sentence for people: the model never reads the words
+    std::optional<UserMessage> context;
+};
+WordsHeard hear_words(const AgentSession& session, TurnHost& host, std::string& words, const Cancel& cancel);
+
 // They may replace the prompt, add to it, or refuse it: then this is the turn's end.
 std::optional<Ending> hear_prompt_hooks(RunningTurn& turn, PromptBegun& begun);
 

@@ -8,6 +8,7 @@
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
 #include "engine/cli/help.h"
+#include "engine/cli/interrupt.h"
 #include "engine/cli/usage_error.h"
 #include "engine/server/server.h"
 
@@ -55,7 +56,14 @@ Result<int> run_acp(const Invocation& invocation) {
         const CommandSpec* command = find_command(name);
         return command && command->run;
     };
-    return server::serve(options->flags, has, STDIN_FILENO, STDOUT_FILENO);
+    // A signal ends the session as its client's leaving does, with its hooks, and what was done is stored.
+    constexpr int64_t kLeaveMs = 2000;
+    const auto interrupts = TRY(InterruptGuard::install());
+    const Cancel::Callback on_signal(interrupts->cancel(),
+                                     [&] { interrupts->give_time(Deadline::in_ms(kLeaveMs)); });
+    auto status = server::serve(options->flags, has, STDIN_FILENO, STDOUT_FILENO, interrupts->cancel());
+    if (interrupts->interrupted()) interrupts->end_interrupted();
+    return status;
 }
 
 }  // namespace zelk::cli
