@@ -393,7 +393,8 @@ TEST_F(Interactive, OffersTheModelsOfTheProviderInUse) {
                server.url("/v1") + R"("})";
     };
     home.write(".zelk/settings.json",
-               R"({"provider":"here","models":{"here":"here-1","there":"there-1"},"providers":{"here":)" +
+               R"({"session_titles":false,"provider":"here","models":{"here":"here-1","there":"there-1"},)"
+               R"("providers":{"here":)" +
                    connection(model) + R"(,"there":)" + connection(there) + "}}");
     {
         auto first = start({"--provider", "there"}, {}, " · there-1");

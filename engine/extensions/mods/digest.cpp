@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <span>
 
 #include "base/text/cut.h"
 #include "engine/config/mods/source_record.h"

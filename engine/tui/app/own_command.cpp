@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <memory>
 #include <utility>
 
 #include "base/process/child.h"
@@ -20,7 +21,8 @@ namespace {
 
 using Tone = Notice::Tone;
 
-constexpr int64_t kQuietMs = 300;  // after which people see what there is so far
+constexpr int64_t kQuietMs = 300;      // after which people see what there is so far
+constexpr int64_t kPatienceMs = 1500;  // after which people wonder whether it runs at all
 constexpr size_t kMostBytes = 64 << 10;
 constexpr std::chrono::milliseconds kGrace{800};
 
@@ -51,9 +53,12 @@ void show(Face& face, const std::string& about, bool ok, std::string_view text) 
 }
 
 void run_at_once(Face& face, Jobs& jobs, OwnCommand command) {
-    auto work = [&face, folder = face.workspace, command](const Jobs::Running& running) -> Jobs::Done {
+    const auto is_over = std::make_shared<bool>(false);  // of the loop's thread
+    auto work = [&face, folder = face.workspace, command,
+                 is_over](const Jobs::Running& running) -> Jobs::Done {
         auto result = run(own(command, folder), {.deadline = {}, .out_bytes = kMostBytes}, running);
-        return [&face, command, result = std::move(result)] {
+        return [&face, command, is_over, result = std::move(result)] {
+            *is_over = true;
             if (!result)
                 show(face, command.about, false,
                      "zelk can't start itself: " + std::string(result.error().name));
@@ -63,7 +68,17 @@ void run_at_once(Face& face, Jobs& jobs, OwnCommand command) {
         };
     };
     if (!jobs.start("own-command", std::move(work)))
-        say(face.agents.shown(), Tone::error, command.about, "zelk can't start another thread now");
+        return say(face.agents.shown(), Tone::error, command.about, "zelk can't start another thread now");
+    (void)jobs.start(
+        "own-command-wait", [&face, command, is_over](const Jobs::Running& running) -> Jobs::Done {
+            (void)wait_for_fd(-1, 0, Deadline::in_ms(kPatienceMs), running);
+            return [&face, command, is_over] {
+                if (*is_over) return;
+                say(face.agents.shown(), Tone::info, command.about,
+                    printable("/" + command.about + " " + (command.words.size() > 1 ? command.words[1] : "") +
+                              " is still running"));
+            };
+        });
 }
 
 }  // namespace
