@@ -14,7 +14,7 @@ struct Moment {
     enum class Kind {
         session_begins,    // again: it was saved before
         rules_found,       // text: those that the model is now told
-        turn_begins,       // text: the prompt; again: it goes on with one that broke off
+        turn_begins,       // text: the prompt; work: of a subagent; again: it goes on with one that broke off
         step_begins,       // number: the step's in its turn
         request_sent,      // number, request
         request_admitted,  // number: the provider begins to answer

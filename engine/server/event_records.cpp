@@ -302,7 +302,8 @@ struct EventRecords::Record {
     uint64_t id = 0;  // of a wait, or of a server's operation
 };
 
-void EventRecords::begin_turn() {
+void EventRecords::begin_turn(std::string_view work) {
+    work_id_ = work;
     execution_id_ = random_hex(16);
     step_ = operations_ = 0;
     waits_.clear();
@@ -317,7 +318,7 @@ void EventRecords::write(const Record& record, const Moment& moment) {
     out.member("rootSessionId", whose_.root_id);
     write_or_null(out, "parentSessionId", whose_.parent_id);
     write_or_null(out, "sourceSessionId", whose_.parent_id);
-    out.key("workId").null();
+    write_or_null(out, "workId", work_id_);
     out.member("turnId", execution_id_).member("executionId", execution_id_).member("stepIndex", step_);
     out.member("timestamp", wall_ms()).member("type", record.type).key("data").begin_object();
     Budget budget(with_content_);
@@ -398,7 +399,7 @@ uint64_t EventRecords::begin_wait(const void* what) { return waits_[what] = ++op
 void EventRecords::hear(const Moment& moment) {
     std::lock_guard lock(mutex_);
     switch (moment.kind) {
-        case Kind::turn_begins: begin_turn(); return write({"turn.start"}, moment);
+        case Kind::turn_begins: begin_turn(moment.work); return write({"turn.start"}, moment);
         case Kind::turn_ends: return write({"turn.end"}, moment);
         case Kind::step_begins: ++step_; return write({"step.start"}, moment);
         case Kind::step_ends: return write({"step.end"}, moment);

@@ -23,7 +23,7 @@ public:
 
 private:
     struct Record;
-    void begin_turn();
+    void begin_turn(std::string_view work);
     void write(const Record& record, const agent::Moment& moment);
     uint64_t begin_wait(const void* what);
 
@@ -32,7 +32,7 @@ private:
     const bool with_content_;
 
     std::mutex mutex_;  // also around what is sent
-    std::string execution_id_;
+    std::string execution_id_, work_id_;
     uint64_t step_ = 0, operations_ = 0;
     bool admitted_ = false, begun_ = false;   // the request that runs, and its answer
     std::map<const void*, uint64_t> waits_;   // by what is asked

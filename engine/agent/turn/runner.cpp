@@ -281,6 +281,7 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& asked, TurnHost& ho
     host.report(begun);
     host.hear({.kind = Moment::Kind::turn_begins,
                .text = begun.prompt.text,
+               .work = begun.prompt.work_id,
                .again = begun.how == PromptBegun::How::resumed});
     auto ran = refused ? Result<Ending>(std::move(*refused)) : run(turn, begun);
     Ending ending;
