@@ -4,6 +4,7 @@
 
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
+#include "base/text/cut.h"
 #include "engine/cli/console.h"
 #include "engine/cli/status_report.h"
 #include "engine/cli/usage_error.h"

@@ -17,6 +17,7 @@
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
 #include "base/text/redaction/secrets.h"
+#include "base/trace/trace.h"
 #include "engine/agent/diagnostics/report_line.h"
 #include "engine/config/setting_sources.h"
 #include "engine/extensions/mcp/runtime/failure_words.h"

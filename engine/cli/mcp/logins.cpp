@@ -6,6 +6,7 @@
 
 #include "base/files/home.h"
 #include "base/process/opener.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
 #include "engine/cli/mcp/context.h"

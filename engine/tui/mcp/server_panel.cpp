@@ -15,6 +15,7 @@
 #include "engine/extensions/mcp/runtime/status_words.h"
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tui/app/face.h"
+#include "engine/tui/app/loop.h"
 #include "engine/tui/mcp/mcp_commands.h"
 #include "engine/tui/menus/menu.h"
 #include "engine/tui/render/theme.h"
