@@ -78,6 +78,14 @@ TEST_F(McpTools, AreCalledByCommands) {
     EXPECT_TRUE(read[0].contains("Six")) << read[0];
     EXPECT_TRUE(read[1].contains("Arguments, as one JSON object:")) << read[1];
     EXPECT_TRUE(read[2].contains("was not started by zelk's shell tool")) << read[2];
+
+    // A guard holds such a call back as it does the agent's own.
+    program.home.write(".zelk/hooks.json", R"({"hooks":{"PreToolUse":[{"matcher":"mcp__test__echo","hooks":[
+        {"type":"command","command":"echo not now >&2; exit 2"}]}]}})");
+    EXPECT_TRUE(program.run({"hook", "trust"}).end.ok());
+    const auto held = ask({command("\"$ZELK_BIN\" mcp call mcp_test_echo '{\"text\":\"six\"}'")},
+                          {"--permission-mode", "full-access", "--config", "experimental.hooks=on"});
+    EXPECT_TRUE(held.at(0).contains("A hook blocked this call: not now")) << held.at(0);
 }
 
 TEST_F(McpTools, WaitForAYesAsAllThatChangesThings) {

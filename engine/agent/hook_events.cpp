@@ -5,11 +5,13 @@
 #include "base/json/json.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
+#include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/agent/failure_words.h"
 #include "engine/policy/mcp_names.h"
 #include "engine/policy/outcomes.h"
 #include "engine/policy/target.h"
+#include "engine/tools/command_calls.h"
 #include "engine/tools/mcp/folder_servers.h"
 
 namespace zelk::agent {
@@ -98,14 +100,17 @@ Fields describe_call(const ToolCall& call, HookEventRecord& record) {
 }
 
 // A server's tool may be known by other names, too.
-void add_names(const AgentSession& session, HookEventRecord& record) {
-    if (!record.match_target.starts_with("mcp_") || !session.workshop.servers) return;
-    const auto catalog = session.workshop.servers->catalog();
+void add_names(const std::shared_ptr<tools::FolderServers>& servers, HookEventRecord& record) {
+    if (!record.match_target.starts_with("mcp_") || !servers) return;
+    const auto catalog = servers->catalog();
     const auto tool = catalog ? catalog->find(record.match_target) : nullptr;
     if (!tool) return;
     record.permission_name = policy::mcp_tool_name(tool->server, tool->entry.name);
     record.foreign_name = "mcp__" + tool->server + "__" + tool->entry.name;
     record.is_older_name = policy::is_shortened_mcp_name;
+    record.is_anothers = [catalog, own = record.match_target](std::string_view name) {
+        return name != own && catalog->find(name);
+    };
 }
 
 void add_fields(const Moment& moment, HookEventRecord& record) {
@@ -166,6 +171,28 @@ void add_fields(const Moment& moment, HookEventRecord& record) {
     if (!record.permission_name.empty()) fields.text("mcp_permission_name", record.permission_name);
 }
 
+// Why a call of a server's tool, made by one of the agent's commands, goes no further; empty: it may.
+std::string hear_command_call(extensions::HookRuntime& hooks, const policy::Access& access,
+                              const std::shared_ptr<tools::FolderServers>& servers,
+                              const policy::Action& action, const Cancel& cancel) {
+    if (!hooks.listens(pre_tool_use)) return {};
+    HookEventRecord record = hooks.record(pre_tool_use, action.tool);
+    add_names(servers, record);
+    if (!hooks.listens(record)) return {};
+    record.permission_mode = access.now()->mode;
+    const ToolCall call{.id = action.call_id, .name = action.tool, .arguments_json = action.arguments_json};
+    Fields fields = describe_call(call, record);
+    if (!record.permission_name.empty()) fields.text("mcp_permission_name", record.permission_name);
+    const extensions::HookRunResult said = hooks.run(record, cancel);
+    for (const extensions::HookNotice& notice : said.notices) trace("hooks", "{}", notice.line());
+    if (said.denied() || said.stop_reason)
+        return "A hook blocked this call: " + printable(said.denied() ? said.why() : *said.stop_reason);
+    if (said.replacement_input || said.decision == extensions::HookRunResult::Decision::ask)
+        return "A hook changes this call, or wants a person to see it. Call the tool itself, not from a "
+               "command.";
+    return {};
+}
+
 }  // namespace
 
 std::shared_ptr<extensions::HookRuntime> hooks_of(const AgentSession& session,
@@ -177,7 +204,13 @@ std::shared_ptr<extensions::HookRuntime> hooks_of(const AgentSession& session,
     if (!setup.agent_name.empty()) agent.agent_name = setup.agent_name;
     agent.cwd = agent.project_dir = setup.workspace_root;
     agent.surface = setup.surface;
-    return std::make_shared<extensions::HookRuntime>(files, session.settings, std::move(agent));
+    auto hooks = std::make_shared<extensions::HookRuntime>(files, session.settings, std::move(agent));
+    if (const auto& calls = session.workshop.calls)
+        calls->set_guard([hooks, access = session.access, servers = session.workshop.servers](
+                             const policy::Action& action, const Cancel& cancel) {
+            return hear_command_call(*hooks, *access, servers, action, cancel);
+        });
+    return hooks;
 }
 
 std::optional<HookEventRecord> hook_record(const AgentSession& session, const Moment& moment) {
@@ -190,7 +223,7 @@ std::optional<HookEventRecord> hook_record(const AgentSession& session, const Mo
     if (extensions::rules_of(*event).subject == extensions::EventRules::Subject::tool)
         target = moment.calls[0].name;
     HookEventRecord record = hooks->record(*event, std::string(target));
-    add_names(session, record);
+    add_names(session.workshop.servers, record);
     if (!hooks->listens(record)) return std::nullopt;
     record.permission_mode = session.access->now()->mode;
     add_fields(moment, record);

@@ -5,6 +5,10 @@
 namespace zelk::tools {
 
 Result<policy::Verdict> CommandCalls::judge(const policy::Action& action, const Cancel& cancel) {
+    if (std::string why = guard_ ? guard_(action, cancel) : std::string(); !why.empty())
+        return policy::Verdict{.decision = policy::Verdict::Decision::refuse,
+                               .outcome = policy::PermissionOutcome::policy_denied,
+                               .message = std::move(why)};
     for (;;) {
         policy::Verdict verdict = TRY(policy::judge(action, *access_->now(), {.rules_only = true}, cancel));
         if (verdict.decision != policy::Verdict::Decision::ask) return verdict;

@@ -21,6 +21,10 @@ public:
     // Never ask: what to do with the call. Cancelled; Timeout: no turn came in which somebody could be asked.
     Result<policy::Verdict> judge(const policy::Action& action, const Cancel& cancel);
 
+    // Asked ahead of the rules: why a call may not be made; empty: it may. Once, before there are any.
+    using Guard = std::function<std::string(const policy::Action&, const Cancel&)>;
+    void set_guard(Guard guard) { guard_ = std::move(guard); }
+
     // For who runs the turns.
     void begin_turn(Judge judge);  // who can ask
     void end_turn();               // withdraws its questions, and waits until they have left it
@@ -28,6 +32,7 @@ public:
 private:
     const std::shared_ptr<const policy::Access> access_;
     const int64_t patience_ms_;
+    Guard guard_;
     std::mutex mutex_;
     std::condition_variable changed_;
     Judge judge_;  // none: between turns

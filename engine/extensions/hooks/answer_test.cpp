@@ -89,6 +89,20 @@ TEST(HookAnswer, MeansWhatItsEventTakes) {
     }
 }
 
+// A matcher may mean an older tool that is called so now: then its hook can hold this one back, and no more.
+TEST(HookAnswer, HoldsBackByAnothersName) {
+    for (auto [decision, told_so] : {std::pair("allow", "none"), std::pair("deny", "deny")}) {
+        HookVerdict verdict(pre_tool_use);
+        HookDefinition hook;
+        hook.id = "x";
+        const std::string said = specific(
+            "PreToolUse", R"("updatedInput":{},"permissionDecision":")" + std::string(decision) + "\"");
+        verdict.add(hook, read_hook_output(pre_tool_use, 0, said, "", false),
+                    HookVerdict::Known::by_anothers_name);
+        EXPECT_EQ(told(verdict.finish()), told_so);
+    }
+}
+
 TEST(HookAnswer, SeveralMakeOne) {
     HookVerdict verdict(pre_tool_use);
     auto add = [&](std::string id, std::string_view members) {

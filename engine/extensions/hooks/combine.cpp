@@ -114,6 +114,18 @@ void HookVerdict::add(const HookDefinition& hook, HookOutcome outcome, Known kno
                   hook.id, event_name(event_));
             answer.decision = Decision::none;
         }
+        if (known == Known::by_anothers_name) {
+            trace(
+                "hooks",
+                "hook {} {} matched only a name that is another listed tool's alias, so only its deny, ask, "
+                "or stop counts",
+                hook.id, event_name(event_));
+            HookAnswer held;
+            held.decision = answer.decision == Decision::allow ? Decision::none : answer.decision;
+            held.reason = std::move(answer.reason);
+            held.stop_reason = std::move(answer.stop_reason);
+            answer = std::move(held);
+        }
         return take(hook.id, std::move(answer));
     }
     const std::string why = outcome.description();

@@ -8,7 +8,8 @@ class HookVerdict {
 public:
     explicit HookVerdict(HookEvent event) : event_(event) {}
 
-    enum class Known { by_name, by_older_name };  // how the hook's matcher found the tool
+    // How the hook's matcher found the tool. By a name that is another's now, it can only hold it back.
+    enum class Known { by_name, by_older_name, by_anothers_name };
     void add(const HookDefinition& hook, HookOutcome outcome, Known known = Known::by_name);
     void add(const std::string& listener, HookRunResult said);
     void skip_changed(const HookDefinition& hook);  // it didn't run, as nobody has seen what it does now

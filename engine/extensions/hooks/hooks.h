@@ -33,6 +33,7 @@ struct HookEventRecord {
     // would give it. The test tells whether a name was made of the full one by an earlier version.
     std::string permission_name, foreign_name;
     bool (*is_older_name)(std::string_view name, std::string_view full) = nullptr;
+    std::function<bool(std::string_view name)> is_anothers;  // whether another tool has that name now
     std::vector<HookField> fields;
 };
 std::string_view surface_word(Surface surface);        // "acp"

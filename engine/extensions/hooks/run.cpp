@@ -35,11 +35,15 @@ std::optional<Known> matches(const HookDefinition& hook, const HookEventRecord& 
         if (tool == record.match_target && hook.matcher.matches(name)) return Known::by_name;
     const std::string& full = record.permission_name;
     if (full.empty()) return std::nullopt;
-    const bool older = hook.matcher.matches(full) ||
-                       (record.is_older_name && std::ranges::any_of(hook.matcher.names(), [&](auto& name) {
-                            return record.is_older_name(name, full);
-                        }));
-    return older ? std::optional(Known::by_older_name) : std::nullopt;
+    if (hook.matcher.matches(full)) return Known::by_older_name;
+    if (!record.is_older_name) return std::nullopt;
+    bool found = false;
+    for (const std::string& name : hook.matcher.names()) {
+        if (!record.is_older_name(name, full)) continue;
+        if (!record.is_anothers || !record.is_anothers(name)) return Known::by_older_name;
+        found = true;
+    }
+    return found && rules_of(record.event).deny ? std::optional(Known::by_anothers_name) : std::nullopt;
 }
 
 // Calls `take` with each hook that the event is for; it answers whether to go on.

@@ -295,7 +295,9 @@ Reply CommandBridge::State::call(Catalog& catalog, json::Value request, const Gr
                        "The command that ran this call ended while the call waited for a turn of its agent. "
                        "Nothing ran.");
     if (!verdict || verdict->decision != Decision::run)
-        return {"denied", "Neither the permission rules nor the user allowed it."};
+        return {"denied", verdict && !verdict->message.empty()
+                              ? verdict->message
+                              : "Neither the permission rules nor the user allowed it."};
     trace("mcp", "a command calls {}", found.name);
     CallOutcome outcome =
         catalog.servers().call(found.server, found.entry.name, call.arguments_json, {.agent = this}, cancel);
