@@ -28,6 +28,7 @@ struct VtScreen::State : ScreenData {
 
     std::function<void(std::string_view)> other;
     std::vector<VtCell> pen_line;
+    size_t pen_cells{};  // of it, that are as the pen is
 
     VtCell blank() const { return {.style = {.background = page.pen.style.background}}; }
     int columns() const { return page.grid.columns(); }
@@ -104,13 +105,15 @@ struct VtScreen::State : ScreenData {
         if (uint32_t number = marks.add(all)) cell.marks = number;
     }
 
-    // A row as the pen would fill it: to copy from there is faster than to write each cell.
-    std::span<const VtCell> line_of_pen() {
-        const auto size = static_cast<size_t>(columns());
-        if (pen_line.size() != size || pen_line[0].link != page.pen.link ||
-            pen_line[0].style != page.pen.style)
-            pen_line.assign(size, {.link = page.pen.link, .style = page.pen.style});
-        return pen_line;
+    // The start of a row as the pen would fill it: to copy from there is faster than to write each cell.
+    std::span<const VtCell> line_of_pen(size_t size) {
+        if (pen_line.size() < size) pen_line.resize(std::max(size, static_cast<size_t>(columns())));
+        if (pen_cells == 0 || pen_line[0].link != page.pen.link || pen_line[0].style != page.pen.style) {
+            pen_line[0] = {.link = page.pen.link, .style = page.pen.style};
+            pen_cells = 1;
+        }
+        for (; pen_cells < size; ++pen_cells) pen_line[pen_cells] = pen_line[0];
+        return std::span(pen_line).first(size);
     }
 
     // Plain letters, which most output is, as far as nothing that follows can belong to them. Returns how
@@ -121,7 +124,7 @@ struct VtScreen::State : ScreenData {
         while (size < text.size() && text[size] >= ' ' && text[size] < 0x7f) ++size;
         if (size > 0 && (size == text.size() || static_cast<unsigned char>(text[size]) >= 0x80)) --size;
         if (size == 0) return 0;
-        const std::span<const VtCell> line = line_of_pen();
+        const auto line = line_of_pen(std::min(size, static_cast<size_t>(columns())));
         for (size_t at = 0; at < size;) {
             if (page.wraps_next) page.column = 0, page.wraps_next = false, line_feed();
             const size_t room = static_cast<size_t>(columns() - page.column);
