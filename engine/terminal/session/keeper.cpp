@@ -25,13 +25,16 @@ Keeper::Keeper(std::shared_ptr<Disk> disk, TerminalRecord record)
     : disk_(std::move(disk)), record_(std::move(record)), journal_(disk_->state(), record_) {}
 
 Result<std::unique_ptr<Keeper>> Keeper::begin(std::shared_ptr<Disk> disk, Begin begin) {
-    TerminalRecord record {
-        .session_id = std::move(begin.id), .owner_session_id = std::move(begin.owner),
-        .host_identity = TRY(process_identity(getpid()))
-        , .backend_identity = host_token(), .shell = std::move(begin.shell), .cwd = std::move(begin.cwd),
-            .command = std::move(begin.command), .timeout_ms = begin.timeout_ms,
-            .dimensions = begin.dimensions
-    };
+    std::string host = TRY(process_identity(getpid()));
+    TerminalRecord record{.session_id = std::move(begin.id),
+                          .owner_session_id = std::move(begin.owner),
+                          .host_identity = std::move(host),
+                          .backend_identity = host_token(),
+                          .shell = std::move(begin.shell),
+                          .cwd = std::move(begin.cwd),
+                          .command = std::move(begin.command),
+                          .timeout_ms = begin.timeout_ms,
+                          .dimensions = begin.dimensions};
     record.created_at_ms = wall_ms();
     if (record.timeout_ms)
         record.timeout_at_ms =

@@ -211,9 +211,11 @@ Result<Claim> Terminals::claim(std::string_view id, Actor actor) {
                 .generation = record.authority_generation,
                 .process = ProcessClaim{getpid(), TRY(process_identity(getpid()))}};
     claim.principal.cwd = record.cwd;
-    claim.secret = actor == Actor::agent ? TRY(read_proof(proofs_, proof_name(id)))
-                                         : TRY(own_side(disk_->state(), proofs_, principal_, actor));
-                                         return claim;
+    if (actor == Actor::agent)
+        claim.secret = TRY(read_proof(proofs_, proof_name(id)));
+    else
+        claim.secret = TRY(own_side(disk_->state(), proofs_, principal_, actor));
+    return claim;
 }
 
 Result<void> Terminals::side_of(const Claim& claim) const {
