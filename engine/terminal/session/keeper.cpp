@@ -39,7 +39,8 @@ Result<std::unique_ptr<Keeper>> Keeper::begin(std::shared_ptr<Disk> disk, Begin 
     if (record.timeout_ms)
         record.timeout_at_ms =
             record.created_at_ms + static_cast<int64_t>(std::min<uint64_t>(*record.timeout_ms, INT32_MAX));
-    TRY(check_record(record));
+    // At once, though the disk may take its time: this process can be killed at any moment.
+    TRY(write_record(disk->state(), record, false));
     std::unique_ptr<Keeper> keeper(new Keeper(std::move(disk), std::move(record)));
     keeper->save();
     return keeper;
