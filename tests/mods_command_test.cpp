@@ -117,6 +117,7 @@ TEST_F(ModCommand, AnswersMistakesWithWhatWasMeant) {
         EXPECT_EQ(status_, 2);
         EXPECT_TRUE(error_.starts_with(c.says)) << error_;
     }
+    EXPECT_EQ(run({"rm", "-h"}), "usage: zelk mod remove NAME\n");
     EXPECT_EQ(run({"show", "--json"}),
               "{\"kind\":\"mod_show\",\"error\":\"zelk mod show needs one mod "
               "NAME.\",\"code\":\"InvalidLocalSurfaceArgs\"}\n");

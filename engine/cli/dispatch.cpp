@@ -72,8 +72,8 @@ Result<int> run(const CommandLine& line, bool host_managed) {
     invocation.words.assign(line.words.begin() + 1, line.words.end());
     bool asks_help = std::ranges::any_of(
         invocation.words, [](std::string_view word) { return word == "--help" || word == "-h"; });
-    // `mcp` reads its own: a server's command may follow its words.
-    if (asks_help && !(command.run && is_one_of(command.name, {"mcp", "help", "--version"}))) {
+    // `mcp` reads its own, since a server's command may follow its words; `mod` has one for each word.
+    if (asks_help && !(command.run && is_one_of(command.name, {"mcp", "mod", "help", "--version"}))) {
         TRY(write_out(command_help(command)));
         return 0;
     }

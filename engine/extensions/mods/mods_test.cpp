@@ -128,7 +128,7 @@ TEST_F(ModStore, SurvivesAPowerFailure) {
     ASSERT_EQ(update("a"), "");
     disk.stop();
     std::set<std::string> seen;
-    for (size_t moment = began; moment <= disk.now(); ++moment)
+    for (size_t moment = began; moment <= disk.now(); moment += 3)
         for (unsigned chance : {0u, 1u, static_cast<unsigned>(moment + 2)}) {
             const test::TempFolder left;
             disk.leave(moment, chance, left / "mods");

@@ -37,7 +37,10 @@ std::string FolderServers::refresh() {
         texts.mods = nullptr;
     }
     const bool first = !seen_;
-    if (seen_ == texts.fingerprint()) return {};
+    if (seen_ == texts.fingerprint()) {
+        if (std::exchange(old_mods_, false)) extensions::mods::sweep_store(config::mods::mods_folder());
+        return {};
+    }
     seen_ = texts.fingerprint();
     const uint64_t mods = texts.mods ? texts.mods->fingerprint : 0;
     const bool other_mods = std::exchange(mods_seen_, mods) != mods;
@@ -70,8 +73,7 @@ std::string FolderServers::refresh() {
         if (!servers) return "zelk couldn't start its MCP client.";
         catalog_ = std::make_shared<Catalog>(*std::move(servers), std::vector<std::string>());
     }
-    // Nobody could remove the versions that were in use here.
-    if (other_mods && !first) extensions::mods::sweep_store(config::mods::mods_folder());
+    if (other_mods && !first) old_mods_ = true;
     return notice;
 }
 

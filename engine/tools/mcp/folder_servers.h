@@ -53,6 +53,7 @@ private:
     std::shared_ptr<extensions::mcp::Catalog> catalog_;
     std::optional<uint64_t> seen_;  // how the files were
     uint64_t mods_seen_ = 0;
+    bool old_mods_ = false;  // versions that were in use here, which nobody could remove
     size_t problems_ = 0;
     const std::shared_ptr<Watches> watches_ = std::make_shared<Watches>();
 };
