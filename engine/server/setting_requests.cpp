@@ -34,6 +34,7 @@ Checked ask_hooks(ActiveSession& session, const std::vector<agent::GuardedChange
                   const Cancel& cancel) {
     const auto now = session.agent();
     const agent::ChangeVerdict verdict = agent::hear_changes(*now, changes, cancel);
+    if (cancel.requested()) return refuse(errors::request_cancelled);  // nobody knows what they would say
     for (const extensions::HookNotice& notice : verdict.notices)
         if (session.host.shows_notices())
             session.host.remark(notice.line(), notice.is_warning());
@@ -68,8 +69,8 @@ Checked keep(ActiveSession& session, ModelChoice choice, const FixedError& not_s
     const std::string model = choice.model;
     session.worker.choose({.model = std::move(choice), .credential = {}});
     using Kind = agent::GuardedChange::Kind;
-    if (model != before.model)
-        TRY(ask_hooks(session, {{Kind::model_done, {}, {}, before.model, model}}, cancel));
+    if (model != before.model)  // they only hear of it
+        (void)ask_hooks(session, {{Kind::model_done, {}, {}, before.model, model}}, cancel);
     return {};
 }
 

@@ -85,6 +85,12 @@ TEST_F(HookSetTest, SaysWhichGuardsAreGone) {
 
     home.write(".zelk/hooks.json", file_with("mine"));
     EXPECT_EQ(hooks(), "mine+");
+    const HookSet before = load_hook_set(clone);
+    EXPECT_TRUE(lost_hook_news(before, load_hook_set(clone), clone).empty());
+    home.write(".zelk/hooks.json", "{}");
+    EXPECT_EQ(lost_hook_news(before, load_hook_set(clone), clone).at(0).text,
+              "The hooks in ~/.zelk/hooks.json are gone. They don't run any more.");
+    home.write(".zelk/hooks.json", file_with("mine"));
     ::chmod((home / ".zelk/hooks-trust.json").c_str(), 0666);
     EXPECT_EQ(hooks(), "refused");
     EXPECT_TRUE(news().contains("zelk runs no hook until you run chmod go-w on it")) << news();

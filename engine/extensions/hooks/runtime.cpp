@@ -140,10 +140,13 @@ void HookRuntime::run_beside(HookEventRecord record) {
 std::vector<HookNews> HookRuntime::news() {
     const auto set = state_->set();
     std::lock_guard lock(state_->mutex);
-    if (std::exchange(state_->told_of, set) == set) return {};
-    std::vector<HookNews> now;
-    if (set) now = hook_news(*set, state_->files->workspace(), state_->agent.surface);
-    std::vector<HookNews> news;
+    const auto before = std::exchange(state_->told_of, set);
+    if (before == set) return {};
+    const std::string& workspace = state_->files->workspace();
+    const Surface surface = state_->agent.surface;
+    std::vector<HookNews> now, news;
+    if (set) now = hook_news(*set, workspace, surface);
+    if (set && before && surface != Surface::subagent) news = lost_hook_news(*before, *set, workspace);
     for (const HookNews& one : now)
         if (!contains(state_->told, one.text, &HookNews::text)) news.push_back(one);
     state_->told = std::move(now);

@@ -63,6 +63,22 @@ std::vector<HookNews> hook_news(const HookSet& set, const std::string& workspace
     return news;
 }
 
+std::vector<HookNews> lost_hook_news(const HookSet& before, const HookSet& now,
+                                     const std::string& workspace) {
+    std::vector<HookNews> news;
+    for (const HookGroup& group : before.groups) {
+        const bool there = std::ranges::any_of(now.groups, [&](const HookGroup& one) {
+            return one.file == group.file && one.source == group.source;
+        });
+        const bool told = contains(now.problems, group.file, &HookProblem::file);
+        if (group.trust == HookTrust::waiting || there || told) continue;
+        news.push_back({.text = "The hooks in " + printable(known_path(group.file, workspace)) +
+                                " are gone. They don't run any more.",
+                        .warning = true});
+    }
+    return news;
+}
+
 HookTrustRequest look_at_hooks(const std::string& workspace) {
     HookTrustRequest request{.workspace = workspace, .files = {}, .refused = check_folder_refusal(workspace)};
     HookSet set = load_hook_set(workspace);

@@ -13,6 +13,9 @@ namespace zelk::extensions {
 // can't be used, with which the user's guards went.
 std::vector<HookNews> hook_news(const HookSet& set, const std::string& workspace, Surface surface);
 
+// The same of files whose hooks ran, and which hold none any more: whoever emptied them took guards away.
+std::vector<HookNews> lost_hook_news(const HookSet& before, const HookSet& now, const std::string& workspace);
+
 // The hooks of a folder, and the user's own, that wait until somebody has seen them. An approval covers just
 // what it shows.
 struct HookTrustRequest {
