@@ -1,8 +1,10 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 
 #include <algorithm>
 #include <atomic>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -174,6 +176,75 @@ TEST(Team, ThePersonSeesWhoWorksAndHelps) {
     ASSERT_TRUE(terminal.wait_for([&] { return !terminal.screen().contains("└ ants"); }));
     terminal.type("/exit\r");
     EXPECT_EQ(terminal.wait_for_end(), 0);
+}
+
+// Four agents that stream, ask, end and wait, while the person goes from one to the next and drags the
+// window: each keeps its draft, and after a kill its answers and what waited.
+TEST(Team, WhoWorksSideBySideLosesNothing) {
+    std::string story;
+    for (int i = 0; i < 300; ++i) story += fmt::format("word{} ", i);
+    test::ModelServer model([&](const test::ModelRequest& request) -> test::ModelAnswer {
+        if (request.prompt.contains("tell")) return {.text = story, .delay = std::chrono::milliseconds(5)};
+        if (request.prompt.contains("touch") && request.results.empty())
+            return {.calls = {{"shell", R"({"command":"touch made"})"}}};
+        if (request.prompt.contains("wait")) return {.text = story, .delay = std::chrono::seconds(1)};
+        return {.text = request.results.empty() ? "All is well." : "It is made."};
+    });
+    test::Program zelk;
+    use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
+    test::Terminal terminal(zelk.command({"--ask", "--instances", "4"}), {.columns = 100, .rows = 30});
+    auto expect = [&](std::string_view text) { EXPECT_TRUE(terminal.shows(text)) << terminal.screen(); };
+    auto go_to = [&](std::string_view name) {
+        terminal.type("\x18");
+        expect("Agents 4");
+        terminal.type(std::string(name) + "\r");
+        EXPECT_TRUE(terminal.wait_for([&] { return !terminal.screen().contains("Agents 4"); }));
+    };
+    ASSERT_TRUE(terminal.shows("┃")) << terminal.screen();
+    terminal.type("tell\rdraft one");
+    go_to("zelk 2");
+    terminal.type("touch\r");
+    expect("1–3 choose now");
+    go_to("zelk 3");
+    terminal.type("look\rdraft three");
+    expect("All is well.");
+    go_to("zelk 4");
+    terminal.type("wait\r");
+    expect("word0");
+    terminal.type("afterwards\r");
+    expect("┋ afterwards");
+    terminal.type("draft four");
+
+    go_to("zelk 1");
+    for (int columns : {90, 50, 30, 70, 120}) {
+        terminal.resize(columns, 30);
+        expect("┃ draft one");
+    }
+    expect("word299");
+    go_to("zelk 2");
+    expect("1–3 choose now");
+    terminal.type("1");
+    expect("It is made.");
+    terminal.type("draft two");
+    go_to("zelk 3");
+    expect("┃ draft three");
+    go_to("zelk 4");
+    expect("┃ draft four");
+    go_to("zelk 2");
+    expect("┃ draft two");
+    terminal.signal(SIGKILL);
+    terminal.wait_for_end();
+
+    std::string all;
+    for (const auto& entry : std::filesystem::directory_iterator(zelk.home / ".zelk/sessions/v2")) {
+        const std::string id = entry.path().filename();
+        if (!entry.is_directory() || id[0] == '.') continue;
+        test::Terminal again(zelk.command({"--resume", id}), {.columns = 100, .rows = 40});
+        EXPECT_TRUE(again.shows("session resumed")) << again.screen();
+        all += again.screen();
+    }
+    for (std::string_view text : {"word299", "It is made.", "All is well.", "┃ wait", "┃ afterwards"})
+        EXPECT_EQ(count_of(all, text), 1u) << text << all;
 }
 
 // Whenever the engine dies: who was sent something reports once, and hears nothing twice.

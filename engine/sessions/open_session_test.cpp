@@ -428,6 +428,12 @@ TEST_F(OpenSessionTest, TellsOfTurnsThatWereCutOff) {
     }
 }
 
+TEST_F(OpenSessionTest, GoesByItsPromptUntilATurnHasEnded) {
+    auto session = open({});
+    ASSERT_TRUE(session->begin_turn({.text = "Fix the  parser\nand its tests"}, false));
+    EXPECT_EQ(list_all_sessions(*SessionStore::of_home(), {})->at(0).title, "Fix the parser");
+}
+
 TEST_F(OpenSessionTest, LeavesNoTraceWhereNothingWasDone) {
     auto session = open({});
     const std::string id = session->id(), path = "state/sessions/v2/" + id + "/log.jsonl";

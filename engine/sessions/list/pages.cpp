@@ -15,8 +15,10 @@
 #include "base/trace/trace.h"
 #include "engine/sessions/legacy/old_list.h"
 #include "engine/sessions/list/diagnosis.h"
+#include "engine/sessions/load/history.h"
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/log/summary.h"
+#include "engine/sessions/records/item_json.h"
 #include "engine/sessions/store/index.h"
 
 namespace zelk::sessions {
@@ -37,7 +39,28 @@ std::string json_text(const std::optional<std::string>& json) {
     return document ? std::string(document->root().text()) : std::string();
 }
 
-CatalogEntry catalog_entry(const IndexEntry& entry) {
+// A session gets its title when its first turn ends. Until then, and when the process died before, it goes by
+// its prompt.
+std::string first_words(SessionStore& store, const std::string& id) {
+    const auto log = open_log(store, id);
+    if (!log) return {};
+    LogReader lines(log->file.get(), 0, log->end);
+    for (auto line = lines.next(); line && *line; line = lines.next()) {
+        if ((*line)->kind != "item") continue;
+        auto record = read_record((*line)->kind, (*line)->members);
+        const auto* item = record && *record ? std::get_if<Item>(&**record) : nullptr;
+        if (!item || item->type != "user") continue;
+        json::Document memory;
+        auto prompt = read_item<UserContent>(item->json, memory);
+        if (!prompt) return {};
+        ShownTitle shown =
+            title_from({std::make_shared<const HistoryEntry>(Turn{.user = *std::move(prompt)})});
+        return shown.title == "Untitled session" ? std::string() : std::move(shown.title);
+    }
+    return {};
+}
+
+CatalogEntry catalog_entry(SessionStore& store, const IndexEntry& entry) {
     CatalogEntry shown{.id = entry.id,
                        .workspace_root = entry.workspace,
                        .origin_workspace_root = entry.origin.value_or(""),
@@ -45,6 +68,7 @@ CatalogEntry catalog_entry(const IndexEntry& entry) {
                        .created_at_ms = static_cast<int64_t>(entry.created),
                        .updated_at_ms = static_cast<int64_t>(entry.updated),
                        .history_len = std::max<uint64_t>(entry.turns, 1)};
+    if (!entry.title_json) shown.title = first_words(store, entry.id);
     std::string language = json_text(entry.language_json);
     if (std::string_view tag = trim(language); !tag.empty() && tag.size() <= 24)
         shown.conversation_language = tag;
@@ -183,7 +207,7 @@ Result<SessionListPage> list_sessions_page(SessionStore& store, const std::optio
     });
     SessionListPage page{.skipped_invalid = listing.damaged.size(), .has_more = found.size() > limit};
     if (page.has_more) found.resize(limit);
-    for (const IndexEntry* entry : found) page.entries.push_back(catalog_entry(*entry));
+    for (const IndexEntry* entry : found) page.entries.push_back(catalog_entry(store, *entry));
     return page;
 }
 
@@ -193,9 +217,9 @@ Result<std::vector<CatalogEntry>> list_all_sessions(SessionStore& store,
     std::vector<CatalogEntry> entries;
     entries.reserve(listing.sessions.size() + listing.damaged.size());
     const std::set<std::string, std::less<>> older = ids_of(listing.older);
-    for (const IndexEntry* entry : listing.sessions) entries.push_back(catalog_entry(*entry));
+    for (const IndexEntry* entry : listing.sessions) entries.push_back(catalog_entry(store, *entry));
     for (const Listing::Damaged& damaged : listing.damaged) {
-        entries.push_back(catalog_entry(damaged.entry));
+        entries.push_back(catalog_entry(store, damaged.entry));
         std::string text = unopenable_text(damaged.entry.id, damaged.error);
         entries.back().problem = text.empty() ? error_notice(damaged.error.name) : std::move(text);
     }

@@ -161,7 +161,8 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
         end_agents(face, face.agents.take_next(opening.id));
     }
     if (replaces && shows) face.screen.start_below();
-    if (shows && !opening.wanted.behind) face.layers.close_menus();
+    const bool first = !replaces && opening.wanted.replaces;  // in its place, and what is open there stays
+    if (shows && !first && !opening.wanted.behind) face.layers.close_menus();
     if (!opening.wanted.replaces && !opening.wanted.behind) show_agent(face, opening.id);
 
     const std::vector<UserContent> undelivered = std::move(prepared.loaded.open_inputs);
@@ -169,7 +170,6 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     if (!unsent.empty()) say(tab, Tone::info, "session", unsent);
     if (replaces && fresh) say(tab, Tone::info, "session", "a new one begins");
     if (stopped) say(tab, Tone::info, "session", stopped_subagents_text(static_cast<size_t>(stopped)));
-    const bool first = !replaces && opening.wanted.replaces;
     if (!replaces && (!first || face.launch.resume))
         for (Notice& notice : start_notices(*face.settings->now(), face.workspace, first))
             tab.transcript().add_notice(std::move(notice));
