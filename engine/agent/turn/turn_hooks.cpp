@@ -1,6 +1,7 @@
 #include "engine/agent/turn/turn_hooks.h"
 
 #include "base/json/writer.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/agent/hook_events.h"
@@ -58,6 +59,10 @@ WordsHeard hear_words(const AgentSession& session, TurnHost& host, std::string& 
     if (said.denied() || said.stop_reason) {
         heard.refusal = (said.by_changed_hook() ? "Prompt stopped: " : "A hook blocked this prompt: ") +
                         printable(said.denied() ? said.why() : *said.stop_reason);
+        return heard;
+    }
+    if (said.replacement_input && trim(*said.replacement_input).empty()) {  // no turn can be about nothing
+        heard.refusal = "A hook blocked this prompt: it left nothing of it";
         return heard;
     }
     if (said.replacement_input) words = *std::move(said.replacement_input);

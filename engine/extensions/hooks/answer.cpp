@@ -202,8 +202,11 @@ HookOutcome read_block(HookEvent event, std::string_view out, std::string_view e
 
 HookOutcome read_hook_output(HookEvent event, int exit_code, std::string_view out, std::string_view err,
                              bool blocks) {
-    out = trim(out);
-    err = trim(err);
+    // What a script prints need not be UTF-8; conversations are.
+    const std::string clean_out = is_utf8(out) ? "" : to_valid_utf8(out);
+    const std::string clean_err = is_utf8(err) ? "" : to_valid_utf8(err);
+    out = trim(clean_out.empty() ? out : clean_out);
+    err = trim(clean_err.empty() ? err : clean_err);
     const bool is_json = out.size() >= 2 && out.front() == '{' && out.back() == '}';
     if (exit_code == 2) return read_block(event, out, err);
     if (exit_code != 0) {

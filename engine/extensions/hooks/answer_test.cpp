@@ -58,6 +58,7 @@ TEST(HookAnswer, MeansWhatItsEventTakes) {
              {session_start, 0, stopped, "",
               "none [x returned a stop request, which SessionStart does not accept]"},
              {pre_tool_use, 1, block, "", "deny reason=r"},
+             {pre_tool_use, 2, "", "caf\xe9", "deny reason=caf\xef\xbf\xbd"},  // else the turn can't be saved
              {pre_tool_use, 1, block, "",
               "deny reason=x failed and is set to block on failure: exited with "
               "code 1 [x failed: exited with code 1]",
