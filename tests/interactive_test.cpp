@@ -260,6 +260,11 @@ TEST_F(Interactive, CommandsChangeTheSession) {
     zelk = start({"--resume", "last"}, {}, "session resumed");
     EXPECT_TRUE(zelk->shows("Hi.")) << "what the model no longer reads is still to be seen\n"
                                     << zelk->screen();
+    home.write(".zelk/themes/mine.json", R"({"type":"dark"})");
+    zelk->type("/theme mine\r");
+    EXPECT_TRUE(zelk->shows("theme: mine")) << zelk->screen();
+    home.write(".zelk/themes/mine.json", "{");
+    EXPECT_TRUE(zelk->shows("so zelk keeps mine's colors")) << zelk->screen();
     zelk->type("/theme dotm\r");
     EXPECT_TRUE(zelk->shows("theme: dotmatrix")) << zelk->screen();
     zelk->type("/statusline\r");

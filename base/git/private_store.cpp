@@ -82,6 +82,28 @@ bool is_readable(const string& path) {
     return ::fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode);
 }
 
+// What git says when a file of the store holds something else than it should. The configuration names no path
+// in all cases, but nobody else's is read.
+bool tells_of_damage(string_view said, string_view store) {
+    constexpr string_view kSigns[]{"is corrupt", "is empty",  "unexpected line",   "does not match index",
+                                   "too small",  "too short", "not a GIT packfile"};
+    if (said.contains("bad config") || said.contains("key does not contain a section")) return true;
+    for (string_view line : split(said, '\n'))
+        if (line.contains(store) &&
+            std::ranges::any_of(kSigns, [&](string_view sign) { return line.contains(sign); }))
+            return true;
+    return false;
+}
+
+// "fatal: failed to encode 'PATH' from UTF-16 to UTF-8": attributes can ask for what a file doesn't hold.
+string_view path_without_encoding(string_view said) {
+    constexpr string_view kStart = "failed to encode '";
+    const size_t at = said.find(kStart);
+    if (at == said.npos) return {};
+    said.remove_prefix(at + kStart.size());
+    return said.substr(0, said.rfind("' from "));
+}
+
 void remove_file(const string& path) {
     if (::unlink(path.c_str()) != 0 && errno != ENOENT)
         trace("git", "{} stays: {}", path, error_from_errno(errno).name);
@@ -216,8 +238,19 @@ Result<string> PrivateStore::finish(Command command, string_view input) const {
     if (!done) return std::unexpected(done.error());
     if (done->stop == RunResult::Stop::cancelled) return fail("Cancelled");
     if (done->stop == RunResult::Stop::timeout) return fail("Timeout");
+    if (!done->end.ok() && tells_of_damage(done->err, place_.folder + "/"))
+        return fail("StoreDamaged", string(trim(done->err)));
     if (!done->end.ok() || done->out_cut) return fail("GitFailed", string(trim(done->err)));
     return std::move(done->out);
+}
+
+Result<void> PrivateStore::set_aside() const {
+    const Folder parent = TRY(Folder::open(string(parent_path(place_.folder))));
+    const string name(file_name(place_.folder)), aside = name + string(kAside);
+    trace("git", "{} is damaged and set aside", place_.folder);
+    TRY(parent.remove_tree(aside));
+    remove_file(place_.index);
+    return parent.rename(name, aside);
 }
 
 std::unexpected<Error> PrivateStore::drop_index(string_view why) const {
@@ -332,7 +365,9 @@ Result<size_t> PrivateStore::count_others(const TrackedPaths& tracked) const {
 Result<string> PrivateStore::take(std::vector<ChangedPath>& changes) {
     TRY(forget_stamps(place_.index, stale_, index_written_));
     stale_.clear();
-    for (bool again = false;; again = true) {
+    constexpr int kMostGivenUp = 32;
+    bool again = false;
+    for (int given_up = 0;;) {
         string removed, added;
         for (ChangedPath& change : changes) {
             if (!change.gone && !is_readable(join_path(place_.work_tree, change.path))) change.gone = true;
@@ -342,8 +377,15 @@ Result<string> PrivateStore::take(std::vector<ChangedPath>& changes) {
         if (added.empty()) break;
         auto done = git({"update-index", "-z", "--add", "--remove", "--replace", "--stdin"}, added);
         if (done) break;
-        // A file that shrank or went while git read it.
-        if (again || done.error() != "GitFailed") return std::unexpected(done.error());
+        if (done.error() != "GitFailed") return std::unexpected(done.error());
+        const auto wrong =
+            std::ranges::find(changes, path_without_encoding(done.error().text), &ChangedPath::path);
+        if (wrong != changes.end() && ++given_up <= kMostGivenUp) {
+            wrong->gone = true;
+            continue;
+        }
+        // Else a file shrank or went while git read it.
+        if (std::exchange(again, true)) return std::unexpected(done.error());
     }
     auto tree = git({"write-tree"});
     if (!tree && tree.error() == "GitFailed") return drop_index(tree.error().text);

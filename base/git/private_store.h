@@ -46,7 +46,7 @@ struct StoreRef {
 //
 // LockBusy, GitMissing, GitFailed with git's words, Timeout, Cancelled, and what files answer. IndexUnusable:
 // the repository has dropped objects that were borrowed. The index is gone then, and the next changes() find
-// everything anew.
+// everything anew. StoreDamaged: what git can't read lies in the store itself.
 class PrivateStore {
 public:
     static Result<PrivateStore> open(StorePlace place, Deadline deadline, Cancel cancel);
@@ -59,7 +59,7 @@ public:
     const std::vector<std::string>& submodules() const { return submodules_; }
     // How many files the index has besides these.
     Result<size_t> count_others(const TrackedPaths& tracked) const;
-    // Takes them into the index and answers its tree. What can't be read becomes `gone`.
+    // Takes them into the index and answers its tree. What can't be read, or converted, becomes `gone`.
     Result<std::string> take(std::vector<ChangedPath>& changes);
     // A tree of these files of that tree alone.
     Result<std::string> part(std::string_view tree, const std::vector<std::string>& paths);
@@ -71,6 +71,10 @@ public:
     Result<std::string> named(std::string_view ref) const;       // its object; empty: there is none
     // Frees what is at least so old and neither named by a ref nor in this index.
     Result<void> prune(int64_t older_than_ms);
+    // A damaged store makes room for a new one, which the next open() makes. Until another follows it, it
+    // lies beside that one, with kAside behind its name.
+    static constexpr std::string_view kAside = ".damaged";
+    Result<void> set_aside() const;
 
     // For other questions: `cat-file --batch`, `ls-tree`. It runs without anybody's configuration.
     Command command(std::vector<std::string> words) const;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/process/environment.h"
@@ -11,6 +12,7 @@
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
+#include "engine/config/words.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
@@ -59,7 +61,7 @@ std::optional<Colours> Themes::colours_of(const Wish& wish) {
     if (!word.empty() || wish.name.empty()) return own_colours(light);
 
     const NamedTheme theme = find_theme(wish.name, light);
-    watch_files(theme);
+    watch_files(wish.name, theme);
     if (theme.colours) return theme.colours;
     if (was_shown && theme.outcome != Outcome::other_mode) {
         const std::string name = printable(wish.name);
@@ -81,12 +83,16 @@ std::optional<Colours> Themes::colours_of(const Wish& wish) {
     return own_colours(light);
 }
 
-void Themes::watch_files(const NamedTheme& theme) {
+void Themes::watch_files(const std::string& name, const NamedTheme& theme) {
     if (!files_) return;
     std::vector<std::string> wanted;
-    if (!theme.folder.empty() && made_for_)
-        for (const std::string& name : names_of(made_for_->name, theme))
-            wanted.push_back(join_path(theme.folder, name + ".json"));
+    if (!theme.folder.empty())
+        for (const std::string& each : names_of(name, theme))
+            wanted.push_back(join_path(theme.folder, each + ".json"));
+    // One's own file counts before all others, also when it comes later.
+    std::string own = state_path("themes/" + name + ".json");
+    if (config::is_theme_name(name) && !own.empty() && !contains(wanted, own))
+        wanted.push_back(std::move(own));
     if (wanted == watched_) return;
     for (const std::string& path : watched_) files_->remove(path);
     for (const std::string& path : wanted) files_->add(path);
@@ -101,7 +107,7 @@ void Themes::watch() {
     if (!settings_file_.empty() && !is_pinned()) files_->add(settings_file_);
     events_.watch(files_->fd());
     if (made_for_ && !made_for_->name.empty() && reserved_word(made_for_->name).empty())
-        watch_files(find_theme(made_for_->name, !made_for_->dark));
+        watch_files(made_for_->name, find_theme(made_for_->name, !made_for_->dark));
 }
 
 void Themes::take_changes() {
@@ -157,10 +163,21 @@ std::vector<PaletteWord> Themes::words() {
     return words;
 }
 
+bool Themes::is_unusable() const {
+    return broken_ && find_theme(face_.settings->now()->settings.theme, !face_.screen.dark()).outcome !=
+                          Outcome::other_mode;
+}
+
 std::string Themes::refusal(std::string_view name) {
     if (!reserved_word(name).empty()) return {};
     const NamedTheme theme = find_theme(name, !face_.screen.dark());
-    if (theme.outcome == Outcome::problem) return problem_text(theme.problem);
+    if (theme.outcome == Outcome::problem) {
+        const std::string now = face_.settings->now()->settings.theme;
+        const bool is_own = broken_ || now.empty() || now == "zelk";
+        return fmt::format("{}, so zelk {} · fix the file, or pick another with /theme",
+                           problem_text(theme.problem),
+                           is_own ? "uses its own colors" : "keeps " + printable(now));
+    }
     if (theme.outcome == Outcome::missing)
         return fmt::format("no theme named {}; choose {}", printable(name), choices(list_themes(catalogue_)));
     return {};

@@ -29,6 +29,7 @@ public:
     void look();   // for themes that came or went, beside the loop
     std::vector<PaletteWord> words();
     const config::themes::Catalogue& catalogue() const { return catalogue_; }
+    bool is_unusable() const;                    // the chosen one doesn't load: the program's own show
     std::string refusal(std::string_view name);  // why that one can't be chosen; empty: it can
 
 private:
@@ -40,7 +41,7 @@ private:
         bool operator==(const Wish&) const = default;
     };
     std::optional<config::themes::Colours> colours_of(const Wish& wish);
-    void watch_files(const config::themes::NamedTheme& theme);
+    void watch_files(const std::string& name, const config::themes::NamedTheme& theme);
     void take_changes();
     void follow_settings();
 

@@ -42,12 +42,13 @@ void choose_segment(Face& face) {
         [&face](const ListView::Item& chosen) { run_statusline(face, chosen.name); }));
 }
 
-void change_setting(Face& face, std::string_view about, config::UserChange values, std::string said) {
+void change_setting(Face& face, std::string_view about, config::UserChange values, std::string said,
+                    Tone tone = Tone::info) {
     face.changes.request(
         {.agent = face.agents.shown_id(),
          .about = std::string(about),
          .values = std::move(values),
-         .made = [about, said = std::move(said)](AgentTab& tab) { say(tab, Tone::info, about, said); }});
+         .made = [about, tone, said = std::move(said)](AgentTab& tab) { say(tab, tone, about, said); }});
 }
 
 }  // namespace
@@ -64,7 +65,11 @@ void run_theme(Face& face, std::string_view name) {
         const std::string now = face.settings->now()->settings.theme;
         const std::string shown = now.empty() ? "zelk" : printable(now);
         return say(tab, Tone::info, "theme",
-                   shown + (shown == "zelk" ? " (follows the terminal)" : "") + " · choose " +
+                   shown +
+                       (shown == "zelk"        ? " (follows the terminal)"
+                        : themes.is_unusable() ? " does not load, so zelk uses its own colors"
+                                               : "") +
+                       " · choose " +
                        config::themes::choices(config::themes::list_themes(themes.catalogue())) +
                        (without_colours() ? " · NO_COLOR is set, so zelk shows no colors" : ""));
     }
@@ -78,7 +83,8 @@ void run_theme(Face& face, std::string_view name) {
         face, "theme", config::UserChange().set("theme", chosen),
         other_mode ? fmt::format("{0} · not a {1} theme, so zelk shows its own colors in this {1} terminal",
                                  chosen, light ? "light" : "dark")
-                   : chosen);
+                   : chosen,
+        other_mode ? Tone::warning : Tone::info);
     if (without_colours())
         say(tab, Tone::warning, "theme", "NO_COLOR is set, so zelk shows no colors until it is unset");
     if (const std::string_view pinned = trim(environment_variable("ZELK_THEME")); !pinned.empty())

@@ -96,9 +96,11 @@ public:
         const bool first = !git::is_git_folder(place_.store);
         const Deadline deadline = Deadline::in(first ? kFirstTime : kTime);
         make_folders_above(place_.worktree + "/index", 0700);
-        // A repository that dropped what was borrowed from it costs the index: the next try makes it anew.
+        // A repository that dropped what was borrowed from it costs the index, a damaged store itself: the
+        // next try makes them anew.
         auto done = keep(deadline);
-        if (!done && done.error() == "IndexUnusable") done = keep(deadline);
+        if (!done && (done.error() == "IndexUnusable" || done.error() == "StoreDamaged"))
+            done = keep(deadline);
         if (!done) return ended(ending_of(done.error(), !opened_));
         if (auto head = read_head(); !head)
             trace("workspace", "no head of {}: {}", request_.root, head.error().name);
@@ -129,6 +131,13 @@ private:
                                                   .program = request_.program},
                                                  deadline, cancel_));
         opened_ = true;
+        auto done = keep_in(store, had_index);
+        if (!done && done.error() == "StoreDamaged") TRY(store.set_aside());
+        return done;
+    }
+
+    Result<void> keep_in(git::PrivateStore& store, bool had_index) {
+        const string index = place_.worktree + "/index";
         auto changes = TRY(store.changes());
         using Index = CaptureResult::Index;
         result_.index = had_index                            ? Index::persisted

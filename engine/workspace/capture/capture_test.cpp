@@ -116,6 +116,36 @@ TEST_F(CaptureTest, SecretsAndMassesStayOutAndAreNamed) {
     EXPECT_EQ(git({"diff", "--name-only", start.commit, end.commit}, store()), "kept");
 }
 
+TEST_F(CaptureTest, GoesOnBesideADamagedStore) {
+    const string old = capture().commit;
+    int turn = 0;
+    for (const char* file : {"packed-refs", "config", "objects"}) {
+        const fs::path damaged = fs::path(store()) / file;
+        if (fs::is_directory(damaged)) {
+            for (const auto& entry : fs::recursive_directory_iterator(damaged))
+                if (entry.is_regular_file()) {
+                    fs::permissions(entry, fs::perms::owner_all);
+                    fs::resize_file(entry, 10);
+                }
+        } else {
+            std::ofstream(damaged) << "something else\n";
+        }
+        project_.write("kept", std::to_string(++turn));
+        const CaptureResult result = capture();
+        EXPECT_EQ(git({"show", result.commit + ":kept"}, store()), std::to_string(turn)) << file;
+        EXPECT_TRUE(fs::exists(store() + ".damaged"));
+    }
+}
+
+TEST_F(CaptureTest, AFileInNoEncodingCostsOnlyItself) {
+    project_.write(".gitattributes", "*.rc working-tree-encoding=UTF-16LE\n");
+    project_.write("half.rc", string("\0\xd8", 2) + "a");
+    project_.write("kept", "changed\n");
+    const CaptureResult result = capture();
+    EXPECT_EQ(result.reason, CaptureReason::inconsistent) << to_json(result);
+    EXPECT_EQ(git({"show", result.commit + ":kept"}, store()), "changed");
+}
+
 TEST_F(CaptureTest, SaysWhyThereIsNone) {
     auto told = [&] {
         const CaptureResult result = capture();

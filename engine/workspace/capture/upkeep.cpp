@@ -86,6 +86,7 @@ public:
             if (cancel_.requested() || deadline_.passed()) break;
             const auto folder = captures_.folder(store);
             if (!folder) continue;
+            if (over) (void)folder->remove_tree("store.git" + string(git::PrivateStore::kAside));
             if (folder->exists(kOwed).value_or(false))
                 settle(store, prune_all(store));
             else if (count_loose_objects(*folder, limits_.loose_objects) == limits_.loose_objects)
