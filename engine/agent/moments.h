@@ -26,7 +26,7 @@ struct Moment {
         call_recorded,  // calls, results: as the model will read it
         calls_ended,    // calls and results of an answer
         leave_wanted,   // calls, leave: a person is to be asked
-        leave_settled,  // calls, verdict
+        leave_settled,  // calls, verdict or error; again: it holds for the session
         leave_refused,  // calls, verdict: by the safety review
         question,       // asked: by a tool
         question_over,  // asked, answer or error

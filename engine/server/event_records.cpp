@@ -279,8 +279,10 @@ void write_wait_end(Writer& out, Budget& budget, const Moment& moment) {
     out.end_array();
 }
 
-std::string_view decision_of(const policy::Verdict& verdict) {
-    if (verdict.decision == policy::Verdict::Decision::run) return "once";
+std::string_view decision_of(const Moment& moment) {
+    if (!moment.verdict) return {};
+    const policy::Verdict& verdict = *moment.verdict;
+    if (verdict.decision == policy::Verdict::Decision::run) return moment.again ? "always" : "once";
     return verdict.decision == policy::Verdict::Decision::refuse ? "deny" : "permission_required";
 }
 
@@ -362,8 +364,8 @@ void EventRecords::write(const Record& record, const Moment& moment) {
         case Kind::question_over:
             if (record.type == "permission.end") {
                 write_call(out, budget, moment.calls[0]);
-                write_or_null(out, "decision", moment.verdict ? decision_of(*moment.verdict) : "");
-                out.key("error").null();
+                write_or_null(out, "decision", decision_of(moment));
+                write_or_null(out, "error", moment.error ? moment.error->name : "");
                 break;
             }
             out.member("requestId", record.id);

@@ -182,13 +182,21 @@ Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const 
     }
     notify_waiting(turn.session, "permission_prompt");
     note_wait(turn, call, "call_waits");
-    policy::ApprovalAnswer answer = TRY(turn.host.approve(request, cancel));
+    auto answered = turn.host.approve(request, cancel);
+    if (!answered) {
+        turn.tell({.kind = Moment::Kind::leave_settled, .calls = {&call, 1}, .error = &answered.error()});
+        return std::unexpected(std::move(answered).error());
+    }
+    policy::ApprovalAnswer answer = *std::move(answered);
     Verdict verdict = policy::settle(answer, open);
     if (verdict.decision == Verdict::Decision::run) note_wait(turn, call, "call_admitted");
     if (answer.choice == policy::ApprovalAnswer::Choice::always)
         for (const policy::Grant& grant : turn.session.access->grant(policy::grants_for_session(action)))
             turn.host.report(grant);
-    turn.tell({.kind = Moment::Kind::leave_settled, .calls = {&call, 1}, .verdict = &verdict});
+    turn.tell({.kind = Moment::Kind::leave_settled,
+               .again = answer.choice == policy::ApprovalAnswer::Choice::always,
+               .calls = {&call, 1},
+               .verdict = &verdict});
     said = std::move(answer.note);
     return verdict;
 }
