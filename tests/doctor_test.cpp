@@ -65,6 +65,11 @@ TEST_F(Doctor, NamesEachFaultAndItsFix) {
                   "check providers.mine.auth.command in ~/.zelk/settings.json or PATH", settings,
                   R"({"provider":"mine","providers":{"mine":{"protocol":"openai-responses",
                      "base_url":"http://127.0.0.1:1/v1","auth":{"type":"command","command":["no-such-helper"]}}}})"},
+             Case{
+                 "auth", "fail: connection mine gives no answer: connection refused",
+                 "start its server, or correct providers.mine.base_url in ~/.zelk/settings.json", settings,
+                 R"({"provider":"mine","models":{"mine":"m"},"providers":{"mine":{"protocol":)"
+                 R"("openai-chat-completions","base_url":"http://127.0.0.1:1/v1","auth":{"type":"none"}}}})"},
              Case{"mcp", "no server was loaded: ~/.zelk/mcp.json isn't valid JSON",
                   "fix or remove ~/.zelk/mcp.json, then run zelk doctor mcp again", ".zelk/mcp.json", "{"},
              Case{"mcp", "fail: broken failed: ", "zelk mcp show broken", ".zelk/mcp.json",

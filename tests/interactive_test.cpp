@@ -675,8 +675,7 @@ TEST_F(Interactive, LeavesTheTerminalAsItWas) {
     model.add({.text = "Wide."});
     zelk->type("hello\r");
     EXPECT_TRUE(zelk->shows("Wide.")) << zelk->screen();
-    ASSERT_TRUE(
-        zelk->wait_for([&] { return home.read(".zelk/sessions/v2/index.jsonl").contains("hello"); }));
+    ASSERT_TRUE(zelk->wait_for([&] { return home.read(".zelk/sessions/v2/index.jsonl").contains("hello"); }));
     auto list = start({"sessions", "--live"}, {}, "1 live session  ·  1 idle");
     EXPECT_TRUE(list->shows("hello")) << list->screen();
     zelk->signal(SIGTERM);

@@ -17,6 +17,7 @@
 #include "engine/config/model_choice.h"
 #include "engine/config/mods/installed.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/direct/connection_request.h"
 
 namespace zelk::cli {
 namespace {
@@ -75,6 +76,51 @@ void check_connection(const DoctorRun& run, const config::Connection& connection
                   fmt::format("check providers.{}.auth.command in {} or PATH", connection.id, place));
 }
 
+void check_model(const DoctorRun& run, const std::string& name,
+                 const std::vector<providers::ModelInfo>& models, DoctorFindings& findings) {
+    const auto model = config::choose_model(run.settings->settings, "");
+    if (!model || models.empty()) return;
+    if (contains(models, *model, &providers::ModelInfo::id))
+        findings.ok("model", fmt::format("{} offers model {}", name, *model));
+    else
+        findings.warn("model", fmt::format("model {} is not among those that {} lists", *model, name),
+                      "choose a model that zelk models lists");
+}
+
+// Whether its server answers, and what it lists if that is wanted.
+void check_server(const DoctorRun& run, config::Connection connection, const Secret& token,
+                  DoctorFindings& findings) {
+    constexpr int64_t kMostMs = 20'000;
+    const std::string name = "connection " + connection.id;
+    const std::string setting = fmt::format("providers.{}", connection.id);
+    const std::string place = connection.mod ? "mod " + connection.mod->name : config::user_settings_label();
+    if (!connection.fetch_models && connection.auth == config::Connection::Auth::command) return;
+    connection.first_response_ms = std::min<int64_t>(connection.first_response_ms.value_or(kMostMs), kMostMs);
+    const auto ids = providers::fetch_model_ids(connection, token, run.cancel);
+    const bool answers = ids || ids.error() == "HttpStatus" || ids.error() == "MalformedModelList" ||
+                         ids.error() == "BodyTooLarge";
+    if (!answers)
+        return findings.fail(
+            "provider",
+            fmt::format("{} gives no answer: {}", name,
+                        ids.error().text.empty() ? error_notice(ids.error().name) : ids.error().text),
+            fmt::format("start its server, or correct {}.base_url in {}", setting, place));
+    if (!connection.fetch_models) return findings.ok("provider", name + " answers");  // any model's id goes
+    if (!ids)
+        return findings.warn(
+            "provider",
+            fmt::format("{} did not list its models: {}", name,
+                        ids.error() == "HttpStatus" ? "HTTP status " + ids.error().text
+                                                    : "its answer is no list of models"),
+            fmt::format("check {0}.auth and {0}.base_url in {1}, or leave out fetch_models", setting, place));
+    findings.ok("provider",
+                fmt::format("{} lists {} model{}", name, ids->size(), ids->size() == 1 ? "" : "s"));
+    std::vector<providers::ModelInfo> models;
+    for (const std::string& id : *ids) models.push_back({.id = id});
+    for (const config::ModelMetadata& model : connection.models) models.push_back({.id = model.model});
+    check_model(run, name, models, findings);
+}
+
 }  // namespace
 
 void check_credential(const DoctorRun& run, DoctorFindings& findings) {
@@ -108,10 +154,7 @@ void check_models(const DoctorRun& run, DoctorFindings& findings) {
     if (!run.settings || !run.credential.source) return;  // told already
     const config::Settings& settings = run.settings->settings;
     const ProviderRef ref = run.provider();
-    const auto* connection = config::find_connection(settings.connections, ref.connection);
-    const std::string name = ref.kind == ProviderKind::connection ? "connection " + ref.connection
-                                                                  : std::string(provider_label(ref));
-    if (connection && !connection->fetch_models) return;  // any model's id goes
+    const std::string name(provider_label(ref));
     if (run.credential.expired)
         return findings.warn("provider", name + " was not asked for its models: the sign-in has expired",
                              fix_for(ref.kind));
@@ -122,6 +165,11 @@ void check_models(const DoctorRun& run, DoctorFindings& findings) {
     const auto credential = providers::resolve_provider_credential(
         ref, settings, settings.credential_source, providers::RefreshPolicy::stored, nullptr, run.cancel);
     if (!credential || !*credential) return;
+    if (ref.kind == ProviderKind::connection) {
+        if (const auto* connection = config::find_connection(settings.connections, ref.connection))
+            check_server(run, *connection, (*credential)->token, findings);
+        return;
+    }
     const auto models = provider->load_models(**credential, run.cancel, run.until);
     if (!models) {
         const Error& error = models.error();
@@ -132,13 +180,7 @@ void check_models(const DoctorRun& run, DoctorFindings& findings) {
     }
     findings.ok("provider",
                 fmt::format("{} lists {} model{}", name, models->size(), models->size() == 1 ? "" : "s"));
-    const auto model = config::choose_model(settings, "");
-    if (!model || models->empty()) return;
-    if (contains(*models, *model, &providers::ModelInfo::id))
-        findings.ok("model", fmt::format("{} offers model {}", name, *model));
-    else
-        findings.warn("model", fmt::format("model {} is not among those that {} lists", *model, name),
-                      "choose a model that zelk models lists");
+    check_model(run, name, *models, findings);
 }
 
 }  // namespace zelk::cli
