@@ -36,6 +36,7 @@ namespace {
 
 constexpr size_t kMostFrames = 64;
 constexpr int64_t kReportMs = 2000;
+constexpr std::string_view kUnknown = "unknown";  // nothing more is known of it
 
 struct Fault {
     int signal;
@@ -229,7 +230,9 @@ void record(std::string_view error, std::string_view message, const Frames& fram
         std::memcpy(name, path.view().data(), std::min(path.view().size(), sizeof name - 1));
         problem = save(name, places.new_report, text.view());
     }
-    words.add("zelk stopped because of a fault of its own: ").add(message).add("\n");
+    words.add("zelk stopped because of a fault of its own");
+    if (message != kUnknown) words.add(": ").add(message);
+    words.add("\n");
     if (session && !problem)
         words.add("zelk: crash report saved to ").add(places.shown).add("\n");
     else if (session)
@@ -291,7 +294,7 @@ std::string thrown_text(std::string_view& error) {
     } catch (const std::exception& problem) {
         return redact_secrets(problem.what());
     } catch (...) {}
-    return "unknown";
+    return std::string(kUnknown);
 }
 
 // What the program can still tell, on a thread of its own: this one may hold what that needs.

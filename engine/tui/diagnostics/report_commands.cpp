@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "base/error_words.h"
 #include "base/process/crash_record.h"
 #include "base/process/opener.h"
 #include "base/sync/date.h"
@@ -52,7 +53,9 @@ void run_trace(Face& face, std::string_view) {
         const auto path = agent::save_report(report->text);
         if (!path) {
             trace("trace", "not saved: {}", path.error().name);
-            return [tell] { tell(Tone::error, "Could not create trace."); };
+            return [tell, why = error_notice(path.error().name)] {
+                tell(Tone::error, "Could not create trace: " + why + ".");
+            };
         }
         return [tell, text = saved_text(*path, report->crash_ms)] { tell(Tone::note, text); };
     });
