@@ -15,13 +15,12 @@ using namespace monitor;
 
 constexpr std::string_view kDescription =
     "Watch CI, PRs, logs, or deploys, run a command on a schedule, or set a recurring reminder. You never "
-    "poll "
-    "it with shell or a subagent. Start the monitor as your first step, before any check of your own: it "
-    "reports errors and the end of the command too. For start, pass command (stream), every + command (runs "
-    "on "
-    "a schedule, waking only when output or exit code changes; 60s per run), or every + prompt (reminder). "
-    "Pass until on commands to stop on the first matching line; every monitor ends after at most 100 events. "
-    "One-off commands belong to shell. Monitors end when zelk closes; start them again on resume.";
+    "poll it with shell or a subagent. Start the monitor as your first step, before any check of your own: "
+    "it reports errors and the end of the command too. For start, pass command (stream), every + command "
+    "(runs on a schedule, waking only when output or exit code changes; 60s per run), or every + prompt "
+    "(reminder). Pass until on commands to stop on the first matching line; every monitor ends after at "
+    "most 100 events. One-off commands belong to shell. Monitors end when zelk closes; start them again on "
+    "resume.";
 constexpr std::string_view kParameters =
     R"({"type":"object","properties":{"action":{"type":"string","enum":["start","list","stop"]},)"
     R"("command":{"type":"string","description":"For start: shell command to stream, or run on every. Omit )"

@@ -25,8 +25,7 @@ constexpr std::string_view kDenied = "permission rule now denies this monitor";
 constexpr std::string_view kStopped =
     "These monitors were running in this session before it closed and were stopped. After a crash a command "
     "may still be running, so check before you start one again. Start them again with the monitor tool if "
-    "you "
-    "still need them:\n";
+    "you still need them:\n";
 
 std::string what_ran(const std::vector<sessions::StoredMonitor>& monitors) {
     std::string text(kStopped);

@@ -32,8 +32,7 @@ std::optional<std::string> refuse_start(Request& request, bool has_every) {
         auto interval = sessions::read_interval(request.every);
         if (!interval)
             return "monitor field \"every\" must be a whole number and s, m, h, or d between 30s and 30d, "
-                   "such "
-                   "as 5m or 1d.";
+                   "such as 5m or 1d.";
         request.every_ms = *interval;
     }
     if (request.command.size() > kLongestCommand)
