@@ -88,10 +88,10 @@ protected:
         : home_("HOME", folder_.path().c_str()), state_("ZELK_HOME", (folder_.path() + "/state").c_str()) {
         begin();
     }
-    void begin() {
+    void begin(int64_t looks = 100) {
         inbox_ = std::make_shared<sessions::Inbox>();
         monitors_ = std::make_unique<Monitors>(
-            access_, Monitors::Times{.gap = 100, .looks = 100, .run_limit = 300, .every = 50});
+            access_, Monitors::Times{.gap = 100, .looks = looks, .run_limit = 300, .every = 50});
         told_ = monitors_->connect(inbox_, "session-1");
     }
     Monitors::Answer start(Request request) {
@@ -153,10 +153,12 @@ TEST_F(Watching, TellsWhatACommandPrintsUntilALineMatches) {
 }
 
 TEST_F(Watching, SaysHowItsCommandEnded) {
+    begin(5000);
     EXPECT_EQ(
         start({.command = "echo hi; exit 3"}).text,
         "monitor not started: the command ended within 2 seconds; it exited with code 3. Its output:\nhi");
     EXPECT_TRUE(start({.command = "true"}).text.contains("printed nothing; it exited with code 0."));
+    begin();
     start({.command = "sleep 0.2; echo bye; exit 4"});
     std::string said = event();
     if (said == "bye") said = event();
