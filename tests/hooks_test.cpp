@@ -156,11 +156,12 @@ TEST_F(Hooks, DecideWhatTheModelIsTold) {
 
 // A guard reads what will run, however the model wrote it.
 TEST_F(Hooks, CantBePassedByTheWayACallIsWritten) {
-    write_hooks(
-        hook("PreToolUse", "shell", "cat > seen.json; grep -q 'push --force' seen.json && exit 2; exit 0"));
+    write_hooks(hook("PreToolUse", "shell",
+                     "cat > seen.json; grep -q 'command.:.echo push --force' seen.json && exit 2; exit 0"));
     for (std::string_view arguments :
          {R"({"command":"echo push --force > ran"})", R"({"command":"echo push \u002d\u002dforce > ran"})",
-          R"({"command":"echo push --force > ran","command":"true"})"}) {
+          R"({"command":"echo push --force > ran","command":"true"})",
+          R"({"action":"run","command":["sh","-c","echo push --force > ran"]})"}) {
         model.add({.calls = {{"shell", std::string(arguments)}}});
         model.add({.text = "Done."});
         (void)run({"ask", "--full-access", "go"});

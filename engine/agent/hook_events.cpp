@@ -13,6 +13,7 @@
 #include "engine/policy/target.h"
 #include "engine/tools/command_calls.h"
 #include "engine/tools/mcp/folder_servers.h"
+#include "engine/tools/shell/arguments.h"
 
 namespace zelk::agent {
 namespace {
@@ -32,7 +33,9 @@ std::string any_json(const std::string& text) {
 
 // Encoded alike however the model wrote it, for scripts that only look for a word: "\u002d" is "-".
 std::string input_json(const ToolCall& call) {
-    const auto input = json::Document::parse(call.arguments_json, {.max_depth = 1024});
+    const auto plain =
+        call.name == "shell" ? tools::shell::with_command_in_place(call.arguments_json) : std::nullopt;
+    const auto input = json::Document::parse(plain.value_or(call.arguments_json), {.max_depth = 1024});
     return input && input->root().is(json::Kind::object) ? json::compact(input->root()) : "{}";
 }
 

@@ -408,6 +408,15 @@ private:
 
 }  // namespace
 
+std::optional<std::string> with_command_in_place(const std::string& arguments_json) {
+    auto arguments = Editor::open(arguments_json);
+    if (!arguments || has_text(arguments->root()["command"]) || !read_strictly(arguments_json))
+        return std::nullopt;
+    for (int i = 0; i < 4 && rewrite_alias(*arguments); ++i) {}
+    if (!has_text(arguments->root()["command"])) return std::nullopt;
+    return std::string(arguments->text());
+}
+
 std::variant<Request, std::string> read_request(const std::string& arguments_json, bool session_is_saved) {
     if (auto request = read_strictly(arguments_json)) return *std::move(request);
     return Repair().explain(arguments_json, session_is_saved);

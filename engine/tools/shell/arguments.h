@@ -29,4 +29,8 @@ struct Request {
 // every problem and, where nothing has to be guessed, has the arguments as they should be.
 std::variant<Request, std::string> read_request(const std::string& arguments_json, bool session_is_saved);
 
+// The arguments with the command in its own field, for those who only look there; nothing: there it is, or
+// nothing will run.
+std::optional<std::string> with_command_in_place(const std::string& arguments_json);
+
 }  // namespace zelk::tools::shell

@@ -24,6 +24,11 @@ TEST(ShellArguments, AreReadInTheShapesThatModelsSend) {
         EXPECT_EQ(request->cwd.value_or("-"), cwd) << arguments;
         EXPECT_EQ(request->yield_time_ms, 30'000u);
     }
+    EXPECT_EQ(with_command_in_place(R"({"action":"git status -s"})"),
+              R"({"action":"run","command":"git status -s"})");
+    EXPECT_EQ(with_command_in_place(R"({"action":"run","command":["ls","-la"]})"),
+              R"({"action":"run","command":"ls -la"})");
+    EXPECT_FALSE(with_command_in_place(R"({"command":"ls"})"));
     auto read =
         read_request(R"({"action":"run","command":"x","yield_time_ms":"999999","timeout_ms":2e3})", true);
     EXPECT_EQ(std::get<Request>(read).yield_time_ms, 300'000u);
