@@ -181,6 +181,23 @@ HookSet load_hook_set(const std::string& workspace) {
     return set;
 }
 
+void keep_unreadable_hooks(HookSet& set, const HookSet& before) {
+    for (size_t i = 0; i < before.groups.size(); ++i) {
+        const HookGroup& group = before.groups[i];
+        const bool unreadable = std::ranges::any_of(set.problems, [&](const HookProblem& problem) {
+            return problem.path.empty() && problem.file == group.file;
+        });
+        if (group.trust == HookTrust::waiting || !unreadable) continue;
+        set.groups.push_back(group);
+        set.groups.back().trust = HookTrust::changed;
+        for (const HookSet::Hook& hook : before.hooks) {
+            if (hook.group != i) continue;
+            set.hooks.push_back({hook.definition, set.groups.size() - 1, hook.disabled});
+            set.events |= 1u << std::to_underlying(hook.definition->event);
+        }
+    }
+}
+
 std::optional<std::string> approval_workspace(const HookGroup& group, const std::string& workspace) {
     return group.source == HookSource::profile_workspace ? std::optional(workspace) : std::nullopt;
 }

@@ -52,6 +52,10 @@ inline constexpr std::string_view kFolderHookFiles[] = {".zelk/hooks.json", ".cl
 // Reads ~/.zelk/hooks.json, the folder's own .zelk/hooks.json, what both import, and the trust file.
 HookSet load_hook_set(const std::string& workspace);
 
+// Hooks that ran before, and whose file can't be read now, stay as changed ones: a guard refuses until the
+// file is repaired, or gone. It may just be in the middle of being written.
+void keep_unreadable_hooks(HookSet& set, const HookSet& before);
+
 // The digest of the file's hooks with that source as it is now; nothing when it is gone or can't be read.
 std::optional<Digest> current_digest(const HookGroup& group, const std::string& workspace);
 

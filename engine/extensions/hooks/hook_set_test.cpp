@@ -96,6 +96,26 @@ TEST_F(HookSetTest, SaysWhichGuardsAreGone) {
     EXPECT_TRUE(news().contains("zelk runs no hook until you run chmod go-w on it")) << news();
 }
 
+// One that is half written, say, is no way past a guard.
+TEST_F(HookSetTest, RefusesWhileTheFileOfAGuardCantBeRead) {
+    const std::string file = file_with("mine");
+    home.write("clone/.zelk/hooks.json", file);
+    EXPECT_TRUE(trust_hooks(look_at_hooks(clone)));
+    HookFiles files(clone);
+    for (auto [text, trust] :
+         {std::pair(file, HookTrust::trusted), std::pair(std::string(), HookTrust::changed),
+          std::pair(file.substr(0, 40), HookTrust::changed), std::pair(file, HookTrust::trusted)}) {
+        home.write("clone/.zelk/hooks.json", text);
+        files.refresh();
+        const auto set = files.now();
+        ASSERT_EQ(set->hooks.size(), 1u) << text;
+        EXPECT_EQ(set->group_of(set->hooks[0]).trust, trust) << text;
+    }
+    home.write("clone/.zelk/hooks.json", "{}");
+    files.refresh();
+    EXPECT_TRUE(files.now()->hooks.empty());
+}
+
 TEST_F(HookSetTest, KeepsWhatTwoTrustAtOnce) {
     const std::string broken = "/src/caf\xe9";  // a path need not be UTF-8
     auto add = [&](const std::string& start) {

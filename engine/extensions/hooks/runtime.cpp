@@ -29,10 +29,12 @@ bool HookFiles::is_current() const {
 }
 
 void HookFiles::refresh() {
-    if (is_current()) return;
-    auto loaded = std::make_shared<const HookSet>(load_hook_set(workspace_));
+    const auto before = now();
+    if (before && before->is_current()) return;
+    HookSet loaded = load_hook_set(workspace_);
+    if (before) keep_unreadable_hooks(loaded, *before);
     std::lock_guard lock(state_->mutex);
-    state_->set = std::move(loaded);
+    state_->set = std::make_shared<const HookSet>(std::move(loaded));
 }
 
 std::shared_ptr<const HookSet> HookFiles::now() const {
