@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "base/json/writer.h"
@@ -96,6 +97,32 @@ TEST_F(AcpSessions, TheEditorsServersRunAndAskThere) {
     (void)prompt(client, session, "and again");
     EXPECT_TRUE(last_result().contains("hello"));
     EXPECT_FALSE(joined(model.requests().back().tools).contains("mcp_test"));
+    EXPECT_EQ(client.leave().value, 0);
+}
+
+// Its parent allows a subagent's call, and the person answers the server. The editor can tell whose card it
+// is.
+TEST_F(AcpSessions, TheServersOfASubagentAskThePerson) {
+    ModelServer both([](const ModelRequest& request) -> ModelAnswer {
+        if (!request.results.empty()) return {.text = "Done."};
+        if (!role_of(request).empty()) return {.calls = {{"mcp_test_form", "{}"}}};
+        if (request.prompt != "go") return {.text = "Fine."};
+        return {.calls = {{"subagent", R"({"action":"message","agent":"ants","message":"ask them"})"}}};
+    });
+    use_model(zelk.home, both.url("/v1"), R"("session_titles":false,)");
+    AcpClient client(zelk.command({"acp", "--full-access"}));
+    const std::string session =
+        open(client, R"({"mcpServers":[)" + stand_in("test") + "]}", R"({"elicitation":{"form":{}}})");
+    std::string call;
+    client.on_request = [&](const rpc::Frame& frame) {
+        call = frame.params["toolCallId"].text();
+        return R"({"action":"accept","content":{"name":"Ada"}})";
+    };
+    (void)prompt(client, session, "go");
+    EXPECT_TRUE(call.starts_with("subagent:ants:")) << call;
+    EXPECT_TRUE(std::ranges::any_of(both.requests(), [](const ModelRequest& request) {
+        return !request.results.empty() && request.results.back().contains("accept Ada");
+    }));
     EXPECT_EQ(client.leave().value, 0);
 }
 

@@ -46,17 +46,20 @@ std::string_view judged_place(const policy::Action& action) {
 }
 
 std::string permission_params(std::string_view session_id, const policy::ApprovalRequest& request,
-                              std::string_view title) {
+                              std::string_view card) {
     const policy::Action& action = request.action;
     std::string detail = request.reason;
+    if (!request.subagent.empty())
+        detail = fmt::format("Subagent {} needs permission{}{}", request.subagent, detail.empty() ? "" : "\n",
+                             detail);
     for (const std::string& note : request.notes) detail += (detail.empty() ? "" : "\n") + note;
 
     std::string out;
     json::Writer writer(out);
     writer.begin_object().member("sessionId", session_id).key("toolCall").begin_object();
-    writer.member("toolCallId", action.call_id)
+    writer.member("toolCallId", card)
         .member("name", shown_tool_name(action.tool))
-        .member("title", title)
+        .member("title", request.title)
         .member("kind", tool_kind(action.tool))
         .member("status", "pending");
     if (auto arguments = json::Document::parse(action.arguments_json, {.max_depth = rpc::kMaxNesting}))
@@ -304,13 +307,21 @@ void ClientHost::report(const agent::SessionEvent& event) {
 Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& request, const Cancel& cancel) {
     const policy::Action& action = request.action;
     ToolCall call;
-    call.id = action.call_id;
+    // A subagent's calls have no cards, and may have the ids of ours: this one is for the question alone.
+    const std::string& subagent = request.subagent;
+    call.id = subagent.empty() ? action.call_id : "subagent:" + subagent + ":" + action.call_id;
     call.name = action.tool;
     call.arguments_json = action.arguments_json;
     // The question stands on the call's card.
     cards_->announce(call, request.title);
-    auto answer = client_.ask("session/request_permission",
-                              permission_params(session_id_, request, request.title), cancel);
+    auto answer =
+        client_.ask("session/request_permission", permission_params(session_id_, request, call.id), cancel);
+    if (!subagent.empty()) {
+        const bool allowed = answer && read_choice(*answer) != ApprovalAnswer::Choice::deny;
+        (void)client_.update(session_id_,
+                             tool_call_update(call.id, allowed ? CallStatus::completed : CallStatus::failed,
+                                              (allowed ? "Allowed for " : "Not allowed for ") + subagent));
+    }
     if (!answer && answer.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
     if (!answer) return std::unexpected(answer.error());
     ApprovalAnswer approval{.choice = read_choice(*answer)};

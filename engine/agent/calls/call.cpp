@@ -50,18 +50,6 @@ std::vector<ImageAttachment> images_in(const RunningTurn& turn, std::string_view
     return found;
 }
 
-// In plain questions where the host has no better way.
-Result<extensions::ServerAnswer> ask_for_server(TurnHost& host, const extensions::ServerQuestion& question,
-                                                const Cancel& withdrawn) {
-    auto answer = host.ask_for_server(question, withdrawn);
-    if (answer || answer.error() != "McpInputRequired") return answer;
-    const auto ask = [&](const std::vector<tools::UserQuestion>& questions) {
-        return host.ask(questions, withdrawn);
-    };
-    answer = tools::interview(question, {.ask = ask, .open = open_with_system});
-    return !answer && answer.error() == "NobodyToAsk" ? fail("McpInputRequired") : answer;
-}
-
 tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
                               const policy::Permissions& permissions) {
     TurnHost& host = turn.host;
@@ -325,6 +313,17 @@ Result<void> judge_by_rules(RunningTurn& turn, PendingCall& pending, std::vector
 }
 
 }  // namespace
+
+Result<extensions::ServerAnswer> ask_for_server(TurnHost& host, const extensions::ServerQuestion& question,
+                                                const Cancel& withdrawn) {
+    auto answer = host.ask_for_server(question, withdrawn);
+    if (answer || answer.error() != "McpInputRequired") return answer;
+    const auto ask = [&](const std::vector<tools::UserQuestion>& questions) {
+        return host.ask(questions, withdrawn);
+    };
+    answer = tools::interview(question, {.ask = ask, .open = open_with_system});
+    return !answer && answer.error() == "NobodyToAsk" ? fail("McpInputRequired") : answer;
+}
 
 void PendingCall::end(Stage how, tools::ToolOutput with, std::string on_card) {
     stage = how;

@@ -44,6 +44,11 @@ Result<void> admit(RunningTurn& turn, std::span<PendingCall> calls);
 Result<policy::Verdict> judge_for_command(const RunningTurn& turn, const policy::Action& action,
                                           const Cancel& cancel);
 
+// Asks the person at that host, in plain questions where it has no better way. McpInputRequired: nobody is
+// there.
+Result<extensions::ServerAnswer> ask_for_server(TurnHost& host, const extensions::ServerQuestion& question,
+                                                const Cancel& withdrawn);
+
 // Runs an admitted call; any thread. It has ended afterwards, whatever the tool does.
 void run(PendingCall& pending);
 

@@ -6,6 +6,7 @@
 #include "base/contains.h"
 #include "base/sync/deadline.h"
 #include "base/text/utf8.h"
+#include "engine/agent/calls/call.h"
 #include "engine/agent/failure_words.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/subagents/words.h"
@@ -166,12 +167,25 @@ Result<policy::ApprovalAnswer> ChildAgent::approve(const policy::ApprovalRequest
 }
 
 // The client knows its parent's calls, which may have the same ids.
+std::string ChildAgent::at_parent(const std::string& call_id) const {
+    return "subagent:" + name_ + ":" + call_id;
+}
+
 Result<std::optional<ToolResult>> ChildAgent::run_host_tool(const ToolCall& call, const Cancel& cancel) {
     TurnHost* host = team_.host();
     if (!host) return std::nullopt;
     ToolCall relayed = call;
-    relayed.id = "subagent:" + name_ + ":" + call.id;
+    relayed.id = at_parent(call.id);
     return host->run_host_tool(relayed, cancel);
+}
+
+Result<extensions::ServerAnswer> ChildAgent::ask_for_server(const extensions::ServerQuestion& question,
+                                                            const Cancel& withdrawn) {
+    TurnHost* host = team_.host();
+    if (!host) return fail("McpInputRequired");
+    extensions::ServerQuestion relayed = question;
+    relayed.call_id = at_parent(question.call_id);
+    return agent::ask_for_server(*host, relayed, withdrawn);
 }
 
 Result<tools::ToolOutput> ChildAgent::call_parent(const tools::SubagentRequest& request,

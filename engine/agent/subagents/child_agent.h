@@ -51,6 +51,9 @@ public:
     Result<tools::ToolOutput> call_parent(const tools::SubagentRequest& request,
                                           const RunningTurn& turn) override;
     Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, const Cancel& cancel) override;
+    // Only a person can answer that, and they look at the agent that started it.
+    Result<extensions::ServerAnswer> ask_for_server(const extensions::ServerQuestion& question,
+                                                    const Cancel& withdrawn) override;
     void hear(const Moment& moment) override {
         if (view_) view_->hear(moment);
     }
@@ -61,6 +64,7 @@ private:
     void note(const SessionEvent& event);
     void note_typed(const UserContent& content);
     void ask_parent();
+    std::string at_parent(const std::string& call_id) const;
 
     Team& team_;
     const std::string id_, name_;
