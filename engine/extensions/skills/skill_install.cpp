@@ -166,7 +166,13 @@ private:
         if (depth == 0 || !name.starts_with('.')) {
             const std::string called = name_of_skill(folder, name);
             if (!called.empty() && (!only_ || *only_ == name || *only_ == called)) {
-                TRY(place(root_, folder, name, cancel_));
+                if (auto placed = place(root_, folder, name, cancel_); !placed) {
+                    const std::string why = placed.error() == "TooLarge"
+                                                ? fmt::format("it has more than {} files or {} MB",
+                                                              kMostInstalledFiles, kMostInstalledBytes >> 20)
+                                                : error_reason(placed.error().name);
+                    return fail(placed.error().name, fmt::format("{} can't be installed: {}.", name, why));
+                }
                 installed_.push_back(called);
             }
         }

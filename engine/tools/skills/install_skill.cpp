@@ -47,7 +47,8 @@ Result<Prepared> prepare_install(const Catalog& skills, const ToolCall& call) {
                         if (text.error() == "Cancelled") return std::unexpected(std::move(text).error());
                         ToolOutput failed =
                             failure("install_skill failed: " + std::string(text.error().name));
-                        failed.result.display_output = error_notice(text.error().name);
+                        const auto& [name, said] = text.error();
+                        failed.result.display_output = said.empty() ? error_notice(name) : printable(said);
                         return failed;
                     });
 }
