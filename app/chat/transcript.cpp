@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/chat/chat_memory.h"
+#include "app/chat/checkpoint_card.h"
 #include "app/chat/request_card.h"
 #include "app/chat/rows.h"
 #include "app/chat/tool_words.h"
@@ -43,10 +44,15 @@ public:
           cx_(cx),
           thread_(thread),
           groups_(group_items(thread, part.start)),
-          marks_(mark_turns(thread, groups_)) {}
+          marks_(mark_turns(thread, groups_)),
+          messages_(count_user_messages(thread, part.start)) {}
 
     void add_to(Element& list) {
         for (size_t i = 0; i < groups_.size();) {
+            if (std::holds_alternative<UserMessage>(thread_.items[groups_[i].items[0]])) {
+                add_checkpoint(list);
+                ++messages_;
+            }
             if (auto summary = marks_.summaries.find(i); summary != marks_.summaries.end()) {
                 list.add(summary_row(i, summary->second));
                 before_ = ChatRow::tool;
@@ -61,9 +67,18 @@ public:
             list.add(entering(std::move(row.element), std::to_string(groups_[i].items[0]), space));
             ++i;
         }
+        if (!thread_.running) add_checkpoint(list);
     }
 
 private:
+    // Below the turn that has just been shown.
+    void add_checkpoint(Element& list) {
+        if (messages_ == 0) return;
+        auto card = checkpoint_card(window_, cx_, thread_, messages_ - 1);
+        if (!card) return;
+        list.add(entering(*std::move(card), "cp" + std::to_string(messages_), 12));
+    }
+
     ChatRow one(size_t group) {
         RowPlace place{thread_, groups_, group, has_prompt_ ? &last_prompt_ : nullptr};
         ChatRow row = transcript_row(window_, cx_, place);
@@ -125,6 +140,7 @@ private:
     std::vector<TranscriptGroup> groups_;
     TurnMarks marks_;
     ChatRow::Kind before_ = ChatRow::none;
+    size_t messages_;  // that the person has written so far
     std::string last_prompt_;
     bool has_prompt_ = false;
 };

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include "app/checkpoints/turn_checkpoints.h"
 #include "app/sidebar/projects.h"
 #include "app/state/composer.h"
 #include "app/state/engine_events.h"
@@ -13,6 +14,7 @@
 #include "app/state/threads.h"
 #include "app/state/turn.h"
 #include "base/files/file.h"
+#include "base/files/resolve_path.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::app {
@@ -179,6 +181,65 @@ TEST_F(Window, SteersATurnWithWhatWaits) {
     ASSERT_TRUE(until_idle());
     EXPECT_TRUE(transcript().ends_with("U:in blue|A:In blue, then.|")) << transcript();
     EXPECT_TRUE(model.requests().back().http.body.contains("in blue"));
+    close();
+}
+
+TEST_F(Window, TakesBackWhatATurnDidAndTellsTheAgent) {
+    open();
+    ASSERT_TRUE(until_ready());
+    model.add({.calls = {{"shell", R"({"action":"run","command":"printf bread > notes.txt; touch new"})"}}});
+    model.add({.text = "Bread it is."});
+    submit_composer_message(*app, "bread, not milk");
+    ASSERT_TRUE(until_idle());
+    ASSERT_TRUE(until([&] { return shown().checkpoints.contains(0); }));
+    const auto restore = [&] {
+        request_turn_restore(*app, shown(), 0, RestoreMode::check);
+        EXPECT_TRUE(until([&] { return shown().restore_states.empty(); }));
+        return home.read("work/notes.txt");
+    };
+    EXPECT_EQ(restore(), "milk\n");
+    EXPECT_NE(::access((home / "work/new").c_str(), F_OK), 0);
+
+    const auto tell = [&](const char* prompt) {
+        model.add({.text = "Yes."});
+        submit_composer_message(*app, prompt);
+        EXPECT_TRUE(until_idle());
+        return model.requests().back().prompt;
+    };
+    EXPECT_TRUE(tell("sure?").contains("back to their previous content: new, notes.txt. Read them again"));
+    const std::string id = shown().id;
+    close();
+
+    open();
+    ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
+    select_thread(*app, id);
+    ASSERT_TRUE(until([&] { return current_thread(*app) && !shown().checkpoints.empty(); }));
+    EXPECT_EQ(restore(), "bread");
+    EXPECT_TRUE(tell("and now?").contains("before and are now back in place: new, notes.txt."));
+    close();
+}
+
+TEST_F(Window, APromptWaitsForTheFilesButNotForLong) {
+    open();
+    ASSERT_TRUE(until_ready());
+    const std::string work = *real_path(home / "work");
+    const auto root = Folder::open(checkpoints_root(), Folder::Mode::any, true);
+    auto lock = FileLock::take(*root, checkpoint_store_name(work, work, false) + ".lock", Deadline());
+    submit_composer_message(*app, "stop that");
+    EXPECT_TRUE(shown().running);
+    stop_current_task(*app);
+    EXPECT_FALSE(shown().running);
+    EXPECT_EQ(transcript(), "U:stop that|N:Stopped|");
+
+    model.add({.calls = {{"shell", R"({"action":"run","command":"printf bread > notes.txt"})"}}});
+    model.add({.text = "Done."});
+    submit_composer_message(*app, "go on");
+    ASSERT_TRUE(until_idle());
+    EXPECT_EQ(model.requests().size(), 2u) << "the first prompt never left";
+    EXPECT_FALSE(model.requests()[0].prompt.contains("stop that"));
+    lock = fail("");
+    ASSERT_TRUE(until([&] { return app->backstage->folder_jobs.empty(); }));
+    EXPECT_TRUE(shown().checkpoints.empty()) << "half of the turn could be taken back";
     close();
 }
 

@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -61,8 +62,11 @@ struct Backstage {
     std::map<std::pair<uint64_t, std::string>, Cancel> client_calls;
     std::string pending_new_task_folder;  // an engine is being started for a new task there
     const std::shared_ptr<std::atomic<uint64_t>> folder_look = std::make_shared<std::atomic<uint64_t>>();
-    bool navigating = false;     // back or forward: such moves are not remembered
-    std::optional<Child> awake;  // keeps the machine from sleeping while turns run
+    // What waits behind the job that runs in a folder (app/checkpoints/turn_checkpoints.cpp).
+    std::map<std::string, std::deque<std::move_only_function<StageDoor::Act(const Cancel&)>>> folder_jobs;
+    std::set<std::string> prepared_folders;  // whose files were saved once since the window opened
+    bool navigating = false;                 // back or forward: such moves are not remembered
+    std::optional<Child> awake;              // keeps the machine from sleeping while turns run
 
     // For Engines::start: what that engine says comes to the state.
     background::EngineConnection::Events events() const;

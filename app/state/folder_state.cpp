@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "app/checkpoints/turn_checkpoints.h"
 #include "app/git/git.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -43,6 +44,7 @@ void refresh_folder(App& app) {
         app.git = {};
         app.branch_error.clear();
         app.git_folder = folder;
+        prepare_checkpoints(app, folder);
     }
     // Only the last wish counts.
     auto& newest = app.backstage->folder_look;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/checkpoints/store.h"
 #include "app/sidebar/projects.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
@@ -190,7 +191,9 @@ void delete_thread(App& app, std::string id) {
     backstage.run(
         [&backstage, id](const Cancel& stop) {
             backstage.engines.wait_for_endings(stop);  // its engine holds the session until then
-            return sessions::delete_session(*sessions::SessionStore::of_home(), id);
+            auto deleted = sessions::delete_session(*sessions::SessionStore::of_home(), id);
+            if (deleted) forget_checkpoints(id, stop);
+            return deleted;
         },
         [id](App& state, Result<void> deleted) {
             if (deleted || deleted.error() == "NotFound") {

@@ -10,6 +10,8 @@
 #include <variant>
 #include <vector>
 
+#include "app/checkpoints/restore.h"
+
 namespace zelk::background {
 class EngineConnection;
 }
@@ -17,6 +19,8 @@ class EngineConnection;
 // One thread (a task, a chat) as the window knows it: what its engine said, in the order in which it is
 // shown. Texts are the engine's, the model's and the tools': they are escaped where they are drawn.
 namespace zelk::app {
+
+struct PendingTurn;  // app/checkpoints/turn_checkpoints.h
 
 struct PlanEntry {
     std::string content, status;  // "pending", "in_progress", "completed"
@@ -136,6 +140,10 @@ struct ThreadState {
     size_t turn_start_index = 0;                // of the user message that began the turn
     int64_t turn_started_ms = 0;                // monotonic; 0: no turn yet
     std::map<size_t, uint64_t> turn_durations;  // whole seconds, by the turn's start index
+
+    std::shared_ptr<PendingTurn> pending_turn;        // whose files are watched; its prompt may still wait
+    CheckpointRecords checkpoints;                    // what turns did to files, by the user message's number
+    std::map<uint64_t, RestoreState> restore_states;  // …and their undo, where there is something to say
 
     const PermissionRequest* pending_permission() const {
         return permissions.empty() ? nullptr : &permissions.front();

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "app/checkpoints/turn_checkpoints.h"
 #include "app/config/providers.h"
 #include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
@@ -137,6 +138,7 @@ void load_thread(App& app, const SidebarThread& row,
                 auto found = state.threads.find(id);
                 if (found == state.threads.end() || found->second.connection->id() != connection) return;
                 finish_loading(state, found->second, std::move(reply), std::move(stored));
+                load_checkpoints(state, id);
                 if (id == state.current_thread_id) state.follow_transcript = true;
             });
         });

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "app/checkpoints/turn_checkpoints.h"
 #include "app/config/desktop.h"
 #include "app/config/letters.h"
 #include "app/config/secret_text.h"
@@ -86,6 +87,16 @@ std::string prompt_params(const ThreadState& thread, const QueuedPrompt& prompt,
     return fmt::format(R"({{"sessionId":{},"prompt":{}{}}})", json::quoted(thread.id), prompt.content, more);
 }
 
+// Whether the turn came as far as an answer, a thought or a call.
+bool has_output(const ThreadState& thread) {
+    return std::any_of(thread.items.begin() + static_cast<ptrdiff_t>(thread.turn_start_index),
+                       thread.items.end(), [](const TranscriptItem& item) {
+                           return std::holds_alternative<AgentMessage>(item) ||
+                                  std::holds_alternative<Thought>(item) ||
+                                  std::holds_alternative<ToolCallItem>(item);
+                       });
+}
+
 }  // namespace
 
 void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
@@ -95,11 +106,15 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     thread.turn_start_index = thread.items.size() - 1;
     thread.turn_started_ms = monotonic_ms();
     update_keep_awake(app);
-    ask_engine(app, thread, "session/prompt", prompt_params(thread, prompt),
-               [](App& state, ThreadState& asked, background::EngineConnection::Reply reply) {
-                   // Else its engine's end was the turn's.
-                   if (asked.running) end_turn(state, asked, std::move(reply));
-               });
+    send_after_snapshot(app, thread, prompt, [prompt](App& now, ThreadState& ready) {
+        QueuedPrompt sent = prompt;
+        sent.content = with_restored_files(ready, prompt.content);
+        ask_engine(now, ready, "session/prompt", prompt_params(ready, sent),
+                   [](App& state, ThreadState& asked, background::EngineConnection::Reply reply) {
+                       // Else its engine's end was the turn's.
+                       if (asked.running) end_turn(state, asked, std::move(reply));
+                   });
+    });
 }
 
 void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
@@ -108,6 +123,7 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     const auto secs =
         static_cast<uint64_t>(std::max<int64_t>(monotonic_ms() - thread.turn_started_ms, 0)) / 1000;
 
+    finish_turn_checkpoint(app, thread, reply || has_output(thread));
     thread.running = false;
     thread.recovery_message.clear();
     thread.permissions.clear();  // nobody waits for an answer any more
@@ -139,6 +155,8 @@ void stop_current_task(App& app) {
     if (!thread || !thread->connection) return;
     ++thread->stops;
     take_back(app, thread->id, std::exchange(thread->queued_prompts, {}));
+    if (thread->running && thread->pending_turn && !thread->pending_turn->sent)
+        return end_turn(app, *thread, json::Document::parse(R"({"result":{"stopReason":"cancelled"}})"));
     thread->connection->notify("session/cancel", session_params(thread->id));
     for (const PermissionRequest& request : std::exchange(thread->permissions, {}))
         answer(request, kNoChoice);
@@ -147,6 +165,7 @@ void stop_current_task(App& app) {
 void steer_with_queued(App& app, size_t place) {
     ThreadState* thread = current_thread(app);
     if (!thread || !thread->running || place >= thread->queued_prompts.size()) return;
+    if (thread->pending_turn && !thread->pending_turn->sent) return;  // there is nothing to steer yet
     QueuedPrompt prompt = std::move(thread->queued_prompts[place]);
     remove_queued_prompt(app, place);
     ask_engine(app, *thread, "session/prompt",

@@ -85,6 +85,29 @@ TEST_F(MainWindowTest, AsksBeforeACommandRunsAndShowsTheAnswer) {
     EXPECT_TRUE(sees("threads", "What do I need"));
 }
 
+TEST_F(MainWindowTest, AClickTakesBackWhatATurnDid) {
+    home.write("work/notes.txt", "milk\n");
+    connect_provider();
+    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    model.add({.calls = {{"shell", R"({"action":"run","command":"printf bread > notes.txt; touch new"})"}}});
+    model.add({.text = "Bread it is."});
+    open();
+    say("bread, not milk");
+    ASSERT_TRUE(sees("transcript", "2 files changed"));
+    const std::string card = main->app.current_thread_id + "-0";
+    EXPECT_TRUE(window->click("cp-" + card));
+    EXPECT_TRUE(sees("transcript", "Undo covers files in this project."));
+    home.write("work/notes.txt", "butter");
+    EXPECT_TRUE(window->click("cpu-" + card));
+    ASSERT_TRUE(sees("transcript", "These files changed after this step."));
+    EXPECT_TRUE(window->click("cpr-" + card));
+    ASSERT_TRUE(sees("transcript", "Undone"));
+    EXPECT_EQ(home.read("work/notes.txt"), "milk\n");
+    EXPECT_TRUE(window->click("cpu-" + card));
+    ASSERT_TRUE(sees("transcript", "2 files changed"));
+    EXPECT_EQ(home.read("work/notes.txt"), "butter");
+}
+
 TEST_F(MainWindowTest, NumbersAnswerARequestButNoKeyMeantForTheComposerDoes) {
     home.write("work/notes.txt", "");
     connect_provider();

@@ -1,0 +1,308 @@
+#include "app/checkpoints/restore.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <charconv>
+#include <map>
+#include <set>
+
+#include "app/checkpoints/work_file.h"
+#include "base/contains.h"
+#include "base/crypto/hash.h"
+#include "base/files/path.h"
+#include "base/files/put_in_place.h"
+#include "base/files/resolve_path.h"
+#include "base/git/private_store.h"
+#include "base/text/cut.h"
+#include "base/text/line_diff.h"
+#include "base/trace/trace.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr std::chrono::seconds kTime{60};
+constexpr int64_t kClockTick = 10;  // by so many milliseconds the time of a file may lag
+constexpr uint64_t kReadAtOnce = 64 << 20;
+constexpr size_t kMostRead = 256 << 20;
+
+struct Entry {
+    std::string path;
+    std::optional<EntryState> from, to;  // what should be there, and what will be
+};
+
+std::vector<Entry> entries_of(const CheckpointRecord& record) {
+    std::vector<Entry> entries;
+    if (record.undone)
+        for (const FileChange& change : *record.undone)
+            entries.push_back({change.path, change.before, change.after});
+    else
+        for (const FileChange& change : record.changes)
+            entries.push_back({change.path, change.after, change.before});
+    return entries;
+}
+
+Result<std::string> ask(const git::PrivateStore& files, std::vector<std::string> words,
+                        const std::string& input, Deadline deadline, const Cancel& cancel) {
+    Command command = files.command(std::move(words));
+    command.in = Command::Stream::pipe;
+    auto said = TRY(run(std::move(command), {.deadline = deadline, .out_bytes = kMostRead}, cancel, input));
+    if (!said.end.ok() || said.out_cut) return fail("GitFailed", std::string(trim(said.err)));
+    return std::move(said.out);
+}
+
+// Contents by their objects, read many at once.
+class Blobs {
+public:
+    Blobs(const git::PrivateStore& files, Deadline deadline, const Cancel& cancel)
+        : files_(files), deadline_(deadline), cancel_(cancel) {}
+
+    // False when one of them is gone.
+    bool know(const std::vector<Entry>& entries) {
+        std::string asked;
+        for (const Entry& entry : entries)
+            for (const auto& state : {entry.to, entry.from})
+                if (state && sizes_.try_emplace(state->id).second) (asked += state->id) += '\n';
+        const auto said =
+            ask(files_, {"cat-file", "--buffer", "--batch-check=%(objectname) %(objecttype) %(objectsize)"},
+                asked, deadline_, cancel_);
+        if (!said) return false;
+        for (std::string_view line : split_lines(*said)) {
+            const std::vector<std::string_view> words = split(line, ' ');
+            const auto known = sizes_.find(std::string(words[0]));
+            if (words.size() != 3 || words[1] != "blob" || known == sizes_.end()) return false;
+            std::from_chars(words[2].data(), words[2].data() + words[2].size(), known->second);
+        }
+        for (const Entry& entry : entries)
+            if (entry.to) waiting_.push_back(entry.to->id);
+        return true;
+    }
+
+    Result<std::string> read(const std::string& id) {
+        if (!contents_.contains(id)) TRY(read_more(id));
+        const auto found = contents_.find(id);
+        if (found == contents_.end()) return fail("FileNotFound");
+        return found->second;
+    }
+
+private:
+    Result<void> read_more(const std::string& id) {
+        contents_.clear();
+        std::string asked = id + '\n';
+        uint64_t size = sizes_[id];
+        const auto at = std::ranges::find(waiting_, id);
+        for (auto next = at; next != waiting_.end() && size < kReadAtOnce; ++next)
+            if (*next != id) size += sizes_[*next], (asked += *next) += '\n';
+        const std::string said =
+            TRY(ask(files_, {"cat-file", "--buffer", "--batch"}, asked, deadline_, cancel_));
+        for (std::string_view rest = said; !rest.empty();) {  // "ID blob SIZE", the content, a line's end
+            const std::string_view head = rest.substr(0, rest.find('\n'));
+            const std::string blob(head.substr(0, head.find(' ')));
+            const auto known = sizes_.find(blob);
+            if (known == sizes_.end() || rest.size() < head.size() + known->second + 2)
+                return fail("GitFailed");
+            contents_.insert_or_assign(blob, std::string(rest.substr(head.size() + 1, known->second)));
+            rest.remove_prefix(head.size() + known->second + 2);
+        }
+        return {};
+    }
+
+    const git::PrivateStore& files_;
+    const Deadline deadline_;
+    const Cancel& cancel_;
+    std::map<std::string, uint64_t> sizes_;
+    std::vector<std::string> waiting_;
+    std::map<std::string, std::string> contents_;
+};
+
+// Behind a file or a link there is nothing of the work tree's.
+bool is_missing(const Error& error) {
+    return error == "FileNotFound" || error == "NotDir" || error == "SymLinkLoop" ||
+           error == "DurablePathUnsafe";
+}
+
+class Restore {
+public:
+    Restore(git::PrivateStore& files, const Folder& work_tree, const CheckpointRecord& record,
+            RestoreMode mode, Deadline deadline, const Cancel& cancel)
+        : files_(files),
+          work_tree_(work_tree),
+          record_(record),
+          mode_(mode),
+          deadline_(deadline),
+          cancel_(cancel),
+          blobs_(files, deadline, cancel),
+          entries_(entries_of(record)) {
+        constexpr size_t kSha256Digits = 64;
+        for (const Entry& entry : entries_)
+            sha256_ |= (entry.to ? entry.to : entry.from).value_or(EntryState()).id.size() == kSha256Digits;
+        const std::string_view started = std::string_view(record.id).substr(0, record.id.find('-'));
+        std::from_chars(started.data(), started.data() + started.size(), started_ms_);
+    }
+
+    RestoreOutcome go(const std::string& thread) {
+        if (!blobs_.know(entries_)) return NotRestored::expired;
+        ChangedFiles changed = look();
+        if (mode_ == RestoreMode::check && !(changed.changed.empty() && changed.shared.empty()))
+            return changed;
+        Restored restored{.record = record_};
+        if (mode_ == RestoreMode::keep_changed) {
+            std::set<std::string> held(changed.changed.begin(), changed.changed.end());
+            held.insert(changed.shared.begin(), changed.shared.end());
+            restored.kept = held.size();
+            std::erase_if(entries_, [&](const Entry& entry) { return held.contains(entry.path); });
+        }
+        // Removals first: a file may have to stand where a folder is.
+        std::ranges::stable_partition(entries_, [](const Entry& entry) { return !entry.to; });
+        std::vector<FileChange> done;
+        for (const Entry& entry : entries_) {
+            std::optional<EntryState> replaced;
+            if (auto result = put(entry, replaced)) {
+                done.push_back({entry.path, entry.to, replaced});
+            } else {
+                trace("checkpoints", "{} stays: {}", entry.path, result.error().name);
+                restored.failed.push_back(entry.path);
+            }
+        }
+        if (done.empty()) return restored;
+        if (record_.undone)
+            restored.record.undone.reset();
+        else
+            restored.record.undone = std::move(done);
+        auto stored = change_checkpoint_records(thread, [&](CheckpointRecords& records) {
+            const auto known = records.find(record_.ord);
+            if (known != records.end()) restored.record.told = known->second.told;
+            records[record_.ord] = restored.record;
+        });
+        if (!stored) trace("checkpoints", "the record isn't stored: {}", stored.error().name);
+        return restored;
+    }
+
+private:
+    WorkEntry look_at(const std::string& path) const {
+        const auto folder = open_work_folder(work_tree_, std::string(parent_path(path)), false);
+        if (!folder) {
+            return {.kind = is_missing(folder.error()) ? WorkEntry::Kind::absent : WorkEntry::Kind::unusable};
+        }
+        return read_work_entry(*folder, std::string(file_name(path)), sha256_);
+    }
+
+    // A file that is already as it will be counts as done: an earlier try may have ended there.
+    ChangedFiles look() const {
+        ChangedFiles found;
+        for (const Entry& entry : entries_) {
+            const WorkEntry now = look_at(entry.path);
+            if (!now.is(entry.from) && !now.is(entry.to)) found.changed.push_back(entry.path);
+        }
+        if (!record_.undone)
+            for (const std::string& path : record_.shared)
+                if (!contains(found.changed, path)) found.shared.push_back(path);
+        return found;
+    }
+
+    Result<EntryState> save(const WorkEntry& now) {
+        const std::string id(trim(TRY(
+            ask(files_, {"hash-object", "-w", "--no-filters", "--stdin"}, now.bytes, deadline_, cancel_))));
+        TRY(files_.keep({{.name = "turn/" + record_.id + "/saved-" + id, .id = id}}));
+        return EntryState{now.state.mode, id};
+    }
+
+    Result<void> put(const Entry& entry, std::optional<EntryState>& replaced) {
+        const std::string above(parent_path(entry.path)), name(file_name(entry.path));
+        replaced = entry.from;
+        if (!entry.to) {
+            auto folder = open_work_folder(work_tree_, above, false);
+            if (!folder && is_missing(folder.error())) return {};
+            if (!folder) return std::unexpected(folder.error());
+            TRY(put_in(*folder, name, entry, replaced));
+            remove_new_folders(above);
+            return {};
+        }
+        const Folder folder = TRY(open_work_folder(work_tree_, above, true));
+        return put_in(folder, name, entry, replaced);
+    }
+
+    Result<void> put_in(const Folder& folder, const std::string& name, const Entry& entry,
+                        std::optional<EntryState>& replaced) {
+        const std::string fresh = ".zelk-undo-" + sha256_hex(entry.path).substr(0, 16);
+        clear_rest(folder, fresh, entry);
+        const WorkEntry now = read_work_entry(folder, name, sha256_);
+        if (now.is(entry.to)) return {};
+        if (now.kind == WorkEntry::Kind::unusable) return fail("DurablePathUnsafe");
+        if (!now.is(entry.from)) {
+            if (mode_ != RestoreMode::replace_changed) return fail("FileChanged");
+            replaced.reset();
+            if (now.kind == WorkEntry::Kind::content) replaced = TRY(save(now));
+        }
+        const MayGo is_known = [&](const std::string& at) {
+            const WorkEntry out = read_work_entry(folder, at, sha256_);
+            return out.kind == WorkEntry::Kind::content && out.state == now.state;
+        };
+        if (!entry.to) return take_away(folder, name, fresh, is_known);
+        const std::string bytes = TRY(blobs_.read(entry.to->id));
+        TRY(write_work_entry(folder, fresh, name, entry.to->mode, bytes));
+        return put_in_place(folder, fresh, name, now.kind == WorkEntry::Kind::content ? is_known : MayGo());
+    }
+
+    // What a try that was killed has left behind. Somebody's own words are never among it but for a moment:
+    // what the store doesn't have stays.
+    void clear_rest(const Folder& folder, const std::string& fresh, const Entry& entry) const {
+        const WorkEntry rest = read_work_entry(folder, fresh, sha256_);
+        if (rest.kind == WorkEntry::Kind::absent) return;
+        const auto is = [&](const std::optional<EntryState>& state) {
+            return state && rest.kind == WorkEntry::Kind::content && rest.state.id == state->id;
+        };
+        if (is(entry.from) || is(entry.to))
+            (void)folder.remove_file(fresh);
+        else
+            (void)folder.rename(fresh, fresh + "-" + std::to_string(wall_ms()));
+    }
+
+    // Folders that the turn has made, as far as they are empty.
+    void remove_new_folders(std::string path) const {
+        for (; !path.empty(); path = parent_path(path)) {
+            const auto above = open_work_folder(work_tree_, std::string(parent_path(path)), false);
+            const std::string name(file_name(path));
+            struct statx status;
+            if (!above || ::statx(above->fd(), name.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) != 0)
+                return;
+            const int64_t born = status.stx_btime.tv_sec * 1000 + status.stx_btime.tv_nsec / 1'000'000;
+            if (!(status.stx_mask & STATX_BTIME) || born < started_ms_ - kClockTick) return;
+            if (::unlinkat(above->fd(), name.c_str(), AT_REMOVEDIR) != 0) return;
+        }
+    }
+
+    git::PrivateStore& files_;
+    const Folder& work_tree_;
+    const CheckpointRecord& record_;
+    const RestoreMode mode_;
+    const Deadline deadline_;
+    const Cancel& cancel_;
+    Blobs blobs_;
+    std::vector<Entry> entries_;
+    bool sha256_ = false;
+    int64_t started_ms_ = 0;
+};
+
+}  // namespace
+
+RestoreOutcome restore_turn_files(const std::string& thread, CheckpointRecord record, RestoreMode mode,
+                                  const Cancel& cancel) {
+    const auto real = real_path(record.root);
+    if (!real || *real != record.root) return NotRestored::folder_unavailable;
+    const auto work_tree = Folder::open(record.root);
+    if (!work_tree) return NotRestored::folder_unavailable;
+    if (!git::is_git_folder(record.store)) return NotRestored::expired;
+    const Deadline deadline = Deadline::in(kTime);
+    auto files = git::PrivateStore::open(
+        {.folder = record.store, .index = record.store + "/index", .work_tree = record.root}, deadline,
+        cancel);
+    if (!files) return NotRestored::folder_unavailable;
+    const auto kept = files->named("turn/" + record.id + "/before");
+    if (!kept || kept->empty()) return NotRestored::expired;
+    return Restore(*files, *work_tree, record, mode, deadline, cancel).go(thread);
+}
+
+}  // namespace zelk::app

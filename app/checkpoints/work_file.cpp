@@ -1,0 +1,90 @@
+#include "app/checkpoints/work_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+
+#include "base/files/file.h"
+#include "base/git/object_id.h"
+#include "base/text/cut.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr size_t kLargestRead = 20 << 20;
+constexpr std::string_view kLink = "120000", kProgram = "100755", kPlain = "100644";
+
+}  // namespace
+
+Result<Folder> open_work_folder(const Folder& work_tree, const std::string& path, bool create) {
+    Folder at(Fd(::fcntl(work_tree.fd(), F_DUPFD_CLOEXEC, 0)));
+    if (path.empty()) return at;
+    for (std::string_view part : split(path, '/')) {
+        const std::string name(part);
+        if (equal_ignoring_case(name, ".git")) return fail("BadPathName");
+        if (create && ::mkdirat(at.fd(), name.c_str(), 0777) != 0 && errno != EEXIST)
+            return fail_errno(errno);
+        Folder next = TRY(at.folder(name));
+        at = std::move(next);
+    }
+    return at;
+}
+
+WorkEntry read_work_entry(const Folder& folder, const std::string& name, bool sha256_objects) {
+    WorkEntry entry{.kind = WorkEntry::Kind::unusable};
+    const auto status = folder.status(name);
+    if (!status) {
+        if (status.error() == "FileNotFound") entry.kind = WorkEntry::Kind::absent;
+        return entry;
+    }
+    if (S_ISLNK(status->st_mode)) {
+        char target[PATH_MAX];
+        const ssize_t size = ::readlinkat(folder.fd(), name.c_str(), target, sizeof target);
+        if (size < 0) return entry;
+        entry.bytes.assign(target, static_cast<size_t>(size));
+        entry.state.mode = kLink;
+    } else if (S_ISREG(status->st_mode)) {
+        auto bytes = read_file(folder, name, kLargestRead);
+        if (!bytes) return entry;
+        entry.bytes = *std::move(bytes);
+        entry.state.mode = status->st_mode & S_IXUSR ? kProgram : kPlain;
+    } else {
+        if (S_ISDIR(status->st_mode)) entry.kind = WorkEntry::Kind::absent;
+        return entry;
+    }
+    entry.state.id = git::blob_id(entry.bytes, sha256_objects);
+    entry.kind = WorkEntry::Kind::content;
+    return entry;
+}
+
+Result<void> write_work_entry(const Folder& folder, const std::string& fresh, const std::string& name,
+                              std::string_view mode, std::string_view bytes) {
+    if (mode == kLink) {
+        const std::string target(bytes);
+        if (::symlinkat(target.c_str(), folder.fd(), fresh.c_str()) != 0) return fail_errno(errno);
+        return {};
+    }
+    const Fd file = TRY(folder.file(fresh, O_WRONLY | O_CREAT | O_EXCL, 0666));
+    auto write = [&]() -> Result<void> {
+        TRY(write_all(file.get(), bytes));
+        struct stat status;
+        if (::fstat(file.get(), &status) != 0) return fail_errno(errno);
+        mode_t rights = status.st_mode & 07777;
+        if (const auto old = folder.status(name); old && S_ISREG(old->st_mode)) rights = old->st_mode & 0777;
+        if (mode == kProgram)
+            rights |= S_IXUSR | (rights & (S_IRGRP | S_IROTH)) >> 2;
+        else
+            rights &= ~static_cast<mode_t>(S_IXUSR | S_IXGRP | S_IXOTH);
+        // Else a power failure might leave an empty file under the name.
+        if (::fchmod(file.get(), rights) != 0 || ::fdatasync(file.get()) != 0) return fail_errno(errno);
+        return {};
+    };
+    auto written = write();
+    if (!written) (void)folder.remove_file(fresh);
+    return written;
+}
+
+}  // namespace zelk::app

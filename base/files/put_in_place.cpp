@@ -1,0 +1,72 @@
+#include "base/files/put_in_place.h"
+
+#include <fcntl.h>
+#include <stdio.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace zelk {
+namespace {
+
+Result<void> rename_with(const Folder& folder, const std::string& from, const std::string& to,
+                         unsigned flags) {
+    if (::renameat2(folder.fd(), from.c_str(), folder.fd(), to.c_str(), flags) == 0) return {};
+    return fail_errno(errno);
+}
+
+// Some file systems know neither way: what they answer is EINVAL.
+bool is_unknown_way(const Error& error) { return error == error_from_errno(EINVAL).name; }
+
+Result<void> place_new(const Folder& folder, const std::string& fresh, const std::string& name) {
+    auto done = rename_with(folder, fresh, name, RENAME_NOREPLACE);
+    if (!done && is_unknown_way(done.error())) {
+        if (TRY(folder.exists(name))) return fail("FileChanged");
+        done = folder.rename(fresh, name);
+    }
+    if (!done && done.error() == error_from_errno(EEXIST).name) return fail("FileChanged");
+    return done;
+}
+
+}  // namespace
+
+Result<void> put_in_place(const Folder& folder, const std::string& fresh, const std::string& name,
+                          const MayGo& may_go) {
+    if (!may_go) {
+        auto done = place_new(folder, fresh, name);
+        if (!done) (void)folder.remove_file(fresh);
+        return done;
+    }
+    const FileIdentity ours = identity_of(TRY(folder.status(fresh)));
+    const auto exchange = [&] { return rename_with(folder, fresh, name, RENAME_EXCHANGE); };
+    if (auto done = exchange(); !done) {
+        if (!is_unknown_way(done.error())) {
+            (void)folder.remove_file(fresh);
+            return done.error() == "FileNotFound" ? fail("FileChanged") : done;
+        }
+        if (may_go(name)) return folder.rename(fresh, name);
+        (void)folder.remove_file(fresh);
+        return fail("FileChanged");
+    }
+    if (may_go(fresh)) return folder.remove_file(fresh);
+    // Somebody's own file came out: it goes back. Should ours not come out then, they have written anew over
+    // it, and that one is the newest.
+    TRY(exchange());
+    const auto out = folder.status(fresh);
+    if (out && identity_of(*out) == ours)
+        (void)folder.remove_file(fresh);
+    else if (out)
+        TRY(exchange());
+    return fail("FileChanged");
+}
+
+Result<void> take_away(const Folder& folder, const std::string& name, const std::string& aside,
+                       const MayGo& may_go) {
+    if (auto moved = place_new(folder, name, aside); !moved) return moved;
+    if (may_go(aside)) return folder.remove_file(aside);
+    (void)place_new(folder, aside, name);  // where a newer one stands already, this one stays aside
+    return fail("FileChanged");
+}
+
+}  // namespace zelk

@@ -1,0 +1,51 @@
+#include "base/files/put_in_place.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/temp_folder.h"
+
+namespace zelk {
+namespace {
+
+// Whatever an editor saves while a file is replaced, its last words stay under the file's name.
+TEST(PutInPlace, NeverLosesWhatSomebodyElseWrites) {
+    test::TempFolder place;
+    const Folder folder = *Folder::open(place.path());
+    const auto read = [&](const std::string& name) { return place.read(name); };
+    const auto is_old = [&](const std::string& name) { return place.read(name) == "old"; };
+
+    struct Case {
+        std::string before, saved_meanwhile, after, error;
+    };
+    for (const Case& it :
+         {Case{"old", "", "new", ""}, Case{"edited", "", "edited", "FileChanged"},
+          Case{"edited", "edited again", "edited again", "FileChanged"}, Case{"", "", "", "FileChanged"}}) {
+        SCOPED_TRACE(it.before + " " + it.saved_meanwhile);
+        (void)folder.remove_file("file");
+        if (!it.before.empty()) place.write("file", it.before);
+        place.write("fresh", "new");
+        auto done = put_in_place(folder, "fresh", "file", [&](const std::string& name) {
+            const bool may = is_old(name);
+            if (!it.saved_meanwhile.empty()) {  // as editors do it
+                place.write("saved", it.saved_meanwhile);
+                (void)folder.rename("saved", "file");
+            }
+            return may;
+        });
+        EXPECT_EQ(done ? "" : done.error().name, it.error);
+        EXPECT_EQ(*folder.exists("file") ? read("file") : "", it.after);
+    }
+
+    place.write("file", "edited again");
+    place.write("fresh", "new");
+    EXPECT_EQ(put_in_place(folder, "fresh", "file", nullptr).error().name, "FileChanged");
+    EXPECT_FALSE(*folder.exists("fresh"));
+    EXPECT_EQ(take_away(folder, "file", "aside", is_old).error().name, "FileChanged");
+    EXPECT_EQ(read("file"), "edited again");
+    place.write("file", "old");
+    EXPECT_TRUE(take_away(folder, "file", "aside", is_old));
+    EXPECT_FALSE(*folder.exists("file"));
+}
+
+}  // namespace
+}  // namespace zelk
