@@ -37,6 +37,8 @@ constexpr auto kNames =
                             {TestSwitch::grok_modalities_url, "ZELK_TEST_XAI_GROK_MODALITIES_URL"},
                             {TestSwitch::release_origin, "ZELK_TEST_UPGRADE_BASE_URL"},
                             {TestSwitch::release_interval_ms, "ZELK_TEST_UPGRADE_CHECK_INTERVAL_MS"},
+                            {TestSwitch::restart_quiet_ms, "ZELK_TEST_UPGRADE_IDLE_QUIET_MS"},
+                            {TestSwitch::instances, "ZELK_TEST_INSTANCES"},
                             {TestSwitch::end_at_durable_change, "ZELK_TEST_FAIL_ON_DURABLE_MUTATION"},
                             {TestSwitch::show_lock_wait, "ZELK_TEST_AUTH_LOCK_CONTENTION"},
                             {TestSwitch::grep_release, "ZELK_TEST_GREP_RELEASE"},

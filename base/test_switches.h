@@ -38,6 +38,8 @@ enum class TestSwitch {
     grok_modalities_url,
     release_origin,  // where new versions lie; never whose signature counts
     release_interval_ms,
+    restart_quiet_ms,  // how long nothing may go on before a session starts again as a new version
+    instances,         // how many agents a session begins with, where no flag says so
 
     // With checks only
     end_at_durable_change,  // 1: with status 86, before the first one

@@ -9,8 +9,11 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
+#include <mutex>
+#include <thread>
 
 #include "base/files/fd.h"
+#include "base/net/unix_socket.h"
 #include "base/text/base64.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
@@ -31,6 +34,8 @@ protected:
         Terminal::Options options;
         options.cwd = folder;
         options.environment = {"HOME=" + home.path(), "PATH=/usr/bin:/bin", "TERM=xterm-256color"};
+        options.environment.insert(options.environment.end(), more_environment.begin(),
+                                   more_environment.end());
         auto terminal = std::make_unique<Terminal>(std::move(words), options);
         terminal->type(typed);
         EXPECT_TRUE(terminal->shows(ready)) << terminal->screen();
@@ -45,6 +50,7 @@ protected:
 
     TempFolder home;
     std::string folder = home.path();
+    std::vector<std::string> more_environment;
     ModelServer model{std::vector<ModelAnswer>{}};
 };
 
@@ -90,31 +96,70 @@ TEST_F(Interactive, MakesFindsAndUsesSkills) {
 }
 
 TEST_F(Interactive, BringsBackWhatWasOpenTogether) {
-    std::vector<std::string> ids;
-    for (const char* prompt : {"first of two", "second of two"}) {
+    {
         auto zelk = start();
-        model.add({.text = "Noted."});
-        zelk->type(std::string(prompt) + "\r");
-        ASSERT_TRUE(zelk->shows("Noted.")) << zelk->screen();
+        for (const char* prompt : {"first of two", "second of two"}) {
+            if (prompt[0] == 's') {
+                zelk->type("/launch\r");
+                ASSERT_TRUE(zelk->wait_for([&] {
+                    const std::string screen = zelk->screen();
+                    return screen.find("/help lists") != screen.rfind("/help lists");
+                }));
+            }
+            model.add({.text = std::string("Noted: ") + prompt});
+            zelk->type(std::string(prompt) + "\r");
+            ASSERT_TRUE(zelk->shows(std::string("Noted: ") + prompt)) << zelk->screen();
+        }
         zelk->type("/exit\r");
         EXPECT_EQ(zelk->wait_for_end(), 0);
-        for (auto& entry : std::filesystem::directory_iterator(home / ".zelk/sessions/v2")) {
-            const std::string name = entry.path().filename();
-            if (entry.is_directory() && name[0] != '.' && std::ranges::count(ids, name) == 0)
-                ids.push_back(name);
-        }
     }
-    ASSERT_EQ(ids.size(), 2u);
-    home.write(".zelk/hosts/0123456789abcdef.json",
-               fmt::format(R"({{"version":1,"updated_ms":5,"sessions":["{}","{}"]}})", ids[1], ids[0]));
-    auto zelk = start({"--resume", ids[0]});
+    auto zelk = start({"--resume", "last"});
+    const bool second = zelk->screen().contains("second of two");
     bool both = false;
     for (int i = 0; i < 20 && !both; ++i) {  // it comes a moment later
         zelk->type("\x18");
-        both = zelk->shows("second of two", std::chrono::milliseconds(500));
+        both = zelk->shows(second ? "first of two" : "second of two", std::chrono::milliseconds(500));
         if (!both) zelk->type("\x1b");
     }
     EXPECT_TRUE(both) << zelk->screen();
+}
+
+// A pane manager beside the terminal hears each state once; the terminal, how to bring the session back.
+TEST_F(Interactive, TellsThoseWhoShowIt) {
+    const std::string path = home / "panes";
+    const Fd listener = *listen_unix(path);
+    std::mutex mutex;
+    std::string heard;
+    std::jthread manager([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            auto connection = accept_unix(listener, Deadline::in_ms(100), Cancel::never());
+            char line[2048];
+            auto got = connection
+                           ? connection->read(line, sizeof line, Deadline::in_ms(1000), Cancel::never())
+                           : Result<size_t>(0);
+            if (connection) (void)connection->write("{}\n", {}, std::chrono::seconds(1), {}, Cancel::never());
+            std::lock_guard lock(mutex);
+            if (got) heard.append(line, *got);
+        }
+    });
+    auto said = [&](std::string_view text) {
+        std::lock_guard lock(mutex);
+        return heard.contains(text);
+    };
+    more_environment = {"HERDR_SOCKET_PATH=" + path, "HERDR_PANE_ID=p1",
+                        "OSC7577_TOKEN=0123456789012345678901234"};
+    auto zelk = start();
+    model.add({.calls = {{"shell", R"({"command":"echo token=$OSC7577_TOKEN."})"}}});
+    model.add({.text = "It has none."});
+    zelk->type("look\r");
+    answer(*zelk, "1");
+    EXPECT_TRUE(zelk->shows("It has none.")) << zelk->screen();
+    EXPECT_TRUE(model.requests().back().http.body.contains("token=.")) << "no child sees it";
+    EXPECT_TRUE(zelk->output().contains("\x1b]7577;pid="));
+    zelk->type("/exit\r");
+    EXPECT_EQ(zelk->wait_for_end(), 0);
+    EXPECT_TRUE(said(R"("state":"blocked","custom_status":"permission")")) << heard;
+    EXPECT_TRUE(said("pane.clear_agent_authority")) << heard;
 }
 
 TEST_F(Interactive, SessionsAreNamedByAModelOrThePerson) {

@@ -94,4 +94,11 @@ Result<Release> newest_release(const Source& source, bool dev, const Cancel& can
     return release;
 }
 
+std::string version_label(const Build& build) {
+    if (!build.dev) return build.version;
+    const bool known = build.commit.size() >= 7 && build.commit.size() <= 64 &&
+                       build.commit.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
+    return build.version + (known ? "-" + build.commit.substr(0, 7) : "") + " (dev)";
+}
+
 }  // namespace zelk::upgrade

@@ -37,6 +37,7 @@ Result<Release> newest_release(const Source& source, bool dev, const Cancel& can
 bool is_newer(const Build& build, const Build& than);  // one of the other channel always is
 bool is_release_version(std::string_view text);        // three numbers
 std::string release_label(const Build& build);         // "0.0.21", "dev 08b7dd1b3939"
+std::string version_label(const Build& build);         // as it runs: "0.0.21-08b7dd1 (dev)"
 
 // What is signed, so that no release can pose as another one.
 std::string signed_text(const Build& build, std::string_view archive_digest);

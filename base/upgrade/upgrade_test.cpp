@@ -12,46 +12,11 @@
 #include "base/process/child.h"
 #include "base/text/base64.h"
 #include "base/upgrade/keep_current.h"
+#include "tests/release_server.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::upgrade {
 namespace {
-
-// Serves what the test puts on it.
-class ReleaseServer {
-public:
-    std::string address() const { return "http://127.0.0.1:" + std::to_string(server_->port()); }
-
-    // A program that says its version, in an archive with what else is given.
-    void publish(const std::string& version, const std::string& script) {
-        const test::TempFolder folder;
-        folder.write("zelk", script);
-        folder.write("zelk-window.so", "the window of " + version);
-        folder.write("other", "never taken out");
-        (void)run({.argv = {"chmod", "755", folder / "zelk"}}, {});
-        (void)run(
-            {.argv = {"tar", "-czf", "out.tar.gz", "zelk", "zelk-window.so", "other"}, .cwd = folder.path()},
-            {});
-        const std::string path = "/v" + version + "/zelk-linux-x86_64.tar.gz";
-        std::lock_guard lock(mutex_);
-        files["/latest.txt"] = "v" + version + "\n";
-        files[path] = folder.read("out.tar.gz");
-        files[path + ".sha256"] = sha256_hex(files[path]) + "  zelk-linux-x86_64.tar.gz\n";
-    }
-
-    std::map<std::string, std::string> files;
-    int asked = 0;
-
-private:
-    std::mutex mutex_;
-    std::unique_ptr<http::Server> server_ =
-        *http::Server::start([this](const http::ServerRequest& request, http::Responder& responder) {
-            std::lock_guard lock(mutex_);
-            ++asked;
-            const auto file = files.find(request.target);
-            responder.reply(file == files.end() ? 404 : 200, {}, file == files.end() ? "" : file->second);
-        });
-};
 
 std::string script(const std::string& version) { return "#!/bin/sh\necho zelk " + version + "\n"; }
 
@@ -68,7 +33,7 @@ protected:
         return install_release(source_, *newest, program_, {}, Cancel::never());
     }
 
-    ReleaseServer server_;
+    test::ReleaseServer server_;
     const test::TempFolder place_, state_;
     const std::string program_ = place_ / "zelk";
     Source source_{.address = server_.address(), .key = {}, .folder = state_ / "upgrades"};

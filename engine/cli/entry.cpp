@@ -173,11 +173,6 @@ int print_provider_key(std::string_view id) {
     return written ? 0 : 1;
 }
 
-// A flag that a session would take and do nothing about.
-std::string_view missing_flag(const config::LaunchFlags& flags) {
-    return flags.control_dir.empty() ? "" : "--control-dir";
-}
-
 int run(Words words, std::string_view program, Secret token) {
     if (is_internal_form(words)) return not_in_this_build(words[0]);
     if (words.size() > 1 && words[0] == "--gui") words.erase(words.begin());
@@ -198,8 +193,6 @@ int run(Words words, std::string_view program, Secret token) {
     }
     if (!line->warning.empty()) (void)write_err(line->warning);
     if (line->command) return run_command(*line, host_managed);
-    if (std::string_view flag = missing_flag(line->launch.flags); !flag.empty())
-        refuse(std::string(flag) + " isn't part of this build yet");
     if (const std::string& profile = line->launch.flags.profile; !profile.empty()) {
         auto found = config::find_profile(config::ProfilePlaces::of(current_folder().value_or("")), profile);
         if (!found) {

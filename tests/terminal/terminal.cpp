@@ -77,7 +77,8 @@ struct Terminal::State {
         }
         if (pid < 0) throw std::runtime_error("no terminal to be had");
         if (pid == 0 && !argv.empty()) {
-            ::close_range(3, ~0u, 0);
+            if (options.third_fd >= 0) ::dup2(options.third_fd, 3);
+            ::close_range(options.third_fd >= 0 ? 4 : 3, ~0u, 0);
             if (!options.cwd.empty() && ::chdir(options.cwd.c_str()) != 0) ::_exit(126);
             for (int each : {SIGINT, SIGHUP})
                 ::signal(each, SIG_DFL);  // which our own start may have ignored

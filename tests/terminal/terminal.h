@@ -19,6 +19,7 @@ public:
         bool dark = true;
         bool breaks = false;  // rows that a narrower window has no room for; else it cuts them off
         std::string cwd;
+        int third_fd = -1;                     // one of ours, which the program finds under 3
         std::vector<std::string> environment;  // more "NAME=value"; TERM is xterm-256color where nobody says
         std::string before;                    // what stands on the screen when the program starts
     };

@@ -5,8 +5,11 @@
 #include <set>
 #include <tuple>
 
+#include "base/crypto/random.h"
 #include "base/files/file.h"
 #include "base/json/json.h"
+#include "base/json/writer.h"
+#include "base/sync/deadline.h"
 #include "base/text/ascii.h"
 #include "base/trace/trace.h"
 
@@ -90,6 +93,39 @@ Result<std::vector<HostRecord>> load_host_records(const std::string& path) {
             trace("session", "host record {} left out: {}", file, record.error().name);
     }
     return records;
+}
+
+Result<std::string> write_host_record(const std::string& path, std::string name,
+                                      const std::vector<NotedSession>& sessions) {
+    const bool anew = name.empty();
+    if (anew) name = random_hex(8);
+    std::string text;
+    json::Writer out(text);
+    out.begin_object().member("version", 1).member("updated_ms", wall_ms()).key("sessions").begin_array();
+    for (const NotedSession& session : sessions) {
+        if (!is_name(session.id) || (!session.profile.empty() && !is_name(session.profile)))
+            return fail("InvalidHostRecord");
+        out.value(session.id);
+    }
+    out.end_array().key("profiles").begin_array();
+    for (const NotedSession& session : sessions)
+        session.profile.empty() ? out.null() : out.value(session.profile);
+    out.end_array().end_object();
+    text += '\n';
+    const Folder folder = TRY(Folder::open(path, Folder::Mode::repair_private, true));
+    if (anew) {
+        auto records = TRY(load_host_records(path));
+        std::ranges::sort(records, is_newer);
+        prune(path, records, name);
+    }
+    TRY(replace_file(folder, name + std::string(kEnding), text));
+    return name;
+}
+
+Result<void> remove_host_record(const std::string& path, std::string_view name) {
+    if (!is_name(name)) return fail("InvalidHostRecord");
+    const Folder folder = TRY(Folder::open(path));
+    return folder.remove_file(std::string(name) + std::string(kEnding));
 }
 
 SessionsBeside take_sessions_beside(const std::string& path, std::string_view id) {

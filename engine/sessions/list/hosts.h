@@ -13,6 +13,7 @@ namespace zelk::sessions {
 // Who resumes one of them gets the others as well.
 struct NotedSession {
     std::string id, profile;  // that it ran under; empty: none
+    bool operator==(const NotedSession&) const = default;
 };
 struct HostRecord {
     std::string name;
@@ -22,6 +23,11 @@ struct HostRecord {
 
 // In the folder's order. Files that break a rule are left out; none where there is no such folder.
 Result<std::vector<HostRecord>> load_host_records(const std::string& folder);
+
+// The record's name: a new one, and older records go, where it is empty. InvalidHostRecord.
+Result<std::string> write_host_record(const std::string& folder, std::string name,
+                                      const std::vector<NotedSession>& sessions);
+Result<void> remove_host_record(const std::string& folder, std::string_view name);
 
 struct SessionsBeside {
     std::string host;     // the record to go on with; empty: a new one

@@ -58,6 +58,18 @@ bool is_hook_trust_file(std::string_view path) {
     return equal_ignoring_case(path, real.value_or(trust));
 }
 
+std::string kept_folder;  // empty: none
+
+// Only commands that its owner signs may lie there.
+bool is_kept(std::string_view path) {
+    if (kept_folder.empty()) return false;
+    const auto real = resolve_path("", kept_folder, {Reach::by_name, true, false});
+    const std::string_view folder = trim(real ? std::string_view(*real) : std::string_view(kept_folder), "/");
+    path.remove_prefix(std::min<size_t>(path.starts_with('/'), path.size()));
+    return equal_ignoring_case(path.substr(0, folder.size()), folder) &&
+           (folder.empty() || path.size() == folder.size() || path[folder.size()] == '/');
+}
+
 struct Target {
     std::string path;
     Walk walk;
@@ -129,6 +141,8 @@ std::expected<std::string, EditMiss> new_content(const ChangeRequest& request,
 
 }  // namespace
 
+void keep_from_tools(const std::string& folder) { kept_folder = folder; }
+
 Result<Outcome> prepare_change(const std::string& workspace_root, const ChangeRequest& request) {
     auto target = find_target(workspace_root, request);
     if (!target) {
@@ -138,6 +152,9 @@ Result<Outcome> prepare_change(const std::string& workspace_root, const ChangeRe
     const auto& [path, walk] = *target;
     if (is_hook_trust_file(path))
         return ChangeRefusal{.message = "the hooks trust file changes only through zelk hook trust"};
+    if (is_kept(path))
+        return ChangeRefusal{
+            .message = "the control dir takes only commands its controller signs; no file tool writes it"};
     if (walk.target() && !S_ISREG(walk.target()->kind))
         return preparation_refusal("target is not a regular file");
 

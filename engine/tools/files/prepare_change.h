@@ -42,6 +42,10 @@ struct ChangeRefusal {
 Result<std::variant<PreparedChange, ChangeRefusal>> prepare_change(const std::string& workspace_root,
                                                                    const ChangeRequest& request);
 
+// From now on no change reaches what is in there: the folder by which other programs drive this one. Once,
+// before there are other threads.
+void keep_from_tools(const std::string& folder);
+
 policy::FileMutation describe_mutation(const PreparedChange& change, const std::string& workspace_root,
                                        bool edit);
 

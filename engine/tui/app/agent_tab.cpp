@@ -224,6 +224,10 @@ void AgentTab::stay() {
     if (work_) work_->worker().rest(false);
 }
 
+void AgentTab::hold() {
+    if (work_) work_->worker().rest();
+}
+
 void AgentTab::make_way(std::function<void()> f) {
     if (running_ && f) {
         events_.watch(-1);

@@ -72,6 +72,7 @@ public:
     };
     Unsent leave();  // the turn is cancelled, and no other one begins
     void stay();     // after all
+    void hold();     // what runs goes on, but nothing else begins until it may stay()
     // Another session takes its place, after `f`: what runs shows as over from now on, and ends beside.
     void make_way(std::function<void()> f);
     std::deque<UserContent> take_waiting() { return std::exchange(waiting_, {}); }  // it won't open

@@ -16,16 +16,23 @@
 #include "base/files/resolve_path.h"
 #include "base/git/facts.h"
 #include "base/process/crash_record.h"
+#include "base/process/environment.h"
 #include "base/process/live_children.h"
 #include "base/sync/deadline.h"
 #include "base/sync/input_loop.h"
 #include "base/sync/thread.h"
+#include "base/test_switches.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/trace/trace.h"
 #include "engine/agent/turn/turn_hooks.h"
 #include "engine/config/active_settings.h"
+#include "engine/config/words.h"
 #include "engine/conversation/attach_image.h"
+#include "engine/tools/files/prepare_change.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
+#include "engine/tui/app/bring_back.h"
 #include "engine/tui/app/cards.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/features.h"
@@ -46,6 +53,8 @@
 #include "engine/tui/commands/model_commands.h"
 #include "engine/tui/commands/session_commands.h"
 #include "engine/tui/commands/shortcuts.h"
+#include "engine/tui/control/control_desk.h"
+#include "engine/tui/control/pane_reports.h"
 #include "engine/tui/diagnostics/exit_times.h"
 #include "engine/tui/diagnostics/report_commands.h"
 #include "engine/tui/hooks/hook_desk.h"
@@ -53,6 +62,7 @@
 #include "engine/tui/render/theme.h"
 #include "engine/tui/screen/screen.h"
 #include "engine/tui/screen/tape.h"
+#include "engine/tui/updates/relaunch.h"
 #include "engine/tui/view/footer.h"
 #include "engine/tui/view/layer.h"
 
@@ -65,6 +75,7 @@ constexpr int64_t kExitWindowMs = 3000;    // a second ctrl+c ends the program
 constexpr int64_t kTurnBudgetMs = 1000;    // for the running turns to end
 constexpr int64_t kExitBudgetMs = 1250;    // for that and all else
 constexpr int64_t kHooksBudgetMs = 1500;   // for what hooks do at a session's end, besides
+constexpr int64_t kLastWordsMs = 100;      // of which for what they still say on the screen
 constexpr int64_t kStopNoticeMs = 300;
 
 using Selector = sessions::SessionSelector;
@@ -84,9 +95,17 @@ std::optional<Selector> selector_of(const config::LaunchOptions& launch, const s
 // while the first frame is there to be typed into.
 class App {
 public:
+    // What the version before this one left, where this process goes on for it.
+    struct Left {
+        std::vector<LeftAgent> agents;
+        std::optional<ControlDesk::Handoff> control;
+    };
     App(std::unique_ptr<Screen> screen, std::shared_ptr<config::ActiveSettings> settings,
-        const config::LaunchOptions& launch)
-        : screen_(std::move(screen)), settings_(std::move(settings)), launch_(launch) {
+        const config::LaunchOptions& launch, Left left)
+        : screen_(std::move(screen)),
+          settings_(std::move(settings)),
+          launch_(launch),
+          left_(std::move(left)) {
         agents_.add(std::make_unique<AgentTab>(face_));
         screen_->set_title(window_title(face_.workspace));
         typed_.watch(screen_->in_fd());
@@ -98,15 +117,18 @@ public:
 
     Result<int> run() {
         if (launch_.prompt) agents_.shown().submit({.text = *launch_.prompt, .work_id = {}, .images = {}});
-        if (launch_.resume && launch_.resume->kind == config::ResumeTarget::Kind::picker)
+        if (left_.control)
+            face_.kept<ControlDesk>().open(std::move(left_.control->root), std::move(left_.control->key));
+        if (!left_.agents.empty())
+            bring_back_left(face_, left_.agents);
+        else if (launch_.resume && launch_.resume->kind == config::ResumeTarget::Kind::picker)
             open_session_menu(face_);
         else if (launch_.resume && launch_.resume->kind == config::ResumeTarget::Kind::session_id)
             open_named_session(face_, launch_.resume->text);
         else
             open_agent(face_,
                        {.saved = selector_of(launch_, face_.workspace), .replaces = agents_.shown_id()});
-        for (uint64_t others = launch_.flags.instances.value_or(1); others > 1; --others)
-            open_agent(face_, {.behind = true});
+        for (uint64_t others = instances_wanted(); others > 1; --others) open_agent(face_, {.behind = true});
         look_up_branch();
         features_ = start_features(face_);
         report_crashes(face_);
@@ -116,6 +138,12 @@ public:
     }
 
 private:
+    uint64_t instances_wanted() const {
+        if (launch_.flags.instances) return *launch_.flags.instances;
+        return std::max<uint64_t>(config::parse_count(trim(test_switch(TestSwitch::instances))).value_or(1),
+                                  1);
+    }
+
     void serve() {
         const InputLoop loop;
         while (!face_.exit) {
@@ -164,13 +192,14 @@ private:
         if (std::exchange(ran_, tab.running()) && !ran_) look_up_branch();
         follow_teams(face_);
         agents_.note_finished();
+        face_.half_typed = !keys_.due().never() || screen_->has_input();
         for (const Agents::Entry& entry : agents_.all()) entry.tab->show_held_calls();
         for (const auto& feature : features_) feature->follow();
         cards_.update();
         tell_terminal();
         set_session_to_resume(tab.was_used() ? tab.session_id() : std::string());
-        const bool flowing = tab.transcript().tick(monotonic_ms());
-        clock_.at(flowing                                                 ? Deadline::in_ms(16)
+        flowing_ = tab.transcript().tick(monotonic_ms());
+        clock_.at(flowing_                                                ? Deadline::in_ms(16)
                   : tab.running() || armed_until() || !team_row().empty() ? Deadline::in_ms(250)
                                                                           : Deadline());
     }
@@ -378,6 +407,9 @@ private:
         picture.conversation = &agents_.shown().transcript();
         picture.revision = ++painted_;
         add_status(size, picture.bottom);
+        picture.status_rows = picture.bottom.size();
+        picture.streams = agents_.shown().running();
+        picture.flowing = flowing_;
         const bool writes = layers_.draw(picture, prompt(), size, theme_);
         if (writes) {
             const bool roomy = size.rows >= 16;
@@ -468,38 +500,46 @@ private:
             face_.exit.has_value();  // else the window was closed, or the process is to end
         const Face::Exit exit = face_.exit.value_or(Face::Exit());
         end_session_crashes();
+        auto control = face_.kept<ControlDesk>().close();
+        PaneReports& panes = face_.kept<PaneReports>();
+        if (!exit.updated) panes.leave();
+        times_->begin("last_words");
         if (by_person) {
-            times_.begin("turns");
             leave_all();
-            wait_for_turns(patience, true);
+            wait_for_turns(Deadline::in_ms(kLastWordsMs));
         }
-        times_.begin("terminal");
-        paint_last();
+        times_->begin("terminal_release");
+        exit_shown_ = screen_->shown();
+        if (!exit.updated) paint_last();  // else what shows goes on
         const int signal = screen_->asked_to_end(), status = signal ? 128 + signal : 0;
         screen_->give_back();
         for (Waker* waker : {&typed_, &told_, &written_}) waker->watch(-1);
         if (exit.failure) return std::unexpected(*exit.failure);
         if (exit.restart.empty())
-            end_by(has_hooks() ? Deadline::in_ms(kExitBudgetMs + kHooksBudgetMs) : deadline, status);
+            end_by(has_hooks() ? Deadline::in_ms(kExitBudgetMs + kHooksBudgetMs) : deadline, status, times_);
+        if (std::string text = unsent_prompts_text(unsent_, true); !text.empty()) print("\n" + text + "\n");
+        if (const AgentTab& tab = agents_.shown();
+            exit.restart.empty() && tab.was_used() && !tab.session_id().empty())
+            print("\nResume this session with:\nzelk --resume " + tab.session_id() + "\n");
+        times_->begin("worker_join");
         if (!by_person) {
             // Whoever opens them again can go on with what runs: it ends by nobody's wish.
             if (any_running()) sessions::OpenSession::close_all(patience);
             leave_all();
-            wait_for_turns(patience, false);
         }
+        wait_for_turns(patience, by_person);
+        times_->begin("hooks");
         for (const Agents::Entry& entry : agents_.all())
             if (const auto& session = entry.tab->session(); session && !entry.tab->child() && session->hooks)
                 agent::end_hooks(*session, "exit", agent::hooks_end_by());
-        if (std::string text = unsent_prompts_text(unsent_, true); !text.empty()) print("\n" + text + "\n");
-        times_.begin("settings");
-        while (!changes_.saved() && !deadline.passed()) wait(deadline);
+        times_->begin("settings_save");
+        while ((!changes_.saved() || !panes.all_told()) && !deadline.passed()) wait(deadline);
+        if (exit.updated) return start_again_updated(exit, std::move(control));
         if (!exit.restart.empty()) return start_again(exit);
-        times_.begin("sessions");
-        if (const AgentTab& tab = agents_.shown(); tab.was_used() && !tab.session_id().empty())
-            print("\nResume this session with:\nzelk --resume " + tab.session_id() + "\n");
+        times_->begin("session_close");
         if (any_running()) {
             sessions::OpenSession::close_all(Deadline::in_ms(kExitBudgetMs));
-            times_.save();
+            times_->save();
             leave_at_once(status);
         }
         if (auto closed = close_all(); !closed) {
@@ -508,7 +548,7 @@ private:
                 stderr);
             return 1;
         }
-        times_.save();
+        times_->save();
         return status;
     }
 
@@ -550,48 +590,80 @@ private:
         while (loop_.run_next()) layers_.sweep();
     }
 
-    // Says what it waits for when that takes a while; ctrl+c ends the wait.
-    void wait_for_turns(Deadline deadline, bool on_screen) {
-        Deadline notice = on_screen ? Deadline::in_ms(kStopNoticeMs) : Deadline();
+    // Says what it waits for when that takes a while. The terminal is its person's again: ctrl+c ends us.
+    void wait_for_turns(Deadline deadline, bool told = false) {
+        Deadline notice = told ? Deadline::in_ms(kStopNoticeMs) : Deadline();
+        bool says = false;
         while (any_running() && !deadline.passed()) {
             wait(deadline.or_earlier(notice));
-            if (!on_screen) continue;
-            auto typed = screen_->read();
-            if (!typed) return;
-            for (const Key& key : keys_.read(*typed))
-                if (key.is(Key::Kind::control, 'c')) return;
-            if (!notice.passed()) continue;
+            if (!notice.passed() || !any_running()) continue;
             notice = {};
-            paint_last("Stopping zelk · ctrl+c to stop waiting");
+            says = true;
+            print("Stopping zelk · ctrl+c to stop waiting\r");
         }
+        if (says) print("\x1b[K");
     }
 
     // In the folder of another session, to go on with it.
     Result<int> start_again(const Face::Exit& exit) {
-        std::vector<std::string> words = exit.restart;
-        words.insert(words.begin(), "zelk");
         (void)close_all();
-        std::vector<char*> pointers;
-        for (std::string& word : words) pointers.push_back(word.data());
-        pointers.push_back(nullptr);
-        if (::chdir(exit.folder.c_str()) == 0) ::execv("/proc/self/exe", pointers.data());
-        const int code = errno;
-        std::fputs(
-            fmt::format("zelk: couldn't start again in {}: {}\nResume the session from that folder "
-                        "with:\nzelk --resume {}\n",
-                        printable(exit.folder), error_reason(error_from_errno(code).name), words.back())
-                .c_str(),
-            stderr);
+        const Error error = ::chdir(exit.folder.c_str()) == 0
+                                ? exec_program(exit.restart, launch_.korv_token, -1)
+                                : error_from_errno(errno);
+        std::fputs(fmt::format("zelk: couldn't start again in {}: {}\nResume the session from that folder "
+                               "with:\nzelk --resume {}\n",
+                               printable(exit.folder), error_reason(error.name), exit.restart.back())
+                       .c_str(),
+                   stderr);
+        return 1;
+    }
+
+    // As the version that was installed meanwhile.
+    Result<int> start_again_updated(const Face::Exit& exit, std::optional<ControlDesk::Handoff> control) {
+        std::vector<LeftAgent> left;
+        for (const Agents::Entry& entry : agents_.all()) {
+            const AgentTab& tab = *entry.tab;
+            if (tab.child() || !tab.is_open()) continue;
+            left.push_back({.session = tab.was_used() ? tab.session_id() : "",
+                            .profile = tab.profile(),
+                            .mode = tab.access()->now()->mode,
+                            .shown = {}});
+            if (agents_.below(agents_.shown_id(), entry.id)) left.back().shown = exit_shown_;
+        }
+        const std::string session = agents_.shown().session_id();
+        if (auto closed = close_all(); !closed)
+            trace("upgrade", "a session isn't saved whole: {}", closed.error().name);
+        std::vector<std::string> words = exit.restart;
+        Fd key;
+        if (control) {
+            auto handed = hand_on(control->key);
+            if (!handed) {
+                std::fputs(
+                    "zelk: update installed, but zelk could not hand its control dir to the new version, so "
+                    "it "
+                    "quit instead of restarting.\n",
+                    stderr);
+                return 1;
+            }
+            key = std::move(*handed);
+            words.insert(words.begin(),
+                         {"--control-dir", control->root, "--control-key-fd", std::to_string(key.get())});
+        }
+        leave_agents(left);
+        const Error error = exec_program(words, launch_.korv_token, key.get());
+        std::fputs(fmt::format("zelk: update installed, but relaunch failed: {}\nResume this session "
+                               "with:\nzelk --resume {}\n",
+                               error_reason(error.name), session)
+                       .c_str(),
+                   stderr);
         return 1;
     }
 
     // Only the conversation stays on the terminal.
-    void paint_last(std::string_view notice = {}) {
+    void paint_last() {
         Picture picture;
         picture.conversation = &agents_.shown().transcript();
         picture.revision = ++painted_;
-        if (!notice.empty())
-            picture.bottom = {{}, {{one_line(notice, screen_->size().columns), theme_.dim, {}}}};
         screen_->paint(picture);
     }
 
@@ -601,9 +673,10 @@ private:
     }
 
     // What is left to do may hang, on a disk or a server. The session's records are written by then.
-    static void end_by(Deadline deadline, int status) {
-        auto guard = Thread::start("last", [deadline, status] {
+    static void end_by(Deadline deadline, int status, std::shared_ptr<ExitTimes> times) {
+        auto guard = Thread::start("last", [deadline, status, times = std::move(times)] {
             while (!deadline.passed()) ::poll(nullptr, 0, deadline.poll_ms());
+            times->save();
             leave_at_once(status);
         });
         if (guard) guard->detach();
@@ -615,6 +688,7 @@ private:
     const std::unique_ptr<Screen> screen_;
     const std::shared_ptr<config::ActiveSettings> settings_;
     const config::LaunchOptions& launch_;
+    Left left_;
     Jobs jobs_{loop_};  // what they answer needs the rest: that goes later
     Paster paster_{loop_, jobs_, *screen_};
     Agents agents_;
@@ -635,21 +709,29 @@ private:
     std::string branch_;  // of the folder, as git has it
     std::shared_ptr<const config::LoadedSettings> seen_ = settings_->now();
     AgentId shown_ = 0;
-    bool dirty_ = true, ran_ = false;
+    bool dirty_ = true, ran_ = false, flowing_ = false;
     uint64_t painted_ = 0;
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;
     AgentTab::Unsent unsent_;
-    ExitTimes times_;
+    Screen::Shown exit_shown_;
+    const std::shared_ptr<ExitTimes> times_ = std::make_shared<ExitTimes>();
 };
 
 }  // namespace
 
 Result<int> run_interactive(const config::LaunchOptions& launch) {
     std::string workspace = TRY(current_folder());
+    App::Left left{.agents = take_left_agents(), .control = {}};
+    if (!launch.upgrade_relaunch) left.agents.clear();
+    if (launch.flags.control_key_fd) {
+        ControlKey key = TRY(read_control_key(*launch.flags.control_key_fd));
+        left.control = { TRY(control_root(launch.flags.control_dir, workspace)), std::move(key) };
+        tools::keep_from_tools(left.control->root);
+    }
     auto settings = TRY(config::ActiveSettings::load(
         {.workspace = std::move(workspace), .flags = launch.flags, .set = {}, .rules = {}}));
     auto screen = TRY(Screen::open(STDIN_FILENO, STDOUT_FILENO));
-    return App(std::move(screen), std::move(settings), launch).run();
+    return App(std::move(screen), std::move(settings), launch, std::move(left)).run();
 }
 
 }  // namespace zelk::tui

@@ -12,6 +12,7 @@
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/jobs.h"
 #include "engine/tui/app/open_agent.h"
+#include "engine/tui/control/host_note.h"
 
 namespace zelk::tui {
 namespace {
@@ -27,7 +28,8 @@ void bring_back_others(Face& face, const std::string& session) {
     (void)face.jobs.start("hosts", [&face, session](const Cancel&) -> Jobs::Done {
         const auto beside = sessions::take_sessions_beside(state_folder() + "/hosts", session);
         if (beside.others.empty()) return {};
-        return [&face, others = beside.others] {
+        return [&face, host = beside.host, others = beside.others] {
+            face.kept<HostNote>().go_on(host);
             for (const sessions::NotedSession& other : others) {
                 const auto is_it = [&](const Agents::Entry& agent) {
                     return agent.tab->session_id() == other.id;
@@ -46,6 +48,27 @@ void bring_back_others(Face& face, const std::string& session) {
             }
         };
     });
+}
+
+void bring_back_left(Face& face, const std::vector<LeftAgent>& left) {
+    std::vector<AgentId> ids{face.agents.shown_id()};
+    while (ids.size() < left.size()) ids.push_back(face.agents.add(std::make_unique<AgentTab>(face)));
+    for (size_t i = 0; i < left.size(); ++i)
+        if (left[i].shown) face.agents.show(ids[i]);
+    for (size_t i = 0; i < left.size(); ++i) {
+        const LeftAgent& agent = left[i];
+        auto failed = [&face, id = ids[i], session = agent.session](const Error& error) {
+            if (AgentTab* tab = face.agents.find(id))
+                say(*tab, Notice::Tone::error, "update",
+                    "Couldn't go on with session " + printable(session) + ": " + reason(error) + ".");
+        };
+        open_agent(face, {.saved = agent.session.empty() ? std::nullopt
+                                                         : std::optional(saved_session(agent.session)),
+                          .replaces = ids[i],
+                          .profile = agent.profile,
+                          .left = &agent,
+                          .failed = failed});
+    }
 }
 
 }  // namespace zelk::tui

@@ -1,5 +1,8 @@
 #pragma once
 #include <string>
+#include <vector>
+
+#include "engine/tui/updates/relaunch.h"
 
 namespace zelk::tui {
 
@@ -7,5 +10,8 @@ struct Face;
 
 // What a terminal had open beside that session, when it had it last, comes back as agents beside it.
 void bring_back_others(Face& face, const std::string& session);
+
+// All agents of the version before this one, each in its place. They stay as long as the program runs.
+void bring_back_left(Face& face, const std::vector<LeftAgent>& left);
 
 }  // namespace zelk::tui

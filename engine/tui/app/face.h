@@ -43,8 +43,10 @@ struct Face {
         std::vector<std::string> restart;  // arguments with which the program starts again, in the folder
         std::string folder;
         std::optional<Error> failure;
+        bool updated;  // as a newer version, which goes on with all agents
     };
     std::optional<Exit> exit{};  // set: the loop ends
+    bool half_typed{};           // the rest of a key or a paste is on its way
 
     // What the commands of a feature share: one of each type, made of this when first asked for.
     template <typename T>

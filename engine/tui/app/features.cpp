@@ -4,9 +4,13 @@
 #include "engine/tui/app/interrupted_turn.h"
 #include "engine/tui/app/themes.h"
 #include "engine/tui/commands/rename.h"
+#include "engine/tui/control/control_desk.h"
+#include "engine/tui/control/host_note.h"
+#include "engine/tui/control/pane_reports.h"
 #include "engine/tui/hooks/hook_desk.h"
 #include "engine/tui/mcp/server_watch.h"
 #include "engine/tui/settings/sounds.h"
+#include "engine/tui/updates/update_restart.h"
 
 namespace zelk::tui {
 namespace {
@@ -26,6 +30,10 @@ constexpr std::unique_ptr<Feature> (*kFeatures[])(Face&) = {
     watch_themes,
     hear_turns,
     name_sessions,
+    watch_for_updates,
+    watch_control_folder,
+    note_sessions_together,
+    report_to_panes,
 };
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "base/error_words.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
+#include "base/upgrade/release.h"
 #include "engine/agent/session_setup.h"
 #include "engine/agent/turn/turn_hooks.h"
 #include "engine/config/active_settings.h"
@@ -20,6 +21,7 @@
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/start_notices.h"
 #include "engine/tui/transcript/whole_conversation.h"
+#include "engine/tui/updates/relaunch.h"
 
 namespace zelk::tui {
 namespace {
@@ -154,6 +156,8 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
         prepared.session.route.model = like.model();  // as it was chosen there
         prepared.session.route.provider = like.provider();
     }
+    const LeftAgent* left = opening.wanted.left;
+    if (left) prepared.session.access->set_mode(left->mode);
     if (replaces) {
         prepared.session.access->set_mode(before.access()->now()->mode);
         unsent = unsent_prompts_text(before.leave());
@@ -167,13 +171,18 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
 
     const std::vector<UserContent> undelivered = std::move(prepared.loaded.open_inputs);
     tab.open(std::move(prepared), ready->shown.turns, ready->shown.begin);
+    if (left && left->shown && face.agents.shown_id() == opening.id) {
+        face.screen.go_on(tab.transcript(), *left->shown);
+        say(tab, Tone::info, "update",
+            "zelk v" + upgrade::version_label(upgrade::this_build()) + " runs now");
+    }
     if (!unsent.empty()) say(tab, Tone::info, "session", unsent);
     if (replaces && fresh) say(tab, Tone::info, "session", "a new one begins");
     if (stopped) say(tab, Tone::info, "session", stopped_subagents_text(static_cast<size_t>(stopped)));
-    if (!replaces && (!first || face.launch.resume))
+    if (!replaces && !left && (!first || face.launch.resume))
         for (Notice& notice : start_notices(*face.settings->now(), face.workspace, first))
             tab.transcript().add_notice(std::move(notice));
-    if (!fresh && tab.was_used())
+    if (!fresh && !left && tab.was_used())
         say(tab, Tone::info, tab.title().empty() ? "" : "session resumed",
             tab.title().empty() ? "session resumed" : tab.title());
     if (!opening.wanted.notice.empty()) say(tab, Tone::info, "session", opening.wanted.notice);
@@ -182,7 +191,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
         tab.prompt().changed();
     }
     put_back(tab, undelivered);
-    if (!fresh && opening.wanted.replaces) bring_back_others(face, tab.session_id());
+    if (!fresh && !left && opening.wanted.replaces) bring_back_others(face, tab.session_id());
     if (!opening.wanted.prompt.empty())
         tab.submit({.text = opening.wanted.prompt, .work_id = {}, .images = {}});
 }
@@ -272,7 +281,7 @@ void open_agent(Face& face, AgentToOpen wanted) {
                         .settings = shows.workshop().settings,
                         .skills = shows.workshop().skills};
     if (order.saved) order.given_back = face.agents.ending(order.saved->id);
-    const bool shows_early = face.agents.find(opening.id) == opening.tab;
+    const bool shows_early = face.agents.find(opening.id) == opening.tab && !opening.wanted.left;
     auto started = opening.tab->opening().start(
         "open", [&face, opening, order, shows_early](const Jobs::Running& running) -> Jobs::Done {
             auto show = [&](const LastTurns& last) {
@@ -341,6 +350,16 @@ AgentTab* ready_agent(Face& face) {
     if (tab.is_open()) return &tab;
     say(tab, Tone::info, {}, "The session is still opening.");
     return nullptr;
+}
+
+void start_again_updated(Face& face, std::string_view commit) {
+    std::vector<std::string> words = face.launch.flags.forwarded;
+    std::ranges::copy(config::run_flag_words(overrides_now(face)), std::back_inserter(words));
+    words.insert(words.end(), {"resume", face.agents.all().front().tab->session_id(), "--upgrade-relaunch"});
+    const bool is_id = commit.size() >= 7 && commit.size() <= 64 &&
+                       commit.find_first_not_of("0123456789abcdefABCDEF") == std::string_view::npos;
+    if (is_id) words.emplace_back(commit);
+    face.exit = Face::Exit{.restart = std::move(words), .folder = face.workspace, .updated = true};
 }
 
 void start_again(Face& face, std::string folder, std::string session) {

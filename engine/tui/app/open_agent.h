@@ -11,6 +11,7 @@
 namespace zelk::tui {
 
 struct Face;
+struct LeftAgent;
 
 struct AgentToOpen {
     std::optional<sessions::SessionSelector> saved{};  // none: a new one
@@ -20,6 +21,7 @@ struct AgentToOpen {
     std::string notice{};                        // below the conversation
     std::optional<UserContent> draft{};          // to be written on, behind what the composer has
     std::optional<std::string> profile{};        // that it works in; none: that of the one it replaces
+    const LeftAgent* left{};                     // that it goes on as; for as long as the program runs
     std::function<void(const Error&)> failed{};  // in place of a notice
 };
 // Makes a session ready beside the loop. What shows stays until then, and when it fails.
@@ -39,5 +41,8 @@ AgentTab* ready_agent(Face& face);
 
 // The program, in another folder, to go on with a session there.
 void start_again(Face& face, std::string folder, std::string session);
+
+// As the version that is installed by now, with all that is open here. `commit`: of that one, if known.
+void start_again_updated(Face& face, std::string_view commit);
 
 }  // namespace zelk::tui

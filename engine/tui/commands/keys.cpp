@@ -13,6 +13,7 @@
 #include "engine/tui/commands/permission_commands.h"
 #include "engine/tui/commands/shortcuts.h"
 #include "engine/tui/transcript/whole_conversation.h"
+#include "engine/tui/updates/update_restart.h"
 
 namespace zelk::tui {
 namespace {
@@ -27,6 +28,7 @@ constexpr KeyEntry kKeys[] = {
     {ctrl('p'), open_model_menu},
     {ctrl('x'), open_agents_menu},
     {ctrl('t'), next_effort},
+    {ctrl('g'), restart_for_update},
     {kShiftTab, next_mode},
     {ctrl('z'), [](Face& face) { face.screen.suspend(); }},
     {ctrl('l'), [](Face& face) { face.screen.repaint_all(); }},

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text/display.h"
+#include "base/upgrade/release.h"
 #include "base/version.h"
 #include "engine/config/words.h"
 #include "engine/providers/auth/credential_texts.h"
@@ -89,7 +90,7 @@ void run_status(Face& face, std::string_view) {
 }
 
 void run_version(Face& face, std::string_view) {
-    say(face.agents.shown(), Notice::Tone::info, "version", ZELK_VERSION);
+    say(face.agents.shown(), Notice::Tone::info, "version", upgrade::version_label(upgrade::this_build()));
 }
 
 }  // namespace zelk::tui

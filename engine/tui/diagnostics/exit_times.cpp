@@ -1,5 +1,7 @@
 #include "engine/tui/diagnostics/exit_times.h"
 
+#include <utility>
+
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/json/writer.h"
@@ -18,12 +20,15 @@ void ExitTimes::end() {
 }
 
 void ExitTimes::begin(std::string_view stage) {
+    std::lock_guard lock(mutex_);
     if (current_.empty()) start_ms_ = last_ms_ = monotonic_ms();
     end();
     current_ = stage;
 }
 
 void ExitTimes::save() {
+    std::lock_guard lock(mutex_);
+    if (std::exchange(saved_, true)) return;
     end();
     std::string text;
     json::Writer out(text);

@@ -16,6 +16,7 @@
 #include <iterator>
 #include <utility>
 
+#include "base/crypto/hash.h"
 #include "base/files/fd.h"
 #include "base/process/environment.h"
 #include "base/sync/ring.h"
@@ -23,6 +24,7 @@
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/config/themes/find_theme.h"
+#include "engine/tui/screen/frame_log.h"
 #include "engine/tui/screen/replies.h"
 #include "engine/tui/screen/row_writer.h"
 #include "engine/tui/screen/taken_terminal.h"
@@ -238,6 +240,7 @@ struct Screen::State {
     Deadline settles;
 
     std::string pending;  // output that the terminal hasn't taken
+    std::string lead;     // of the next frame
     uint64_t revision{};
     bool wants{}, given_back{};
 
@@ -273,6 +276,8 @@ struct Screen::State {
     void paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame);
     void leave_alternate(std::string& frame);
     void end_frame(std::string frame, std::optional<Cursor> wanted);
+    FrameLog frames;
+    void keep_frame(const Picture& picture);
     void clear_from(int row, std::string& frame);
     void start_below(std::string& frame, int blank_rows = 0);
 };
@@ -474,7 +479,7 @@ void Screen::State::paint(const Picture& picture) {
         wants = true;
         return;
     }
-    std::string frame;
+    std::string frame = std::exchange(lead, {});
     RowWriter writer(frame, size.columns, colours);
     if (picture.full_screen) {
         paint_alternate(picture, writer, frame);
@@ -492,6 +497,49 @@ void Screen::State::paint(const Picture& picture) {
         paint_inline(picture, writer, frame);
     }
     revision = picture.revision;
+    if (frames.on()) keep_frame(picture);
+}
+
+void Screen::State::keep_frame(const Picture& picture) {
+    for (pollfd ready{out.get(), POLLOUT, 0}; !pending.empty() && ::poll(&ready, 1, 1000) > 0;)
+        if (!flush()) return;
+    auto text_of = [](const Line& row) {
+        std::string text;
+        for (const Span& span : row) text += span.text;
+        return text.erase(text.find_last_not_of(' ') + 1);
+    };
+    FrameLog::Frame frame{.columns = size.columns,
+                          .alternate = alternate.has_value(),
+                          .streams = picture.streams,
+                          .ends_answer = picture.flowing && !picture.streams};
+    auto grow = [](FrameLog::Band& band, int row) { band = {band.top ? band.top : row, row}; };
+    size_t below = 0;  // of the bottom's rows, the next
+    for (int row = 0; row < size.rows; ++row) {
+        if (alternate) {
+            frame.rows.push_back({"transcript", text_of((*alternate)[row])});
+            continue;
+        }
+        FrameLog::Row& kept = frame.rows.emplace_back();
+        kept.text = text_of(rows[row]);
+        if (row < top) {
+            kept.owner = "preserved_shell";
+        } else if (const Place& place = places[row]; place.row != Place::kNowhere) {
+            kept.owner = "transcript";
+            kept.entry = place.block;
+            kept.entry_class = conversation ? conversation->kind_of(place.block) : "unknown_raw";
+            grow(frame.transcript, row + 1);
+        } else if (const size_t index = below++; index < picture.status_rows) {
+            kept.owner = "activity";
+            if (frame.label.empty()) frame.label = kept.text;
+            grow(frame.activity, row + 1);
+        } else if (index < picture.bottom.size()) {
+            kept.owner = "footer";
+            grow(frame.footer, row + 1);
+        } else {
+            kept.owner = "gap";
+        }
+    }
+    frames.add(frame);
 }
 
 // The first rows of the screen go to the scrollback as they are.
@@ -925,6 +973,36 @@ ScreenReport Screen::report() const {
         for (const Span& span : row) text += span.text;
     }
     return report;
+}
+
+Screen::Shown Screen::shown() const {
+    const State& state = *state_;
+    Shown shown{.top = state.top, .end = state.top};
+    for (int row = state.top; row < state.size.rows && state.places[row].row != State::Place::kNowhere;
+         ++row) {
+        shown.end = row + 1;
+        if (state.places[row].again) continue;
+        if (shown.rows++ == 0 && state.first > 0) shown.words = stable_hash(words_in(state.rows[row]));
+    }
+    return shown;
+}
+
+void Screen::go_on(const Rows& conversation, const Shown& shown) {
+    State& state = *state_;
+    const size_t size = conversation.size();
+    size_t first = shown.words ? size - std::min(size, shown.rows) : 0;
+    // The other process may have had notices among them that are gone.
+    for (size_t back = 0; shown.words && back < 2 * shown.rows && back < size; ++back)
+        if (stable_hash(words_in(conversation.row(size - 1 - back))) == shown.words) first = size - 1 - back;
+    if (size > 0) {
+        const size_t block = conversation.block_of(std::min(first, size - 1));
+        conversation.left = {block, first - conversation.block_start(block)};
+    }
+    state.starts_below = state.wants = true;
+    if (!state.placed || state.relocate || state.top != shown.end || shown.top < 0 || shown.top > shown.end)
+        return;  // somebody wrote there meanwhile
+    state.top = shown.top;
+    state.clear_from(state.top, state.lead);
 }
 
 void Screen::start_below() {

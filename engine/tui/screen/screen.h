@@ -39,6 +39,7 @@ public:
     // made anew for another width: that is how the screen finds the place where the scrollback ends.
     virtual size_t block_of(size_t row) const { return row; }
     virtual size_t block_start(size_t block) const { return block < size() ? block : size(); }
+    virtual std::string_view kind_of(size_t) const { return "unknown_raw"; }  // a block, for FrameLog
 
     // Where the scrollback ends in it, kept by the screen while it shows another conversation.
     struct Left {
@@ -53,8 +54,10 @@ struct Picture {
     std::vector<Line> bottom;  // composer, cards, menus, footer
     std::optional<Cursor> cursor;
     std::optional<std::vector<Line>> full_screen;  // covers all, on the alternate screen
-    bool mouse{};         // wheel and clicks come as keys, while full_screen is shown
-    uint64_t revision{};  // for is_shown()
+    bool mouse{};               // wheel and clicks come as keys, while full_screen is shown
+    uint64_t revision{};        // for is_shown()
+    size_t status_rows{};       // so many of `bottom` say what goes on
+    bool streams{}, flowing{};  // an answer comes in; its end is still on its way to the screen
 };
 
 // For reports about faults: what shows now, and what was done for it lately.
@@ -135,6 +138,17 @@ public:
     void repaint_all();
     // What is on the screen stays there, above what comes and a blank row: for a new or another conversation.
     void start_below();
+
+    // What a process leaves on the screen for the one that takes its place there: the rows of the
+    // conversation from `top` on, before its bottom at `end`.
+    struct Shown {
+        int top{}, end{};
+        size_t rows{};     // of the conversation
+        uint64_t words{};  // of the first one that isn't in the scrollback; 0: that has none
+    };
+    Shown shown() const;
+    // Its last rows are painted over those of that process, and don't go to the scrollback twice.
+    void go_on(const Rows& conversation, const Shown& shown);
 
 private:
     struct State;

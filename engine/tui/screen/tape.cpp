@@ -2,9 +2,11 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <mutex>
 
 #include "base/crypto/random.h"
@@ -60,7 +62,14 @@ Result<Fd> open_file(const std::string& path, bool anew) {
     make_folders_above(path, 0755);
     const std::string_view parent = parent_path(path);
     const Folder folder = TRY(Folder::open(parent.empty() ? "." : std::string(parent)));
-    return folder.file(file_name(path), O_WRONLY | O_CREAT | (anew ? O_EXCL : O_TRUNC));
+    Fd file = TRY(folder.file(file_name(path), O_RDWR | O_CREAT | (anew ? O_EXCL : 0)));
+    // It takes the place of an earlier recording, but of nothing else.
+    char head[300];
+    const ssize_t size = ::pread(file.get(), head, sizeof head, 0);
+    if (size < 0 || (size > 0 && !terminal::TapeReader::open({head, static_cast<size_t>(size)})))
+        return fail("DurablePathUnsafe");
+    if (::ftruncate(file.get(), 0) != 0) return fail_errno(errno);
+    return file;
 }
 
 std::string_view start_error(const Error& error) {

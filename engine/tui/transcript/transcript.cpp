@@ -697,6 +697,26 @@ std::vector<Line> Transcript::State::rows_of(std::span<Block> shown, const Block
 
 const std::vector<std::string>& Transcript::last_answers() const { return state_->last_answers; }
 
+static constexpr auto kKinds =
+    enum_table<MarkdownBlock::Kind, std::string_view>({{MarkdownBlock::Kind::text, "assistant"},
+                                                       {MarkdownBlock::Kind::code, "assistant_code_block"},
+                                                       {MarkdownBlock::Kind::table, "assistant_table"},
+                                                       {MarkdownBlock::Kind::rule, "assistant_thematic_rule"},
+                                                       {MarkdownBlock::Kind::footnotes, "assistant"}});
+
+std::string_view Transcript::kind_of(size_t block) const {
+    const std::vector<Block>& blocks = state_->blocks;
+    if (block < state_->dropped || block - state_->dropped >= blocks.size()) return "unknown_raw";
+    const auto& content = blocks[block - state_->dropped].content;
+    if (std::holds_alternative<UserContent>(content)) return "user_turn";
+    if (std::holds_alternative<TurnSummaryLine>(content)) return "turn_summary";
+    if (std::holds_alternative<Notice>(content))
+        return std::get<Notice>(content).tone == Notice::Tone::error ? "error_notice" : "system_notice";
+    const auto* part = std::get_if<MarkdownBlock>(&content);
+    if (!part) return "tool_status";
+    return part->kind == MarkdownBlock::Kind::text ? "assistant_turn" : kKinds[part->kind];
+}
+
 Transcript::Texts Transcript::texts() const {
     const State& state = *state_;
     Texts texts{.earlier = {}, .shown = {}, .answer_pieces = state.answer_pieces};
@@ -705,12 +725,6 @@ Transcript::Texts Transcript::texts() const {
         texts.earlier.push_back(entry);
         left -= std::holds_alternative<Turn>(*entry);
     }
-    static constexpr auto kKinds = enum_table<MarkdownBlock::Kind, std::string_view>(
-        {{MarkdownBlock::Kind::text, "assistant"},
-         {MarkdownBlock::Kind::code, "assistant_code_block"},
-         {MarkdownBlock::Kind::table, "assistant_table"},
-         {MarkdownBlock::Kind::rule, "assistant_thematic_rule"},
-         {MarkdownBlock::Kind::footnotes, "assistant"}});
     auto add = [&](const Block& block) {
         if (const auto* prompt = std::get_if<UserContent>(&block.content))
             texts.shown.push_back({"user", prompt->text, nullptr});

@@ -58,6 +58,7 @@ public:
     size_t final_rows() const override;
     size_t block_of(size_t row) const override;
     size_t block_start(size_t block) const override;
+    std::string_view kind_of(size_t block) const override;
     size_t final_blocks() const;  // so many from the start on that nothing can change any more
 
     // The whole conversation with nothing folded, for FullView: the rows of each part

@@ -1,0 +1,176 @@
+#include "engine/tui/updates/update_restart.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/process/environment.h"
+#include "base/test_switches.h"
+#include "base/text/number.h"
+#include "base/trace/trace.h"
+#include "engine/config/active_settings.h"
+#include "engine/config/release_source.h"
+#include "engine/tools/monitor/monitors.h"
+#include "engine/tools/shell/jobs.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/agents.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/app/open_agent.h"
+#include "engine/tui/app/setting_changes.h"
+#include "engine/tui/hooks/hook_desk.h"
+#include "engine/tui/view/layer.h"
+
+namespace zelk::tui {
+namespace {
+
+using Tone = Notice::Tone;
+using upgrade::Standing;
+
+constexpr int64_t kFirstLookMs = 1000;  // the start has other things to do
+
+int64_t quiet_ms() {
+    const auto wish = read_number<uint32_t>(test_switch(TestSwitch::restart_quiet_ms));
+    return wish.value_or(0) ? *wish : 2000;
+}
+
+class Watch : public Feature {
+public:
+    explicit Watch(UpdateRestart& restart) : restart_(restart) {}
+    void follow() override { restart_.follow(); }
+    std::string news() const override { return restart_.news(); }
+
+private:
+    UpdateRestart& restart_;
+};
+
+}  // namespace
+
+UpdateRestart::UpdateRestart(Face& face)
+    : face_(face), next_look_(face.loop, [this] { look(); }), quiet_(face.loop, [] {}), looking_(face.loop) {
+    if (!config::release_source().address.empty()) next_look_.at(Deadline::in_ms(kFirstLookMs));
+}
+
+void UpdateRestart::look() {
+    const config::Settings& settings = face_.settings->now()->settings;
+    if (!settings.auto_upgrade) return;
+    const bool dev = settings.update_channel == config::Settings::Channel::dev;
+    (void)looking_.start("update", [this, dev](const Cancel& cancel) -> Jobs::Done {
+        const Standing standing = upgrade::keep_current(config::release_source(), upgrade::this_build(), dev,
+                                                        own_program(), cancel);
+        return [this, standing] { take(standing); };
+    });
+}
+
+void UpdateRestart::take(const Standing& standing) {
+    failed_ = standing.kind == Standing::Kind::failed;
+    if (standing.kind == Standing::Kind::installed) {
+        if (!ready_ || *ready_ != standing.build) ready_since_ms_ = monotonic_ms();
+        ready_ = standing.build;
+    }
+    next_look_.at(Deadline::in_ms(std::max<int64_t>(standing.next_look_ms - wall_ms(), 1000)));
+}
+
+std::string UpdateRestart::news() const {
+    if (state_ == State::when_turn_stops) return "restart pending · ctrl+g cancel";
+    if (state_ == State::when_idle) return "update ready · restarts when idle · ctrl+g cancels";
+    return ready_ ? "update ready: ctrl+g to reload" : failed_ ? "update failed" : "";
+}
+
+bool UpdateRestart::works() const {
+    return std::ranges::any_of(face_.agents.all(), [](const Agents::Entry& entry) {
+        const AgentTab& tab = *entry.tab;
+        if (tab.running() || !tab.waiting_prompts().empty() || entry.next) return true;
+        if (!tab.is_open() || tab.child()) return !tab.is_open();
+        const tools::Workshop& beside = tab.workshop();
+        return (beside.jobs && beside.jobs->running()) ||
+               (beside.monitors && !beside.monitors->list().empty());
+    });
+}
+
+bool UpdateRestart::is_quiet() const {
+    if (works() || face_.half_typed || face_.layers.menu_open() || !face_.changes.saved() ||
+        face_.kept<HookDesk>().running())
+        return false;
+    return std::ranges::none_of(face_.agents.all(), [](const Agents::Entry& entry) {
+        AgentTab& tab = *entry.tab;
+        return !tab.prompt().composer().empty() || !tab.prompt().composer().images().empty() ||
+               !tab.questions().empty() || tab.choosing().running() || tab.opening().running();
+    });
+}
+
+// What runs is finished, and nothing else begun.
+void UpdateRestart::hold(bool on) {
+    if (std::exchange(held_, on) == on) return;
+    for (const Agents::Entry& entry : face_.agents.all()) on ? entry.tab->hold() : entry.tab->stay();
+}
+
+void UpdateRestart::cancel() {
+    hold(false);
+    state_ = State::none;
+    tried_ = true;  // nor by itself
+}
+
+void UpdateRestart::ask() {
+    AgentTab& tab = face_.agents.shown();
+    auto tell = [&](std::string_view text, Tone tone = Tone::info) { say(tab, tone, "update", text); };
+    if (state_ != State::none) {
+        cancel();
+        return tell("restart cancelled; Ctrl+G restarts for the update later");
+    }
+    if (!face_.settings->now()->settings.auto_upgrade) return tell("auto-upgrade is disabled");
+    if (!ready_) return tell("no installed update is ready");
+    if (tab.is_open() && !tab.child() && !tab.store())
+        return tell(
+            "update paused because this conversation is not safely resumable: SessionPersistenceUnavailable; "
+            "run `zelk doctor sessions` for recovery guidance",
+            Tone::error);
+    if (own_program().empty())
+        return tell(
+            "update installed, but the executable path could not be resolved: SelfExeNotFound; restart zelk "
+            "manually",
+            Tone::error);
+    if (is_quiet()) return restart();
+    const auto runs = [](const Agents::Entry& entry) { return entry.tab->running(); };
+    const auto queues = [](const Agents::Entry& entry) { return !entry.tab->waiting_prompts().empty(); };
+    if (std::ranges::any_of(face_.agents.all(), runs) && std::ranges::none_of(face_.agents.all(), queues)) {
+        hold(true);
+        state_ = State::when_turn_stops;
+        return tell(
+            "update ready · restarts when the turn stops · ctrl+g cancel · esc esc stop turn · /quit skip");
+    }
+    state_ = State::when_idle;
+    tell("update ready · restarts when idle · ctrl+g cancel · /quit skip");
+}
+
+void UpdateRestart::follow() {
+    if (!ready_ || face_.exit) return;
+    if (state_ != State::none) {
+        // What came too late for the turn that was waited for is work, too.
+        const auto waits = [](const Agents::Entry& entry) {
+            return !entry.tab->running() && !entry.tab->waiting_prompts().empty();
+        };
+        if (held_ && std::ranges::any_of(face_.agents.all(), waits)) {
+            hold(false);
+            state_ = State::when_idle;
+        }
+        if (is_quiet()) restart();
+        return;
+    }
+    if (tried_ || !face_.settings->now()->settings.auto_upgrade || !is_quiet()) return quiet_.at({});
+    const int64_t since = std::max(ready_since_ms_, face_.layers.typed_ms()) + quiet_ms() - monotonic_ms();
+    if (since > 0) return quiet_.at(Deadline::in_ms(since));
+    tried_ = true;
+    restart();
+}
+
+void UpdateRestart::restart() {
+    trace("upgrade", "starts again as {}", upgrade::release_label(*ready_));
+    start_again_updated(face_, ready_->commit);
+}
+
+void restart_for_update(Face& face) { face.kept<UpdateRestart>().ask(); }
+
+std::unique_ptr<Feature> watch_for_updates(Face& face) {
+    return std::make_unique<Watch>(face.kept<UpdateRestart>());
+}
+
+}  // namespace zelk::tui
