@@ -520,6 +520,25 @@ TEST_F(Interactive, SaysWhatItsEndWaitsFor) {
     EXPECT_TRUE(zelk->as_before());
 }
 
+TEST_F(Interactive, CommandsOutliveAClearedConversation) {
+    auto zelk = start();
+    model.add({.calls = {{"shell", R"({"command":"echo $$ > pid; sleep 60; sleep 60","yield_time_ms":1})"}}});
+    model.add({.text = "It runs."});
+    zelk->type("/permissions full-access\rgo\r");
+    ASSERT_TRUE(zelk->shows("It runs.")) << zelk->screen();
+    ASSERT_TRUE(zelk->wait_for([&] { return home.read("pid").ends_with('\n'); }));
+    auto runs = [pid = std::stoi(home.read("pid"))] { return ::kill(pid, 0) == 0; };
+    zelk->type("/clear\r");
+    ASSERT_TRUE(zelk->shows("commands that run go on")) << zelk->screen();
+    model.add({.text = "Still here."});
+    zelk->type("hello\r");
+    ASSERT_TRUE(zelk->shows("Still here.")) << zelk->screen();
+    EXPECT_TRUE(runs());
+    zelk->type("/new\r");
+    for (int i = 0; i < 1000 && runs(); ++i) ::usleep(10'000);
+    EXPECT_FALSE(runs());
+}
+
 TEST_F(Interactive, ForksTheSessionBeforeAPrompt) {
     auto zelk = start();
     zelk->type("/fork\r");

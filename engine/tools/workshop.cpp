@@ -96,7 +96,7 @@ Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, c
             .pages = beside.pages ? beside.pages : std::make_shared<WebPages>(),
             .skills = std::move(skills),
             .captures = beside.captures ? beside.captures : make_captures(),
-            .jobs = std::make_shared<shell::Jobs>(),
+            .jobs = beside.jobs ? beside.jobs : std::make_shared<shell::Jobs>(),
             .changes = std::make_shared<FileChanges>()};
 }
 

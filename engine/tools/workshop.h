@@ -51,7 +51,8 @@ struct Workshop {
     bool slash_commands{};                                   // the person can be told to type one
     bool terminals{};                                        // commands may have one: the session is saved
 };
-// Shares what is the process's with `beside`, and what is the folder's if the settings are the same.
+// Shares what is the process's with `beside`, and what is the folder's if the settings are the same. Commands
+// that are there go on in the new one.
 Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, const Workshop& beside = {});
 
 // The tools that come with the program, in the order in which the model sees them.

@@ -292,6 +292,11 @@ Result<std::shared_ptr<Job>> Jobs::start(Job::Start start, sessions::OpenSession
     return std::unexpected(begun.error());
 }
 
+void Jobs::change_session() {
+    std::lock_guard lock(mutex_);
+    for (const auto& job : jobs_) job->belong_to_no_turn();
+}
+
 void Jobs::end_terminals(uint64_t turn) {
     std::vector<std::shared_ptr<Job>> ended;
     {

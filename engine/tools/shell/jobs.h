@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <memory>
@@ -37,7 +38,7 @@ public:
         std::function<Result<CommandEnd>(const CommandHooks&, const Cancel& stop, const Cancel& force)> run{};
     };
 
-    Job(std::string id, Start start) : id_(std::move(id)), start_(std::move(start)) {}
+    Job(std::string id, Start start) : id_(std::move(id)), start_(std::move(start)), turn_(start_.turn) {}
     ~Job();
     Result<void> begin(sessions::OpenSession* session);
 
@@ -46,7 +47,8 @@ public:
     const std::string& cwd() const { return start_.cwd; }
     std::optional<uint64_t> timeout_ms() const { return start_.timeout_ms; }
     terminal::LiveTerminal* terminal() const { return start_.terminal.get(); }
-    uint64_t turn() const { return start_.turn; }
+    uint64_t turn() const { return turn_; }
+    void belong_to_no_turn() { turn_ = 0; }
     bool ended() const;
     void stop(bool force);
 
@@ -80,6 +82,7 @@ private:
 
     const std::string id_;
     Start start_;
+    std::atomic<uint64_t> turn_;
     Cancel stop_, force_;
     Thread thread_;
 
@@ -113,6 +116,7 @@ public:
     std::shared_ptr<Job> find(std::string_view id) const;
     void forget(const std::shared_ptr<Job>& job);
     void end_terminals(uint64_t turn);  // that this one began
+    void change_session();              // another one's turns go on with them
     bool running() const;               // one at least
 
 private:

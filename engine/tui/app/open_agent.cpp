@@ -15,6 +15,7 @@
 #include "engine/config/profiles/profile.h"
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
+#include "engine/tools/shell/jobs.h"
 #include "engine/tools/workshop.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/bring_back.h"
@@ -178,6 +179,10 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     }
     if (!unsent.empty()) say(tab, Tone::info, "session", unsent);
     if (replaces && fresh) say(tab, Tone::info, "session", "a new one begins");
+    if (const auto& jobs = tab.workshop().jobs; opening.wanted.keeps_commands && jobs && jobs->running()) {
+        jobs->change_session();
+        say(tab, Tone::info, "session", "commands that run go on; /new ends them");
+    }
     if (stopped) say(tab, Tone::info, "session", stopped_subagents_text(static_cast<size_t>(stopped)));
     if (!replaces && !left && (!first || face.launch.resume))
         for (Notice& notice : start_notices(*face.settings->now(), face.workspace, first))
@@ -280,6 +285,7 @@ void open_agent(Face& face, AgentToOpen wanted) {
         order.beside = {.login = shows.workshop().login,
                         .settings = shows.workshop().settings,
                         .skills = shows.workshop().skills};
+    if (opening.wanted.keeps_commands && left && left->is_open()) order.beside.jobs = left->workshop().jobs;
     if (order.saved) order.given_back = face.agents.ending(order.saved->id);
     const bool shows_early = face.agents.find(opening.id) == opening.tab && !opening.wanted.left;
     auto started = opening.tab->opening().start(

@@ -16,6 +16,7 @@ struct LeftAgent;
 struct AgentToOpen {
     std::optional<sessions::SessionSelector> saved{};  // none: a new one
     AgentId replaces{};                          // with its draft and mode; none: it stands beside the others
+    bool keeps_commands{};                       // the new one goes on with those that run there
     bool behind{};                               // of those that stand beside: another one goes on showing
     std::string prompt{};                        // the first one
     std::string notice{};                        // below the conversation

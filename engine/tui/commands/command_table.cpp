@@ -41,9 +41,9 @@ using Takes = CommandEntry::Argument;
 // All that there will be: a feature that comes adds its command to its row.
 constexpr CommandEntry kCommands[] = {
     {"/help", "", "/help", "show available slash commands", "General", run_help},
-    {"/clear", "", "/clear", "start a fresh conversation while keeping managed processes", "General"},
-    // Its other name goes once "/clear" has a command of its own.
-    {"/new", "/clear", "/new", "start a fresh session", "Session", run_new},
+    {"/clear", "", "/clear", "start a fresh conversation while keeping managed processes", "General",
+     run_clear},
+    {"/new", "", "/new", "start a fresh session", "Session", run_new},
     {"/reset", "", "/reset", "reset the current session context", "Session", run_new},
     {"/resume", "", "/resume", "resume a saved session", "Session", run_resume},
     {"/launch", "", "/launch [profile]", "start another zelk instance on this host", "Session", run_launch,

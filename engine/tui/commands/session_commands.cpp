@@ -16,6 +16,9 @@ namespace zelk::tui {
 using Tone = Notice::Tone;
 
 void run_new(Face& face, std::string_view) { open_agent(face, {.replaces = face.agents.shown_id()}); }
+void run_clear(Face& face, std::string_view) {
+    open_agent(face, {.replaces = face.agents.shown_id(), .keeps_commands = true});
+}
 
 void open_session_menu(Face& face, std::string wanted) {
     auto open_chosen = [&face](const SessionMenu::Choice& choice, SessionPicker::Failed failed) {

@@ -8,6 +8,7 @@ struct Face;
 
 // What becomes of the conversation that shows, and of the program.
 void run_new(Face& face, std::string_view);
+void run_clear(Face& face, std::string_view);  // its commands go on in the new session
 void run_resume(Face& face, std::string_view);
 void run_fork(Face& face, std::string_view);
 void run_compact(Face& face, std::string_view);
