@@ -122,9 +122,11 @@ void put_back(AgentTab& tab, const std::vector<UserContent>& undelivered) {
             trace("tui", "an undelivered prompt stays: {}", done.error().name);
     }
     tab.prompt().changed();
-    say(tab, Tone::info, "session",
-        agent::undelivered_text(undelivered.size()) +
-            (undelivered.size() == 1 ? ". It is back in the composer." : ". They are back in the composer."));
+    const bool one = undelivered.size() == 1;
+    std::string text = agent::undelivered_text(undelivered.size()) +
+                       (one ? ". It is back in the composer." : ". They are back in the composer.");
+    if (tab.broken_off()) text += " To go on with the turn that broke off, clear it first.";
+    say(tab, Tone::info, "session", text);
 }
 
 std::string stopped_subagents_text(size_t count) {
