@@ -118,6 +118,27 @@ TEST_F(Reports, ATapeEndsWithWhatTheTerminalShowed) {
     EXPECT_TRUE(zelk.home.read("out/frames/0001.json").starts_with(R"({"index":1,"delta_ms":)"));
 }
 
+TEST_F(Reports, ATapeTakesNoOtherFilesPlace) {
+    const std::string notes = zelk.home.write("notes.txt", "mine");
+    talk(*start({"ZELK_RECORD=" + notes}));
+    EXPECT_EQ(zelk.home.read("notes.txt"), "mine");
+}
+
+TEST_F(Reports, AnotherProgramStopsTheScreenAtAFrame) {
+    zelk.home.write("frames/arm",
+                    "scenario=s\ncheckpoint=c\nkind=normal\nsequence_floor=0\ncontains=version: \n");
+    auto terminal = start({"ZELK_UI_OBSERVE_DIR=" + zelk.home / "frames"});
+    terminal->type("/version\r");
+    EXPECT_TRUE(terminal->shows("version: ")) << terminal->screen();
+    terminal->type("typed on");
+    EXPECT_FALSE(terminal->shows("typed on", std::chrono::milliseconds(200)));
+    EXPECT_TRUE(zelk.home.read("frames/frame-summary.txt").contains("system_notice i version: "))
+        << zelk.home.read("frames/frame-summary.txt");
+    zelk.home.write("frames/release", "");
+    EXPECT_TRUE(terminal->shows("typed on")) << terminal->screen();
+    EXPECT_TRUE(zelk.home.read("frames/checkpoint.json").starts_with(R"({"scenario":"s","checkpoint":"c",)"));
+}
+
 // Tapes come from anywhere.
 TEST(Replay, SaysWhatIsWrongWithATape) {
     Program zelk;

@@ -62,9 +62,12 @@ void UpdateRestart::look() {
 
 void UpdateRestart::take(const Standing& standing) {
     failed_ = standing.kind == Standing::Kind::failed;
-    if (standing.kind == Standing::Kind::installed) {
-        if (!ready_ || *ready_ != standing.build) ready_since_ms_ = monotonic_ms();
+    const bool first = !std::exchange(looked_, true);
+    if (standing.kind == Standing::Kind::installed && ready_ != standing.build) {
         ready_ = standing.build;
+        ready_since_ms_ = monotonic_ms();
+        // One that we just started again for, and that isn't what it says, would have us do so for ever.
+        tried_ = first && face_.launch.upgrade_relaunch;
     }
     next_look_.at(Deadline::in_ms(std::max<int64_t>(standing.next_look_ms - wall_ms(), 1000)));
 }
