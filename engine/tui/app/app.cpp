@@ -14,7 +14,6 @@
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
-#include "base/git/facts.h"
 #include "base/process/crash_record.h"
 #include "base/process/environment.h"
 #include "base/process/live_children.h"
@@ -63,6 +62,7 @@
 #include "engine/tui/screen/screen.h"
 #include "engine/tui/screen/tape.h"
 #include "engine/tui/updates/relaunch.h"
+#include "engine/tui/view/branch.h"
 #include "engine/tui/view/footer.h"
 #include "engine/tui/view/layer.h"
 
@@ -129,7 +129,6 @@ public:
             open_agent(face_,
                        {.saved = selector_of(launch_, face_.workspace), .replaces = agents_.shown_id()});
         for (uint64_t others = instances_wanted(); others > 1; --others) open_agent(face_, {.behind = true});
-        look_up_branch();
         features_ = start_features(face_);
         report_crashes(face_);
         lay_out();
@@ -189,7 +188,7 @@ private:
         if (std::exchange(shown_, agents_.shown_id()) != shown_ || std::exchange(seen_, now) != now ||
             coloured)
             lay_out();
-        if (std::exchange(ran_, tab.running()) && !ran_) look_up_branch();
+        if (now->settings.status_line.workspace) branch_.want();
         follow_teams(face_);
         agents_.note_finished();
         face_.half_typed = !keys_.due().never() || screen_->has_input();
@@ -237,13 +236,6 @@ private:
         }
         const std::string report = reports_.take(state, monotonic_ms()) + reports_.take(team);
         if (!report.empty()) screen_->tell(report);
-    }
-
-    void look_up_branch() {
-        if (!settings_->now()->settings.status_line.workspace) return;
-        (void)jobs_.start("branch", [this, folder = face_.workspace](const Cancel&) -> Jobs::Done {
-            return [this, branch = git::collect_git_facts(folder).branch.value_or("")] { branch_ = branch; };
-        });
     }
 
     PromptArea& prompt() const { return agents_.shown().prompt(); }
@@ -392,8 +384,9 @@ private:
         prompt().changed();
     }
 
-    void say(std::string_view about, std::string_view text, Notice::Tone tone = Notice::Tone::info) {
-        tui::say(agents_.shown(), tone, about, text);
+    void say(std::string_view about, std::string_view text, Notice::Tone tone = Notice::Tone::info,
+             std::string_view extra = {}) {
+        tui::say(agents_.shown(), tone, about, text, extra);
     }
 
     void say_remark() {
@@ -487,7 +480,7 @@ private:
              .context_tokens = segments.context ? tab.context_use().tokens : 0,
              .context_window = tab.context_use().window,
              .folder = segments.workspace ? display_path(face_.workspace, home_folder()) : "",
-             .branch = segments.workspace ? branch_ : "",
+             .branch = segments.workspace ? branch_.name() : "",
              .session_title = segments.session ? tab.title() : "",
              .news = news()},
             columns, theme_);
@@ -706,10 +699,10 @@ private:
     TerminalReports reports_;
     Themes& themes_ = face_.kept<Themes>();
     Theme theme_;
-    std::string branch_;  // of the folder, as git has it
+    Branch branch_{loop_, settings_->workspace()};
     std::shared_ptr<const config::LoadedSettings> seen_ = settings_->now();
     AgentId shown_ = 0;
-    bool dirty_ = true, ran_ = false, flowing_ = false;
+    bool dirty_ = true, flowing_ = false;
     uint64_t painted_ = 0;
     int64_t exit_armed_until_ = 0, clear_armed_until_ = 0, cancel_armed_until_ = 0;
     AgentTab::Unsent unsent_;
@@ -721,15 +714,23 @@ private:
 
 Result<int> run_interactive(const config::LaunchOptions& launch) {
     std::string workspace = TRY(current_folder());
-    App::Left left{.agents = take_left_agents(), .control = {}};
-    if (!launch.upgrade_relaunch) left.agents.clear();
-    if (launch.flags.control_key_fd) {
-        ControlKey key = TRY(read_control_key(*launch.flags.control_key_fd));
-        left.control = { TRY(control_root(launch.flags.control_dir, workspace)), std::move(key) };
-        tools::keep_from_tools(left.control->root);
-    }
     auto settings = TRY(config::ActiveSettings::load(
         {.workspace = std::move(workspace), .flags = launch.flags, .set = {}, .rules = {}}));
+    App::Left left{.agents = take_left_agents(), .control = {}};
+    if (!launch.upgrade_relaunch) left.agents.clear();
+    // Of a version that says no more, or of a session that is gone meanwhile: a new one does as well.
+    if (launch.upgrade_relaunch && left.agents.empty() && launch.resume)
+        left.agents.push_back({.session = launch.resume->text,
+                               .profile = launch.flags.profile,
+                               .mode = launch.flags.overrides.permission_mode.value_or(
+                                   settings->now()->settings.permission_mode),
+                               .shown = {}});
+    if (launch.flags.control_key_fd) {
+        ControlKey key = TRY(read_control_key(*launch.flags.control_key_fd));
+        std::string root = TRY(control_root(launch.flags.control_dir, settings->workspace()));
+        left.control = {std::move(root), std::move(key)};
+        tools::keep_from_tools(left.control->root);
+    }
     auto screen = TRY(Screen::open(STDIN_FILENO, STDOUT_FILENO));
     return App(std::move(screen), std::move(settings), launch, std::move(left)).run();
 }

@@ -20,15 +20,19 @@ namespace {
 
 using Sound = config::Settings::Sound;
 
-enum class Cue { done, failed, attention };
+enum class Cue { done, failed, attention, begins };
 // Of the desktop's own theme, where it has one.
 constexpr std::string_view kFolder = "/usr/share/sounds/freedesktop/stereo/";
-constexpr std::string_view kFiles[] = {"complete.oga", "dialog-error.oga", "message-new-instant.oga"};
+constexpr std::string_view kFiles[] = {"complete.oga", "dialog-error.oga", "message-new-instant.oga",
+                                       "service-login.oga"};
 constexpr std::string_view kPlayers[] = {"/usr/bin/pw-play", "/usr/bin/paplay", "/usr/bin/aplay"};
 
 class Sounds : public Feature {
 public:
-    explicit Sounds(Face& face) : face_(face), jobs_(face.loop) {}
+    explicit Sounds(Face& face) : face_(face), jobs_(face.loop) {
+        const Sound& sound = face.settings->now()->settings.sound;
+        if (sound.turn_end && sound.max && !face.launch.upgrade_relaunch) play(Cue::begins, true);
+    }
 
     void follow() override {
         bool busy = false;
@@ -62,7 +66,7 @@ private:
         const auto* player = std::ranges::find_if(
             kPlayers, [](std::string_view path) { return ::access(std::string(path).c_str(), X_OK) == 0; });
         if (!by_player || player == std::end(kPlayers) || ::access(file.c_str(), R_OK) != 0)
-            return face_.screen.ask("\a");
+            return cue == Cue::begins ? void() : face_.screen.ask("\a");
         (void)jobs_.start("sound", [file, player = std::string(*player)](const Cancel& cancel) -> Jobs::Done {
             (void)run({.argv = {player, file}}, {.deadline = Deadline::in_ms(5000)}, cancel);
             return [] {};
