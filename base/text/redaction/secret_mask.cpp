@@ -48,26 +48,50 @@ struct Joined {
     }
 };
 
+// How long the line end there is, which may be written out, once or more often: "\\n". 0: none.
+size_t line_end_at(std::string_view text, size_t at) {
+    if (at == text.size() || text[at] == '\n') return at < text.size();
+    const size_t letter = text.find_first_not_of('\\', at);
+    return letter != at && letter != text.npos && text[letter] == 'n' ? letter + 1 - at : 0;
+}
+
 Joined join_lines(std::string_view text) {
     Joined joined;
     size_t from = 0, line = 0, chain = 0;  // line: where the logical one begins in the joined text
-    for (size_t feed; (feed = text.find('\n', from)) != text.npos;) {
-        joined.text.append(text, from, feed - from);
-        const size_t next = feed + 1 + indent_at(text, feed + 1);
-        const bool goes_on = next < text.size() && is_token(text[next]) && feed > 0 &&
-                             is_token(text[feed - 1]) && joined.text.size() - chain <= kMostJoined &&
+    for (size_t at = 0; (at = text.find_first_of("\n\\", at)) != text.npos;) {
+        const size_t end = line_end_at(text, at);
+        if (end == 0) {
+            ++at;
+            continue;
+        }
+        joined.text.append(text, from, at - from);
+        const size_t next = at + end + indent_at(text, at + end);
+        const bool goes_on = next < text.size() && is_token(text[next]) && at > 0 && is_token(text[at - 1]) &&
+                             joined.text.size() - chain <= kMostJoined &&
                              may_end_in_secret(std::string_view(joined.text).substr(line));
         if (goes_on) {
-            from = next;
+            from = at = next;
             joined.cut(next);
             continue;
         }
-        joined.text += '\n';
-        from = feed + 1;
+        joined.text.append(text, at, end);
+        from = at = at + end;
         line = chain = joined.text.size();
     }
     joined.text.append(text, from);
     return joined;
+}
+
+// A change of color in the ways that programs write it out, such as "\\u001b[31m"; also from there on when it
+// was written out twice.
+size_t skip_written_color(std::string_view text, size_t start) {
+    const size_t at = std::min(text.find_first_not_of('\\', start), text.size());
+    for (std::string_view escape : {"u001b[", "x1b[", "033[", "e["}) {
+        if (!equal_ignoring_case(text.substr(at, escape.size()), escape)) continue;
+        const size_t end = text.find_first_not_of("0123456789;:", at + escape.size());
+        if (end != text.npos && text[end] == 'm') return end + 1;
+    }
+    return start;
 }
 
 uint64_t piece_of(const char* text) {
@@ -85,16 +109,16 @@ uint16_t start_of(const char* text) {
 }  // namespace
 
 std::string without_terminal_sequences(std::string_view text) {
-    if (text.find_first_of("\x1b\r") == text.npos) return std::string(text);
+    if (text.find_first_of("\x1b\r\\") == text.npos) return std::string(text);
     std::string plain;
     plain.reserve(text.size());
     for (size_t at = 0; at < text.size();) {
-        if (text[at] == '\x1b' && at + 1 < text.size()) {
-            at = std::max(skip_escape(text, at), at + 1);
-            continue;
-        }
-        if (text[at] != '\r') plain += text[at];
-        ++at;
+        size_t end = at;
+        if (text[at] == '\x1b') end = std::max(skip_escape(text, at), at + 1);
+        if (text[at] == '\\') end = skip_written_color(text, at);
+        if (text[at] == '\r') ++end;
+        if (end == at) plain += text[end++];
+        at = end;
     }
     return plain;
 }
@@ -105,7 +129,6 @@ std::vector<SecretMask::Range> SecretMask::find(std::string_view text) {
     for (size_t from = 0; auto secret = next_secret(text, from);
          from = secret->start + std::max<size_t>(secret->size, 1))
         ranges.push_back({secret->start, secret->start + secret->size});
-    if (!text.contains('\n')) return ranges;
     const Joined joined = join_lines(text);
     if (joined.pieces.size() == 1) return ranges;
     for (size_t from = 0; auto secret = next_secret(joined.text, from);
@@ -121,7 +144,7 @@ void SecretMask::learn(std::string_view outside) {
     for (const Range& range : find(text)) {
         std::string value;  // without what broke it
         for (size_t at = range.begin; at < range.end;) {
-            if (text[at] == '\n') at += 1 + indent_at(text, at + 1);
+            if (const size_t end = line_end_at(text, at)) at += end + indent_at(text, at + end);
             if (at < range.end) value += text[at++];
         }
         if (value.starts_with("Bearer ")) value.erase(0, 7);

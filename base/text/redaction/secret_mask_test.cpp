@@ -14,9 +14,11 @@ TEST(SecretMask, KnowsASecretWhereverItStands) {
     mask.learn("export OPENAI_API_KEY=" + kKey);
     const std::string half = kKey.substr(0, 20), rest = kKey.substr(20);
     for (const std::string& text : {
-             "the value is " + kKey + " they say",           // without the name that gave it away
-             "  │ " + half + "\n  │ " + rest,                // broken by a frame
-             "\x1b[31m" + half + "\x1b[32m" + rest,          // in two colours
+             "the value is " + kKey + " they say",   // without the name that gave it away
+             "  │ " + half + "\n  │ " + rest,        // broken by a frame
+             "\x1b[31m" + half + "\x1b[32m" + rest,  // in two colours
+             R"({"out":"\u001b[32m)" + half + R"(\u001b[0m)" + rest + "\"}",  // the same, written out
+             R"({"out":"a\n)" + half + R"(\n)" + rest + R"(\nb"})",
              "it ends in " + kKey.substr(kKey.size() - 12),  // a part of it
          }) {
         const std::string masked = mask.mask(text);
@@ -30,6 +32,16 @@ TEST(SecretMask, KnowsASecretWhereverItStands) {
                                   "  " + kKey.substr(28) + " end"};
     mask.mask_rows(rows);
     EXPECT_EQ(rows, (std::vector<std::string>{"  key: [redacted]", "  [redacted]", "  [redacted] end"}));
+}
+
+TEST(SecretMask, FindsWhatIsBrokenWithoutKnowingIt) {
+    const std::string half = kKey.substr(0, 20), rest = kKey.substr(20);
+    const SecretMask mask;
+    EXPECT_EQ(mask.mask(R"({"out":"a \u001b[32m)" + half + R"(\x1B[1;31m)" + rest + "\"}"),
+              R"({"out":"a [redacted]"})");
+    EXPECT_EQ(mask.mask(R"({"out":"a\\n)" + half + R"(\\n)" + rest + R"(\\n"})"),
+              R"({"out":"a\\n[redacted]\\n"})");
+    EXPECT_EQ(mask.mask(R"(C:\new\name \e \)"), R"(C:\new\name \e \)");
 }
 
 TEST(SecretMask, VouchesForNothingWhenThereAreTooMany) {

@@ -26,6 +26,10 @@ constexpr Prefix kPrefixes[]{{"sk-"},
                              {"ghu_"},
                              {"ghs_"},
                              {"ghr_"},
+                             {"glpat-", "token", 16},
+                             {"npm_", "token", 30},
+                             {"hf_", "token", 30},
+                             {"AIza", "token", 30},
                              {"AKIA", "key_id", 12},
                              {"ASIA", "key_id", 12},
                              {"AIDA", "key_id", 12},
@@ -77,6 +81,27 @@ std::optional<SecretSpan> known_token_at(std::string_view text, size_t at) {
     if (!starts_ignoring_case(rest, "bearer ")) return std::nullopt;
     size_t start = std::min(text.find_first_not_of(' ', at + 7), text.size()), end = token_end(text, start);
     return end - start >= 8 ? span(start, end, "bearer") : std::nullopt;
+}
+
+// Three parts with dots between; the first two are objects.
+std::optional<SecretSpan> web_token_at(std::string_view text, size_t at) {
+    constexpr size_t kFirstPart = 1024;
+    const size_t first = text.substr(at, kFirstPart).find('.');
+    if (first == text.npos || !text.substr(at + first).starts_with(".eyJ")) return std::nullopt;
+    size_t end = at, dots = 0;
+    for (; end < text.size() && (is_word_byte(text[end]) || text[end] == '-' || text[end] == '.'); ++end)
+        if (text[end] == '.' && ++dots > 2) return std::nullopt;
+    return dots == 2 ? span(at, end, "web_token") : std::nullopt;
+}
+
+// With its first and last line, or as much as there is of it.
+std::optional<SecretSpan> private_key_at(std::string_view text, size_t at) {
+    constexpr std::string_view kBegin = "-----BEGIN ", kEnd = "-----END ", kKey = "PRIVATE KEY-----";
+    if (!text.substr(at).starts_with(kBegin)) return std::nullopt;
+    const size_t key = text.substr(at, kBegin.size() + 16 + kKey.size()).find(kKey);
+    if (key == text.npos) return std::nullopt;
+    const size_t last = text.find(kEnd, at), end = last == text.npos ? last : text.find(kKey, last);
+    return span(at, end == text.npos ? text.size() : end + kKey.size(), "private_key");
 }
 
 std::optional<SecretSpan> header_at(std::string_view text, size_t at) {
@@ -148,6 +173,10 @@ std::optional<SecretSpan> secret_at(std::string_view text, size_t at) {
     if (c == ':') return text.substr(at).starts_with("://") ? url_user_at(text, at) : std::nullopt;
     if (!is_word_byte(c) && c != '-' && c != '"' && c != '\'' && c != '\\') return std::nullopt;
     if (!starts_word(text, at)) return std::nullopt;
+    if (c == '-')
+        if (auto key = private_key_at(text, at)) return key;
+    if (c == 'e' && text.substr(at).starts_with("eyJ"))
+        if (auto token = web_token_at(text, at)) return token;
     if (c == '-') return at > 0 && text[at - 1] == '-' ? std::nullopt : flag_at(text, at);
     if (is_word_byte(c)) {
         if (auto token = known_token_at(text, at)) return token;

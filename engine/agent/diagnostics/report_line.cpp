@@ -2,23 +2,32 @@
 
 #include "base/sync/date.h"
 #include "base/text/cut.h"
-#include "base/text/redaction/secrets.h"
+#include "base/text/redaction/secret_mask.h"
 #include "base/text/utf8.h"
 
 namespace zelk::agent {
+namespace {
+
+// Also those that colors or line ends break.
+std::string mask_secrets(std::string_view text) {
+    static const SecretMask kMask;
+    return kMask.mask(text);
+}
+
+}  // namespace
 
 ReportLine& ReportLine::some(std::string_view name, std::string_view text) {
     return text.empty() ? *this : plain(name, text);
 }
 
 ReportLine& ReportLine::masked(std::string_view name, std::string_view text) {
-    return text.empty() ? *this : plain(name, redact_secrets(text));
+    return text.empty() ? *this : plain(name, mask_secrets(text));
 }
 
 ReportLine& ReportLine::capped(std::string_view name, std::string_view text) {
     constexpr size_t kMost = 400;
     if (text.empty()) return *this;
-    const std::string safe = redact_secrets(text);
+    const std::string safe = mask_secrets(text);
     plain(name, utf8_prefix(safe, kMost));
     return safe.size() > kMost ? count(std::string(name) + "_bytes", safe.size()) : *this;
 }
@@ -33,7 +42,7 @@ ReportLine& ReportLine::lines(std::string_view name, std::string_view text, size
     size_t number = 0;
     out.key(name).begin_array();
     for (std::string_view line : split(trim(text, "\r\n"), '\n'))
-        if (++number <= most) out.value(utf8_prefix(redact_secrets(trim(line, "\r")), kLine));
+        if (++number <= most) out.value(utf8_prefix(mask_secrets(trim(line, "\r")), kLine));
     out.end_array();
     return number > most ? count(std::string(name) + "_lines_omitted", number - most) : *this;
 }
