@@ -320,6 +320,9 @@ TEST_F(Interactive, CommandsChangeTheSession) {
         const std::string saved = home.read(".zelk/settings.json");
         return saved.contains("dotmatrix") && saved.contains("\"workspace\"");
     }));
+    EXPECT_TRUE(zelk->shows("workspace  off")) << zelk->screen();
+    zelk->type("\x1b");
+    EXPECT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("workspace  off"); }));
     zelk->type("/new\r");
     EXPECT_TRUE(zelk->shows("a new one begins")) << zelk->screen();
 

@@ -85,8 +85,9 @@ bool is_readable(const string& path) {
 // What git says when a file of the store holds something else than it should. The configuration names no path
 // in all cases, but nobody else's is read.
 bool tells_of_damage(string_view said, string_view store) {
-    constexpr string_view kSigns[]{"is corrupt", "is empty",  "unexpected line",   "does not match index",
-                                   "too small",  "too short", "not a GIT packfile"};
+    constexpr string_view kSigns[]{
+        "is corrupt",           "is empty",  "unexpected line", "unterminated line",
+        "does not match index", "too small", "too short",       "not a GIT packfile"};
     if (said.contains("bad config") || said.contains("key does not contain a section")) return true;
     for (string_view line : split(said, '\n'))
         if (line.contains(store) &&

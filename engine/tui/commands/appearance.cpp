@@ -28,18 +28,23 @@ bool without_colours() {
     return no_colour && *no_colour;
 }
 
-void choose_segment(Face& face) {
+// Stays open: who changes one of them looks at the others as well.
+void choose_segment(Face& face, const std::string& selected) {
     const auto line = face.settings->now()->settings.status_line;
     auto item = [](std::string name, bool on) {
         return ListView::Item{.name = std::move(name),
                               .cells = {{.text = on ? "on" : "off", .searched = true}}};
     };
-    face.layers.open(std::make_unique<Menu>(
-        "Status line",
-        ListView(
-            {item("context", line.context), item("session", line.session), item("workspace", line.workspace)},
-            {.none = "no matching settings"}, {}),
-        [&face](const ListView::Item& chosen) { run_statusline(face, chosen.name); }));
+    ListView list(
+        {item("context", line.context), item("session", line.session), item("workspace", line.workspace)},
+        {.none = "no matching settings"}, {});
+    list.select(selected);
+    face.layers.open(
+        std::make_unique<Menu>("Status line", std::move(list), [&face](const ListView::Item& chosen) {
+            const std::string name = chosen.name;
+            run_statusline(face, name);
+            choose_segment(face, name);
+        }));
 }
 
 void change_setting(Face& face, std::string_view about, config::UserChange values, std::string said,
@@ -94,7 +99,7 @@ void run_theme(Face& face, std::string_view name) {
 }
 
 void run_statusline(Face& face, std::string_view segment) {
-    if (segment.empty()) return choose_segment(face);
+    if (segment.empty()) return choose_segment(face, "context");
     AgentTab& tab = face.agents.shown();
     const auto line = face.settings->now()->settings.status_line;
     const bool* shown = segment == "context"     ? &line.context

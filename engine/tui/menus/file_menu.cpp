@@ -118,7 +118,7 @@ void FileMenu::update(const Composer& composer) {
         if (search_) search_->request();
         return;
     }
-    if (fresh && monotonic_ms() - read_at_ms_ > kFreshMs) read_files();
+    if (fresh && (monotonic_ms() - read_at_ms_ > kFreshMs || folders_() != read_folders_)) read_files();
     search();
 }
 
@@ -127,12 +127,13 @@ void FileMenu::read_files() {
     if (reading_) return;
     reading_ = true;
     const bool first = !std::exchange(begun_, true);
+    read_folders_ = folders_();
     auto take = [this](std::shared_ptr<const workspace::FileList> files) {
         if (files) files_ = std::move(files);
         if (query_) search();
     };
-    auto started =
-        jobs_.start("files", [this, first, take, folders = folders_()](const Cancel& cancel) -> Jobs::Done {
+    auto started = jobs_.start(
+        "files", [this, first, take, folders = read_folders_](const Cancel& cancel) -> Jobs::Done {
             if (first)
                 if (auto files = workspace::FileList::stored(folders))
                     return [this, take, files = std::move(files)] {

@@ -46,6 +46,7 @@ private:
     std::shared_ptr<const workspace::FileList> files_;
     bool begun_{}, reading_{}, unreadable_{};
     int64_t read_at_ms_{};
+    std::vector<std::string> read_folders_;
 
     std::optional<MentionQuery> query_;
     bool closed_{};                 // by the person, until something is typed

@@ -128,7 +128,7 @@ TEST_F(CaptureTest, GoesOnBesideADamagedStore) {
                     fs::resize_file(entry, 10);
                 }
         } else {
-            std::ofstream(damaged) << "something else\n";
+            std::ofstream(damaged) << "something else" << (turn ? "\n" : "");
         }
         project_.write("kept", std::to_string(++turn));
         const CaptureResult result = capture();
