@@ -7,6 +7,7 @@
 #include "base/files/path.h"
 #include "base/git/run.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 
 namespace zelk::git {
 namespace {
@@ -16,12 +17,17 @@ bool is_commit(std::string_view text) {
            std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
 }
 
+// Of what is written out: git keeps a thousand times the same file or folder once, so that a few kilobytes
+// could fill the disk, and the memory before it.
+constexpr uint64_t kMostBytes = 1 << 30;
+constexpr size_t kMostListBytes = 16 << 20;
+
 Result<std::string> ask_stranger(const std::string& folder, std::vector<std::string> words, Deadline deadline,
-                                 const Cancel& cancel) {
+                                 const Cancel& cancel, size_t out_bytes = 64 << 10) {
     if (cancel.requested()) return fail("Cancelled");
     if (deadline.passed()) return fail("Timeout");
     const RunLimits limits{
-        .deadline = deadline, .out_bytes = 64 << 10, .err_bytes = 8 << 10, .stop_at_limit = true};
+        .deadline = deadline, .out_bytes = out_bytes, .err_bytes = 8 << 10, .stop_at_limit = true};
     auto result = run(fetching_git(folder, std::move(words)), limits, cancel);
     if (!result) return fail(result.error() == "Cancelled" ? "Cancelled" : "GitMissing");
     switch (result->stop) {
@@ -34,6 +40,17 @@ Result<std::string> ask_stranger(const std::string& folder, std::vector<std::str
     if (!result->end.ok())
         return fail("GitFailed", std::string(trim(result->err.substr(0, result->err.find('\n')))));
     return std::move(result->out);
+}
+
+// Takes "MODE blob ID SIZE<tab>PATH<nul>" for each file.
+bool is_small(std::string_view list) {
+    uint64_t bytes = 0;
+    for (std::string_view file : split(list, '\0')) {
+        const std::string_view facts = file.substr(0, file.find('\t'));
+        bytes += read_number<uint64_t>(facts.substr(facts.rfind(' ') + 1)).value_or(0);
+        if (bytes > kMostBytes) return false;
+    }
+    return true;
 }
 
 Result<std::string> fetch(const std::string& address, const std::optional<std::string>& ref,
@@ -53,7 +70,11 @@ Result<std::string> fetch(const std::string& address, const std::optional<std::s
     const Folder tree = TRY(Folder::open(target));
     const Folder info = TRY(Folder::open(target + "/.git/info", Folder::Mode::any, true));
     TRY(replace_file(info, "attributes", "* -filter\n", {.sync = false}));
-    TRY(ask(target, {"checkout", "--quiet", "--detach", is_pinned ? *ref : "HEAD"}));
+    const std::string wanted = is_pinned ? *ref : "HEAD";
+    const std::string list =
+        TRY(ask_stranger(target, {"ls-tree", "-r", "-l", "-z", wanted}, deadline, cancel, kMostListBytes));
+    if (!is_small(list)) return fail("GitOutputTooLarge");
+    TRY(ask(target, {"checkout", "--quiet", "--detach", wanted}));
     const std::string said = TRY(ask(target, {"rev-parse", "HEAD"}));
     std::string commit(trim(said));
     if (!is_commit(commit)) return fail("GitBadCommit");

@@ -80,6 +80,18 @@ TEST_F(FetchTree, RunsNothingForAStrangersFiles) {
     EXPECT_EQ(near_.read("tree/file"), "one");
 }
 
+TEST_F(FetchTree, WritesNoFewKilobytesOutAsGigabytes) {
+    far_.write("file", std::string(1 << 20, '0'));
+    const std::string id = git({"hash-object", "-w", "file"});
+    std::string index;
+    for (int i = 0; i < 1100; ++i) index += "100644 " + id + "\tcopy" + std::to_string(i) + "\n";
+    far_.write("index", index);
+    run({.argv = {"/bin/sh", "-c", "git update-index --index-info < index && rm index"}, .cwd = far_.path()},
+        {});
+    git({"commit", "-qm", "many"});
+    EXPECT_EQ(fetch({}), "GitOutputTooLarge:");
+}
+
 TEST_F(FetchTree, TellsHowGitEnded) {
     const test::TempEnvironment path("PATH", ((near_ / "bin") + ":/usr/bin:/bin").c_str());
     struct Case {

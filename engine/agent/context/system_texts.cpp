@@ -19,7 +19,8 @@ constexpr std::string_view kProfiles =
 std::string profile_list(const std::string& workspace) {
     constexpr size_t kMostShown = 160;
     std::string list(kProfiles);
-    for (const config::AgentProfile& profile : config::list_profiles(config::ProfilePlaces::of(workspace))) {
+    const auto listed = config::list_profiles(config::ProfilePlaces::of(workspace));
+    for (const config::AgentProfile& profile : listed.profiles) {
         if (profile.name == "main") continue;
         list += "\n- " + profile.name;
         if (profile.source == config::ProfileSource::mod) list += " (from mod " + profile.mod + ")";

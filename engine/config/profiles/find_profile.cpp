@@ -56,7 +56,7 @@ Result<std::optional<AgentProfile>> find_in_mods(const mods::ModSet& set, const 
 }
 
 // Names of folders that may be profiles.
-std::vector<std::string> names_in_agents(const std::string& agents) {
+std::vector<std::string> names_in_agents(const std::string& agents, bool& limited) {
     auto real = real_path(agents);  // people keep their own in a repository, too
     auto folder = real ? Folder::open(*real) : std::unexpected(real.error());
     auto names = folder ? folder->names() : std::unexpected(folder.error());
@@ -64,7 +64,10 @@ std::vector<std::string> names_in_agents(const std::string& agents) {
     std::erase_if(*names,
                   [](const std::string& name) { return !mods::is_profile_name(name) || name == "main"; });
     std::ranges::sort(*names);
-    if (names->size() > kMostInFolder) names->resize(kMostInFolder);
+    if (names->size() > kMostInFolder) {
+        names->resize(kMostInFolder);
+        limited = true;
+    }
     std::erase_if(*names, [&](const std::string& name) { return !has_profile(agents, name); });
     return *std::move(names);
 }
@@ -93,12 +96,13 @@ Result<AgentProfile> find_profile(const ProfilePlaces& places, const std::string
     }
     if (name == "agent") return built_in(name);
     std::vector<std::string> names;
-    for (const AgentProfile& profile : list_profiles(places)) names.push_back(profile.name);
+    for (const AgentProfile& profile : list_profiles(places).profiles) names.push_back(profile.name);
     return fail("InvalidProfile",
                 fmt::format("no profile named '{}'. Profiles: {}", name, join(names, ", ")));
 }
 
-std::vector<AgentProfile> list_profiles(const ProfilePlaces& places) {
+ProfileList list_profiles(const ProfilePlaces& places) {
+    ProfileList all;
     constexpr auto kForList = ProfileParts::without_prompt;
     std::map<std::string, AgentProfile> found;
     auto take = [&](Result<std::optional<AgentProfile>> profile) {
@@ -108,23 +112,23 @@ std::vector<AgentProfile> list_profiles(const ProfilePlaces& places) {
             trace("profile", "not listed: {}", profile.error().text);
     };
     if (!places.home.empty())
-        for (const std::string& name : names_in_agents(places.home))
+        for (const std::string& name : names_in_agents(places.home, all.limited))
             take(read_profile(places.home, name, ProfileSource::home, {}, kForList));
     std::map<std::string, std::vector<mods::ModRef>> of_mods;
     if (places.mods)
         for (const mods::ModRef& mod : places.mods->mods)
-            for (const std::string& name : names_in_agents(agents_of(*mod))) of_mods[name].push_back(mod);
+            for (const std::string& name : names_in_agents(agents_of(*mod), all.limited))
+                of_mods[name].push_back(mod);
     for (const auto& [name, mods] : of_mods)
         if (mods.size() == 1 && !found.contains(name)) take(read_of_mod(*mods[0], name, kForList));
     if (!places.workspace.empty()) {
         const std::string agents = agents_of_workspace(places.workspace);
-        for (const std::string& name : names_in_agents(agents))
+        for (const std::string& name : names_in_agents(agents, all.limited))
             if (!found.contains(name) && !of_mods.contains(name))  // nobody's where two mods claim it
                 take(read_profile(agents, name, ProfileSource::project, places.workspace, kForList));
     }
     for (std::string_view name : {"main", "agent"}) found.emplace(name, built_in(name));
-    std::vector<AgentProfile> all;
-    for (auto& [name, profile] : found) all.push_back(std::move(profile));
+    for (auto& [name, profile] : found) all.profiles.push_back(std::move(profile));
     return all;
 }
 

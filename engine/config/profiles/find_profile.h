@@ -23,6 +23,10 @@ struct ProfilePlaces {
 Result<AgentProfile> find_profile(const ProfilePlaces& places, const std::string& name);
 
 // All that can be chosen, by name; what can't be read isn't among them. The built-in "main" and "agent" are.
-std::vector<AgentProfile> list_profiles(const ProfilePlaces& places);
+struct ProfileList {
+    std::vector<AgentProfile> profiles;
+    bool limited{};  // a folder holds too many to look at
+};
+ProfileList list_profiles(const ProfilePlaces& places);
 
 }  // namespace zelk::config

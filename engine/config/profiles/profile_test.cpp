@@ -85,6 +85,14 @@ TEST_F(AgentProfiles, AreFoundInTheirOrder) {
     EXPECT_EQ(find("Review"), "profile name 'Review' must use lowercase letters, digits, '-', or '_'");
 }
 
+TEST_F(AgentProfiles, SayWhenTheyAreTooManyToList) {
+    for (int i = 0; i < 128; ++i) write(home_, "agents/p" + std::to_string(i), "d");
+    const ProfilePlaces places{home_ / "agents", nullptr, {}};
+    EXPECT_FALSE(list_profiles(places).limited);
+    write(home_, "agents/q", "one more");
+    EXPECT_TRUE(list_profiles(places).limited);
+}
+
 TEST(ProfileLists, NameWhatTheyAllow) {
     struct Case {
         std::optional<Texts> list;

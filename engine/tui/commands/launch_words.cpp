@@ -23,10 +23,10 @@ class LaunchProfiles {
 public:
     explicit LaunchProfiles(Face& face) : face_(face) {}
 
-    const std::vector<AgentProfile>& now() {
+    const config::ProfileList& now() {
         constexpr int64_t kStillTypingMs = 3000;
         const int64_t now = monotonic_ms();
-        if (all_.empty() || now - asked_ms_ > kStillTypingMs)
+        if (all_.profiles.empty() || now - asked_ms_ > kStillTypingMs)
             all_ = config::list_profiles(config::ProfilePlaces::of(face_.workspace));
         asked_ms_ = now;
         return all_;
@@ -34,7 +34,7 @@ public:
 
 private:
     Face& face_;
-    std::vector<AgentProfile> all_;
+    config::ProfileList all_;
     int64_t asked_ms_ = 0;
 };
 
@@ -52,7 +52,8 @@ std::vector<PaletteWord> launch_words(Face& face) {
     const ModelChoice model = tab.is_open() ? tab.model() : ModelChoice{};
     const bool model_is_set = face.launch.flags.overrides.model.has_value();
     std::vector<std::pair<std::string, std::array<std::string, kColumns>>> rows;
-    for (const AgentProfile& profile : face.kept<LaunchProfiles>().now()) {
+    const config::ProfileList& all = face.kept<LaunchProfiles>().now();
+    for (const AgentProfile& profile : all.profiles) {
         const std::string& its = model_is_set || profile.model.empty() ? model.model : profile.model;
         const bool all_tools =
             !profile.tools || (profile.tools->size() == 1 && profile.tools->front() == "*");
@@ -68,8 +69,10 @@ std::vector<PaletteWord> launch_words(Face& face) {
         for (size_t i = 0; i < kColumns; ++i) widths[i] = std::max(widths[i], display_width(cells[i]));
     std::vector<PaletteWord> words;
     if (!is_listed)
-        words.push_back(
-            {.name = current, .detail = "Not in listing; launch validates this profile", .current = true});
+        words.push_back({.name = current,
+                         .detail = all.limited ? "Not in listing; list limited, type /launch <name>"
+                                               : "Not in listing; launch validates this profile",
+                         .current = true});
     for (const auto& [name, cells] : rows) {
         std::string detail;
         for (size_t i = 0; i < kColumns; ++i) {
@@ -78,6 +81,7 @@ std::vector<PaletteWord> launch_words(Face& face) {
             detail += cells[i] + std::string(static_cast<size_t>(widths[i] - display_width(cells[i])), ' ');
         }
         detail.resize(detail.find_last_not_of(' ') + 1);
+        if (all.limited && words.empty()) detail += "  List limited; type /launch <name>";
         words.push_back({.name = name, .detail = detail, .current = name == current});
     }
     return words;
