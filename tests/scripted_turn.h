@@ -70,7 +70,10 @@ private:
 class ScriptedHost : public agent::TurnHost {
 public:
     void report(const agent::SessionEvent& event) override;
-    void hear(const agent::Moment& moment) override { moments.push_back(moment.kind); }
+    void hear(const agent::Moment& moment) override {
+        std::lock_guard lock(mutex_);  // a team speaks up from threads of its own
+        moments.push_back(moment.kind);
+    }
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request, const Cancel&) override;
     bool person_can_help() const override { return person; }
     Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel&) override {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 
 #include "engine/agent/worker.h"
@@ -82,7 +83,14 @@ protected:
             asked.push_back(call.id);
             return ToolResult{.output = "from the client"};
         }
+        void hear(const Moment& moment) override {
+            ScriptedHost::hear(moment);
+            if (moment.kind != Moment::Kind::turn_ends) return;
+            had_turn = true;
+            had_turn.notify_all();
+        }
         Texts asked;
+        std::atomic<bool> had_turn = false;
     };
 
     TeamTest() {
@@ -368,7 +376,10 @@ TEST_F(TeamTest, AnotherProcessOwesWhatWasntRead) {
     session.inbox = std::make_shared<sessions::Inbox>(session.store);
     answer = [&](const std::string& role, const providers::ModelRequest& request,
                  const Cancel&) -> ModelStep {
-        if (role != "main") return {.text = "Seen by " + role};
+        if (role != "main") {
+            host.had_turn.wait(false);
+            return {.text = "Seen by " + role};
+        }
         if (request.messages.size() > 1) return {.text = "Fine."};
         return send("ants", "go");
     };
