@@ -49,8 +49,12 @@ public:
 
     void add_to(Element& list) {
         for (size_t i = 0; i < groups_.size();) {
-            if (std::holds_alternative<UserMessage>(thread_.items[groups_[i].items[0]])) {
-                add_checkpoint(list);
+            if (const size_t item = groups_[i].items[0];
+                std::holds_alternative<UserMessage>(thread_.items[item])) {
+                if (begins_turn(item)) {
+                    add_checkpoint(list);
+                    turn_ = {item, messages_};
+                }
                 ++messages_;
             }
             if (auto summary = marks_.summaries.find(i); summary != marks_.summaries.end()) {
@@ -71,12 +75,17 @@ public:
     }
 
 private:
+    // Others are said while a turn runs.
+    bool begins_turn(size_t message) const {
+        const auto& known = thread_.turn_durations;
+        return !turn_ || !known.contains(turn_->first) || known.contains(message) ||
+               message == thread_.turn_start_index;
+    }
+
     // Below the turn that has just been shown.
     void add_checkpoint(Element& list) {
-        if (messages_ == 0) return;
-        auto card = checkpoint_card(window_, cx_, thread_, messages_ - 1);
-        if (!card) return;
-        list.add(entering(*std::move(card), "cp" + std::to_string(messages_), 12));
+        auto card = turn_ ? checkpoint_card(window_, cx_, thread_, turn_->second) : std::nullopt;
+        if (card) list.add(entering(*std::move(card), "cp" + std::to_string(turn_->second), 12));
     }
 
     ChatRow one(size_t group) {
@@ -140,7 +149,8 @@ private:
     std::vector<TranscriptGroup> groups_;
     TurnMarks marks_;
     ChatRow::Kind before_ = ChatRow::none;
-    size_t messages_;  // that the person has written so far
+    size_t messages_;                                // that the person has written so far
+    std::optional<std::pair<size_t, size_t>> turn_;  // its first message: the item and its number
     std::string last_prompt_;
     bool has_prompt_ = false;
 };

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -167,6 +169,42 @@ TEST_F(CheckpointsTest, NothingOutsideTheFolderIsEverTouched) {
     EXPECT_EQ(elsewhere.read("file"), "theirs");
     fs::remove_all(record->store);
     EXPECT_EQ(restore(*record), "expired");
+}
+
+TEST_F(CheckpointsTest, AKilledUndoIsFinishedByTheNextOne) {
+    constexpr int kFiles = 40;
+    auto write = [&](const char* text) {
+        for (int i = 0; i < kFiles; ++i) project_.write("f" + std::to_string(i), text);
+    };
+    write("before");
+    const auto from = start();
+    write("after");
+    fs::remove(project_ / "f0");
+    project_.write("new", "after");
+    ASSERT_TRUE(end(from));
+    const auto after = files();
+    for (int delay_ms = 1; delay_ms < 60; delay_ms += 4) {
+        SCOPED_TRACE(delay_ms);
+        const pid_t child = ::fork();
+        if (child == 0) {
+            auto record = load_checkpoint_records("thread")[0];
+            (void)restore_turn_files("thread", record, RestoreMode::check, Cancel());
+            ::_exit(0);
+        }
+        ::usleep(static_cast<useconds_t>(delay_ms * 1000));  // the moment is what is tried
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        for (int i = 1; i < kFiles; ++i) {
+            const string text = project_.read("f" + std::to_string(i));
+            EXPECT_TRUE(text == "before" || text == "after") << i << text;
+        }
+        auto record = load_checkpoint_records("thread")[0];
+        if (!record.undone) EXPECT_EQ(restore(record), "kept 0, failed: ");
+        EXPECT_EQ(files().size(), kFiles) << "nothing is left behind";
+        EXPECT_EQ(project_.read("f0"), "before");
+        EXPECT_EQ(restore(record), "kept 0, failed: ");
+        EXPECT_EQ(files(), after);
+    }
 }
 
 TEST_F(CheckpointsTest, SaysWhyThereIsNoUndo) {

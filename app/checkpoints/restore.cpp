@@ -246,15 +246,15 @@ private:
         return put_in_place(folder, fresh, name, now.kind == WorkEntry::Kind::content ? is_known : MayGo());
     }
 
-    // What a try that was killed has left behind. Somebody's own words are never among it but for a moment:
-    // what the store doesn't have stays.
-    void clear_rest(const Folder& folder, const std::string& fresh, const Entry& entry) const {
+    // What a try that was killed has left behind: the file that went, or a part of the one that was to come.
+    // Somebody's own words are never among it but for a moment: what the store doesn't have stays.
+    void clear_rest(const Folder& folder, const std::string& fresh, const Entry& entry) {
         const WorkEntry rest = read_work_entry(folder, fresh, sha256_);
         if (rest.kind == WorkEntry::Kind::absent) return;
-        const auto is = [&](const std::optional<EntryState>& state) {
-            return state && rest.kind == WorkEntry::Kind::content && rest.state.id == state->id;
-        };
-        if (is(entry.from) || is(entry.to))
+        bool is_known = entry.from && rest.state.id == entry.from->id;
+        if (!is_known && entry.to)
+            if (const auto bytes = blobs_.read(entry.to->id)) is_known = bytes->starts_with(rest.bytes);
+        if (is_known && rest.kind == WorkEntry::Kind::content)
             (void)folder.remove_file(fresh);
         else
             (void)folder.rename(fresh, fresh + "-" + std::to_string(wall_ms()));
