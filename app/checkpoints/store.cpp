@@ -201,6 +201,7 @@ CaptureProblem problem_of(const Error& error) {
 Captured<WorkTreeCapture> capture_work_tree(const CheckpointStore& store, git::PrivateStore& files) {
     WorkTreeCapture capture;
     auto tree = take_files(store, files, capture.left_out);
+    if (!tree && tree.error() == "StoreDamaged") (void)files.set_aside();  // the next turn gets a new one
     // What was borrowed is gone: the next try finds everything anew.
     if (!tree && tree.error() == "IndexUnusable") tree = take_files(store, files, capture.left_out);
     if (!tree) {
