@@ -200,7 +200,7 @@ Result<ToolOutput> Team::start_new(Entry& entry, const SubagentRequest& request,
             if (!other->is_new && !other->working) idle.push_back(info(*other));
     }
     auto started = wake(entry, request.instructions, &turn.host);
-    if (started) started = begin_work(entry, content_of(request));
+    if (started) started = give_work(entry, request, turn);
     if (!started) {
         let_go(entry);
         forget(entry);
@@ -223,6 +223,13 @@ void Team::forget(Entry& entry) {
 
 UserContent Team::content_of(const SubagentRequest& request) {
     return {.text = request.message, .images = request.images, .by = UserContent::By::parent};
+}
+
+// A call that was cancelled meanwhile leaves none behind.
+Result<void> Team::give_work(Entry& entry, const SubagentRequest& request, const RunningTurn& turn) {
+    TRY(begin_work(entry, content_of(request)));
+    if (turn.cancel.requested()) entry.agent->worker().cancel_with_mail();
+    return {};
 }
 
 Result<ToolOutput> Team::send(Entry& entry, const SubagentRequest& request, const RunningTurn& turn) {
@@ -250,8 +257,7 @@ Result<ToolOutput> Team::send(Entry& entry, const SubagentRequest& request, cons
         }
         auto started = wake(entry, request.instructions, &turn.host);
         if (started) {
-            started =
-                entry.working ? deliver(entry, content_of(request)) : begin_work(entry, content_of(request));
+            started = entry.working ? deliver(entry, content_of(request)) : give_work(entry, request, turn);
         }
         if (started) return subagent_answer(sent_text(request.agent));
         if (!entry.working) let_go(entry);

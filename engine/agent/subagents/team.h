@@ -112,6 +112,7 @@ private:
     Result<void> wake(Entry& entry, const std::string& instructions, TurnHost* host);
     Result<void> log(const Entry& entry, std::string_view outcome, const sessions::ChildFinish& finish);
     Result<void> begin_work(Entry& entry, UserContent content);
+    Result<void> give_work(Entry& entry, const tools::SubagentRequest& request, const RunningTurn& turn);
     Result<void> deliver(Entry& entry, UserContent content);
     void tell_delegation(const Entry& entry, std::string_view phase, std::string_view said = {}) const;
     void end_work(Entry& entry, ChildOutcome outcome, const sessions::ChildFinish& finish,
