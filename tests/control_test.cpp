@@ -160,6 +160,7 @@ TEST_F(Control, RefusesWhatNobodySigned) {
 
     // Whoever writes in place gets the time for it.
     const std::string slow = signed_by(key, R"({"id":"f","op":"send_prompt","text":"hello"})");
+    model.add({.calls = {{"write_file", R"({"path":"control/a.json","content":"{}"})"}}});
     model.add({.text = "Hi there."});
     Fd file(::open((inbox + "f.json").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
     ASSERT_TRUE(write_all(file.get(), std::string_view(slow).substr(0, 20)));
@@ -168,12 +169,13 @@ TEST_F(Control, RefusesWhatNobodySigned) {
     ASSERT_TRUE(write_all(file.get(), std::string_view(slow).substr(20)));
     EXPECT_EQ(answer("f"), "applied");
     EXPECT_TRUE(zelk->shows("Hi there.")) << zelk->screen();
+    EXPECT_TRUE(model.requests().back().http.body.contains("the control dir takes only commands"));
 
     std::filesystem::remove(folder() + "/acks/f.json");
     put("f.json", slow);  // once more
     EXPECT_TRUE(is_away("f.json"));
     EXPECT_FALSE(std::filesystem::exists(folder() + "/acks/f.json"));
-    EXPECT_EQ(model.requests().size(), 1u);
+    EXPECT_EQ(model.requests().size(), 2u);
 }
 
 // The newer version shows the same screen, and knows what was done.

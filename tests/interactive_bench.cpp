@@ -25,5 +25,20 @@ void resume_shows(benchmark::State& state) {
 }
 BENCHMARK(resume_shows)->Arg(10)->Arg(10000)->Iterations(5)->Unit(benchmark::kMillisecond)->UseRealTime();
 
+// From "/exit" in a session that rests to the end of the process.
+void exits_at_rest(benchmark::State& state) {
+    test::Program zelk;
+    test::use_model(zelk.home, "http://127.0.0.1:9/v1");
+    for (auto _ : state) {
+        state.PauseTiming();
+        test::Terminal terminal(zelk.command({}), {});
+        if (!terminal.shows(" · tiny")) state.SkipWithError("it never shows");
+        state.ResumeTiming();
+        terminal.type("/exit\r");
+        terminal.wait_for_end();
+    }
+}
+BENCHMARK(exits_at_rest)->Iterations(20)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 }  // namespace
 }  // namespace zelk

@@ -35,6 +35,7 @@
 #include "engine/tui/app/cards.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/features.h"
+#include "engine/tui/app/impatience.h"
 #include "engine/tui/app/jobs.h"
 #include "engine/tui/app/loop.h"
 #include "engine/tui/app/open_agent.h"
@@ -506,6 +507,7 @@ private:
         if (!exit.updated) paint_last();  // else what shows goes on
         const int signal = screen_->asked_to_end(), status = signal ? 128 + signal : 0;
         screen_->give_back();
+        if (by_person) impatience_.listen();
         for (Waker* waker : {&typed_, &told_, &written_}) waker->watch(-1);
         if (exit.failure) return std::unexpected(*exit.failure);
         if (exit.restart.empty())
@@ -583,11 +585,11 @@ private:
         while (loop_.run_next()) layers_.sweep();
     }
 
-    // Says what it waits for when that takes a while. The terminal is its person's again: ctrl+c ends us.
+    // Says what it waits for when that takes a while; ctrl+c ends the wait.
     void wait_for_turns(Deadline deadline, bool told = false) {
         Deadline notice = told ? Deadline::in_ms(kStopNoticeMs) : Deadline();
         bool says = false;
-        while (any_running() && !deadline.passed()) {
+        while (any_running() && !deadline.passed() && !impatience_.shown()) {
             wait(deadline.or_earlier(notice));
             if (!notice.passed() || !any_running()) continue;
             notice = {};
@@ -678,6 +680,7 @@ private:
     Loop loop_;
     Waker typed_{loop_}, told_{loop_}, written_{loop_};  // the screen reads and writes by itself
     Waker clock_{loop_, [] {}};
+    Impatience impatience_{loop_};
     const std::unique_ptr<Screen> screen_;
     const std::shared_ptr<config::ActiveSettings> settings_;
     const config::LaunchOptions& launch_;

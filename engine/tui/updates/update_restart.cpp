@@ -51,7 +51,8 @@ UpdateRestart::UpdateRestart(Face& face)
 
 void UpdateRestart::look() {
     const config::Settings& settings = face_.settings->now()->settings;
-    if (!settings.auto_upgrade) return;
+    off_ = !settings.auto_upgrade;
+    if (off_) return;
     const bool dev = settings.update_channel == config::Settings::Channel::dev;
     (void)looking_.start("update", [this, dev](const Cancel& cancel) -> Jobs::Done {
         const Standing standing = upgrade::keep_current(config::release_source(), upgrade::this_build(), dev,
@@ -145,6 +146,7 @@ void UpdateRestart::ask() {
 }
 
 void UpdateRestart::follow() {
+    if (off_ && face_.settings->now()->settings.auto_upgrade) look();
     if (!ready_ || face_.exit) return;
     if (state_ != State::none) {
         // What came too late for the turn that was waited for is work, too.

@@ -34,7 +34,7 @@ private:
 
     Face& face_;
     std::optional<upgrade::Build> ready_;
-    bool failed_{}, tried_{}, held_{}, looked_{};
+    bool failed_{}, tried_{}, held_{}, looked_{}, off_{};
     State state_{};
     int64_t ready_since_ms_{};
     Waker next_look_, quiet_;
