@@ -70,8 +70,8 @@ TEST_F(Reports, ATraceTellsEverythingButSecrets) {
     }
     EXPECT_EQ(types.front(), "zelk_trace");
     EXPECT_EQ(types.back(), "end");
-    for (std::string_view type :
-         {"summary", "current_state", "network_call", "settings", "renderer_state", "transcript_entry"})
+    for (std::string_view type : {"summary", "current_state", "network_call", "sign_in", "model_catalog",
+                                  "settings", "renderer_state", "transcript_entry"})
         EXPECT_EQ(std::ranges::count(types, type) > 0, true) << type;
     EXPECT_TRUE(trace.contains(R"("kind":"assistant","text":"Your key [redacted] is known.)"));
 }

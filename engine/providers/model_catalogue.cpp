@@ -1,5 +1,7 @@
 #include "engine/providers/model_catalogue.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <map>
 #include <mutex>
@@ -7,6 +9,7 @@
 #include "base/crypto/hash.h"
 #include "base/sync/thread.h"
 #include "base/trace/trace.h"
+#include "engine/providers/recent_events.h"
 
 namespace zelk::providers {
 namespace {
@@ -43,6 +46,9 @@ std::shared_ptr<List> list_of(const std::string& name) {
 
 void load(List& list, const FetchModels& fetch) {
     auto models = fetch();
+    note_event(Affair::model_catalogue, "load", !models,
+               models ? fmt::format("{} models", models->size())
+                      : fmt::format("{} {}", models.error().name, models.error().text));
     std::lock_guard lock(list.mutex);
     list.loading = false;
     if (models) {

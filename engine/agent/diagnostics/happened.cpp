@@ -1,5 +1,7 @@
 #include "engine/agent/diagnostics/happened.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 
@@ -12,6 +14,7 @@
 #include "engine/agent/diagnostics/report_line.h"
 #include "engine/agent/turn/recent_prompts.h"
 #include "engine/providers/network_calls.h"
+#include "engine/providers/recent_events.h"
 
 namespace zelk::agent {
 namespace {
@@ -130,6 +133,14 @@ size_t write_problems_that_happened(std::string& report) {
             .unless_zero("turn_id", event.turn)
             .masked("detail", event.detail);
     });
+    for (const auto& [name, affair] : {std::pair("model_catalog", providers::Affair::model_catalogue),
+                                       std::pair("sign_in", providers::Affair::sign_in)})
+        newest_first(
+            providers::event_history(affair).failures, kProblems, [&](const providers::ProviderEvent& event) {
+                ReportLine line(report, "problem");
+                begin(line, name);
+                line.time("at", event.at_ms).plain("event", event.kind).masked("detail", event.detail);
+            });
     return count;
 }
 
@@ -212,6 +223,30 @@ void write_prompts(std::string& report, const std::vector<ReportedAgent>& agents
         if (contains(told, prompt->session)) continue;
         told.push_back(prompt->session);
         write(prompt->session, nullptr);
+    }
+}
+
+void write_provider_events(std::string& report) {
+    using providers::Affair, providers::ProviderEvent;
+    for (const auto& [name, affair] :
+         {std::pair("model_catalog", Affair::model_catalogue), std::pair("sign_in", Affair::sign_in)}) {
+        const providers::EventHistory history = providers::event_history(affair);
+        ReportLine(report, name)
+            .count("events", history.recent.size())
+            .count("session_events", history.all)
+            .count("kept_failures", history.failures.size())
+            .count("session_failures", history.all_failures);
+        auto write = [&](const std::string& type, const ProviderEvent& event) {
+            ReportLine(report, type)
+                .time("at", event.at_ms)
+                .count("sequence", event.sequence)
+                .plain("event", event.kind)
+                .count("failed", event.failed)
+                .masked("detail", event.detail);
+        };
+        for (const ProviderEvent& event : history.recent) write(name + std::string("_event"), event);
+        for (const ProviderEvent& event : history.failures)
+            write(fmt::format("failed_{}_event", name), event);
     }
 }
 

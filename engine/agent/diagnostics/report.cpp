@@ -245,6 +245,7 @@ Result<WrittenReport> write_report(const SessionFacts& facts, const ReportOption
          [&facts](std::string& out) { ReportLine(out, "session_title").masked("title", facts.title); }},
         {"subagents", [&facts](std::string& out) { write_prompts(out, facts.agents); }},
         {"network", write_network},
+        {"sign_in", write_provider_events},
         {"tool_calls", write_tool_calls},
         {"permissions", [&facts](std::string& out) { write_permissions(out, facts); }},
         {"auto_reviews", write_reviews},

@@ -1,5 +1,7 @@
 #include "engine/providers/auth/login_renewal.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -17,6 +19,7 @@
 #include "engine/providers/auth/issuer_request.h"
 #include "engine/providers/auth/kept_team.h"
 #include "engine/providers/auth/login_store.h"
+#include "engine/providers/recent_events.h"
 
 namespace zelk::providers {
 namespace {
@@ -253,8 +256,9 @@ Found renew(Account account, Renewal renewal, const Secret& refused, Renewing& a
             return drop_login(account, login, *store, errors_of(account).account_changed);
     }
     if (auto written = store->write(next); !written) unsaved_logins().add(account, next, saved->access_token);
-    trace("auth", "outcome=rotated source={} ms={}", config::credential_source_word(source_of(account)),
-          monotonic_ms() - started);
+    const std::string_view source = config::credential_source_word(source_of(account));
+    trace("auth", "outcome=rotated source={} ms={}", source, monotonic_ms() - started);
+    note_event(Affair::sign_in, "refresh", false, source);
     if (account == Account::grok) {  // a lookup that fails says nothing about the login
         store->stamp();
         auto id = account_of_token(account, issuer, next.access_token, cancel);
@@ -273,9 +277,11 @@ Found renew_beside(Account account, Renewal renewal, const Secret& refused, cons
     run_beside("renewal", kRenewalGraceMs, [=](const Cancel& stop) {
         const Cancel::Callback ends(stop, [&] { asked->called_off.request(); });
         Found result = renew(account, renewal, refused, *asked, stop);
-        if (!result)
-            trace("auth", "outcome=failed source={} err={}",
-                  config::credential_source_word(source_of(account)), result.error().name);
+        const std::string_view source = config::credential_source_word(source_of(account));
+        if (!result) {
+            trace("auth", "outcome=failed source={} err={}", source, result.error().name);
+            note_event(Affair::sign_in, "refresh", true, fmt::format("{} {}", source, result.error().name));
+        }
         std::lock_guard lock(asked->mutex);
         asked->result = std::move(result);
         asked->ended.notify_all();

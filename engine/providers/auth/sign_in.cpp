@@ -1,5 +1,6 @@
 #include "engine/providers/auth/sign_in.h"
 
+#include <fmt/format.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -17,6 +18,7 @@
 #include "engine/providers/auth/old_logins.h"
 #include "engine/providers/auth/session_login.h"
 #include "engine/providers/auth/sign_out.h"
+#include "engine/providers/recent_events.h"
 
 namespace zelk::providers {
 namespace {
@@ -84,6 +86,8 @@ struct SignIn::Work {
     void run(const Cancel& stop) {
         auto ended = account == Account::brantel ? sign_in_to_brantel(stop) : sign_in_by_browser(stop);
         const std::string_view source = config::credential_source_word(source_of(account));
+        note_event(Affair::sign_in, "sign_in", !ended,
+                   fmt::format("{} {}", source, ended ? "signed in" : ended.error().name));
         if (ended) {
             trace("auth", "outcome=signed_in source={} saved={}", source, ended->saved);
             std::lock_guard lock(mutex);
