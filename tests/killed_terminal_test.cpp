@@ -28,7 +28,8 @@ TEST(KilledTerminal, LeavesItsOutputAndNoProcess) {
             if (request.results.empty() && id.empty())
                 return {
                     .calls = {{"shell", R"({"action":"run","tty":true,"yield_time_ms":300,"command":)"
-                                        R"("i=0; while :; do i=$((i+1)); echo n$i; echo $i >>all; done"})"}}};
+                                        R"("i=0 p=$(printf %0200d); while :; do i=$((i+1)); )"
+                                        R"(echo n$i.$p && shown=$i; echo $shown >>all; done"})"}}};
             if (id.empty()) {
                 const size_t at = body.find("shell-");
                 id = body.substr(at, 28);
@@ -55,15 +56,15 @@ TEST(KilledTerminal, LeavesItsOutputAndNoProcess) {
         RunResult resumed = zelk.run({"ask", "--full-access", "--resume", "last", "go on"});
         EXPECT_EQ(resumed.out, "Done.") << resumed.err;
         ASSERT_TRUE(seen.contains("TerminalEnded")) << delay_ms;
-        // Nothing counts on.
         const std::string all = zelk.home.read("all"), last = all.substr(all.rfind('\n', all.size() - 2) + 1);
-        const size_t end = seen.rfind("\\\\r\\\\nn");
-        ASSERT_NE(end, seen.npos);
-        std::string_view rest = std::string_view(seen).substr(end + 7);
-        const auto printed = take_number<uint64_t>(rest),
+        const size_t end = seen.rfind(".000"), start = seen.rfind('n', end);
+        ASSERT_NE(start, seen.npos);
+        const auto printed = read_number<uint64_t>(seen.substr(start + 1, end - start - 1)),
                    written = read_number<uint64_t>(last.substr(0, last.find('\n')));
-        ASSERT_TRUE(printed && written) << seen.substr(end, 40);
-        EXPECT_GE(*printed + 3000, *written) << delay_ms;
+        ASSERT_TRUE(printed && written) << seen.substr(start, 40);
+        // What the terminal had taken and the engine hadn't kept yet is less than 100 KB.
+        EXPECT_GE(*printed + 500, *written) << delay_ms;
+        // Nothing counts on.
         EXPECT_EQ(zelk.home.read("all").size(), all.size());
     }
 }
