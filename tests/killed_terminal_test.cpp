@@ -21,15 +21,14 @@ TEST(KilledTerminal, LeavesItsOutputAndNoProcess) {
         std::string id, seen;
         test::ModelServer model([&](const test::ModelRequest& request) -> test::ModelAnswer {
             const std::string& body = request.http.body;
-            if (!seen.empty() || body.contains("TerminalEnded")) {
+            if (!seen.empty() || body.contains(R"(TerminalEnded\")")) {
                 if (seen.empty()) seen = body;
                 return {.text = "Done."};
             }
             if (request.results.empty() && id.empty())
-                return {
-                    .calls = {{"shell", R"({"action":"run","tty":true,"yield_time_ms":300,"command":)"
-                                        R"("i=0 p=$(printf %0200d); while :; do i=$((i+1)); )"
-                                        R"(echo n$i.$p && shown=$i; echo $shown >>all; done"})"}}};
+                return {.calls = {{"shell", R"({"action":"run","tty":true,"yield_time_ms":300,"command":)"
+                                            R"("i=0 p=$(printf %0200d); while :; do i=$((i+1)); )"
+                                            R"(echo n$i.$p && shown=$i; echo $shown >>all; done"})"}}};
             if (id.empty()) {
                 const size_t at = body.find("shell-");
                 id = body.substr(at, 28);
@@ -55,7 +54,8 @@ TEST(KilledTerminal, LeavesItsOutputAndNoProcess) {
         killer.join();
         RunResult resumed = zelk.run({"ask", "--full-access", "--resume", "last", "go on"});
         EXPECT_EQ(resumed.out, "Done.") << resumed.err;
-        ASSERT_TRUE(seen.contains("TerminalEnded")) << delay_ms;
+        ASSERT_FALSE(seen.empty()) << delay_ms;
+        EXPECT_TRUE(seen.contains("Only a terminal (tty=true) still answers interact"));
         const std::string all = zelk.home.read("all"), last = all.substr(all.rfind('\n', all.size() - 2) + 1);
         const size_t end = seen.rfind(".000"), start = seen.rfind('n', end);
         ASSERT_NE(start, seen.npos);

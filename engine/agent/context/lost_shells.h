@@ -1,5 +1,5 @@
 #pragma once
-#include <string_view>
+#include <string>
 
 #include "engine/agent/session.h"
 
@@ -7,6 +7,6 @@ namespace zelk::agent {
 
 // What the model is told when it knows of commands that ran on in an earlier process, and ended with that;
 // empty when it doesn't, or was told. Once in a process.
-std::string_view lost_shells(AgentSession& session);
+std::string lost_shells(AgentSession& session);
 
 }  // namespace zelk::agent

@@ -42,8 +42,7 @@ size_t place_of_notes(const std::vector<ModelMessage>& messages, size_t floor) {
 void add_context_notes(RunningTurn& turn) {
     std::vector<SystemMessage> notes = scoped_rules(turn);
     std::string news = turn.draft.told.news(runtime_context(turn.session));
-    for (std::string& text :
-         std::array{std::string(lost_shells(turn.session)), std::move(news), toolbox_news(turn)})
+    for (std::string& text : std::array{lost_shells(turn.session), std::move(news), toolbox_news(turn)})
         if (!text.empty()) notes.push_back({.text = std::move(text), .in_place = true});
     if (turn.session.team && !std::exchange(turn.draft.team_told, true))
         if (std::string team = turn.session.team->note(); !team.empty() && team != turn.draft.told.team)

@@ -10,7 +10,6 @@
 #include "base/files/file.h"
 #include "base/trace/trace.h"
 #include "engine/terminal/session/checkpoint.h"
-#include "engine/terminal/session/journal.h"
 
 namespace zelk::terminal {
 namespace {
@@ -38,7 +37,10 @@ void Disk::save(Group group, bool soon) {
     if (waiting_.empty()) due_ = Deadline::in_ms(kPause);
     Group& last = waiting_[group.record->session_id];
     last.record = std::move(group.record);
-    std::ranges::move(group.unsynced, std::back_inserter(last.unsynced));
+    // The same one comes with each piece of output: a program that prints on and on must not take all places.
+    for (Journal::File& file : group.unsynced)
+        if (std::ranges::find(last.unsynced, file) == last.unsynced.end())
+            last.unsynced.push_back(std::move(file));
     if (!group.checkpoint.empty()) last.checkpoint = std::move(group.checkpoint);
     std::ranges::move(group.events, std::back_inserter(last.events));
     if (soon) due_ = Deadline::in_ms(0);
@@ -74,8 +76,8 @@ void Disk::run() {
 void Disk::write(const Group& group) {
     const TerminalRecord& record = *group.record;
     const std::string& id = record.session_id;
-    for (const Fd& file : group.unsynced)
-        if (::fdatasync(file.get()) != 0) trace("terminal_host", "{}: output isn't synced: {}", id, errno);
+    for (const Journal::File& file : group.unsynced)
+        if (::fdatasync(file->get()) != 0) trace("terminal_host", "{}: output isn't synced: {}", id, errno);
     for (const TerminalEvent& event : group.events)
         if (auto told = write_event(state_, id, event); !told)
             trace("terminal_host", "{}: an event isn't written: {}", id, told.error().name);

@@ -6,11 +6,11 @@
 #include <string>
 #include <vector>
 
-#include "base/files/fd.h"
 #include "base/sync/deadline.h"
 #include "base/sync/thread.h"
 #include "engine/terminal/session/budget.h"
 #include "engine/terminal/session/events.h"
+#include "engine/terminal/session/journal.h"
 
 namespace zelk::terminal {
 
@@ -27,8 +27,8 @@ public:
 
     struct Group {  // the last one of a terminal counts
         std::shared_ptr<const TerminalRecord> record;
-        std::vector<Fd> unsynced;  // of the journal: they come before the record
-        std::string checkpoint{};  // the file that the record tells of; empty: as before
+        std::vector<Journal::File> unsynced;  // they come before the record
+        std::string checkpoint{};             // the file that the record tells of; empty: as before
         std::vector<TerminalEvent> events{};
     };
     void save(Group group, bool soon = false);

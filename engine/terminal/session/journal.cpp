@@ -65,7 +65,7 @@ bool Journal::open_next(bool tells_gap) {
         record_.journal_files.back().checksum = digest_.so_far();
         unsynced_.push_back(std::move(file_));
     }
-    file_ = *std::move(file);
+    file_ = std::make_shared<const Fd>(*std::move(file));
     digest_ = {};
     ++last_id_;
     close_gap();
@@ -100,7 +100,7 @@ void Journal::add(std::string_view bytes) {
         }
         JournalFile& last = record_.journal_files.back();
         const std::string_view piece = bytes.substr(0, kJournalFile - last.payload_bytes);
-        const size_t written = write_some(file_.get(), piece);
+        const size_t written = write_some(file_->get(), piece);
         digest_.add(piece.substr(0, written));
         dirty_ = true;
         last.payload_bytes += written;
@@ -120,11 +120,11 @@ void Journal::finish() {
     if (missing_ > 0) (void)open_next(true);
 }
 
-std::vector<Fd> Journal::take_unsynced() {
+std::vector<Journal::File> Journal::take_unsynced() {
     if (file_ && dirty_) {
         record_.journal_files.back().checksum = digest_.so_far();
         dirty_ = false;
-        if (Fd copy(fcntl(file_.get(), F_DUPFD_CLOEXEC, 0)); copy) unsynced_.push_back(std::move(copy));
+        unsynced_.push_back(file_);
     }
     return std::exchange(unsynced_, {});
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,7 +26,8 @@ public:
     void finish();  // nothing more comes: the record tells what is missing at the end
 
     // Before the record is written: its checksums are right then, and these files need a sync.
-    std::vector<Fd> take_unsynced();
+    using File = std::shared_ptr<const Fd>;
+    std::vector<File> take_unsynced();
 
     void drop(size_t files);  // the oldest of the record's, which then says what may be deleted
 
@@ -35,9 +37,9 @@ private:
 
     const Folder& state_;
     TerminalRecord& record_;
-    Fd file_;  // the last one of the record, while it has room
+    File file_;  // the last one of the record, while it has room
     RunningDigest digest_;
-    std::vector<Fd> unsynced_;  // full ones
+    std::vector<File> unsynced_;  // full ones
     uint64_t last_id_{};
     uint64_t missing_{};  // bytes since the last file's end
     bool dirty_{};

@@ -128,16 +128,17 @@ LiveTerminal::Picture LiveTerminal::picture() const {
     return picture;
 }
 
-Result<bool> LiveTerminal::wait(const Condition& condition, Deadline deadline, const Cancel& cancel) const {
+Result<bool> LiveTerminal::wait(const Condition& condition, Deadline deadline, const Cancel& cancel) {
     using Kind = Condition::Kind;
     bool found = false;
     if (condition.kind == Kind::text && keeper_) {
-        {
-            std::lock_guard lock(mutex_);
+        // What comes from then on is looked at as it comes; what came before is kept by then.
+        const auto begin = [&]() -> Result<void> {
             wanted_ = condition.text;
             found_ = false;
-        }
-        // What comes from now on is looked at as it comes.
+            return {};
+        };
+        TRY(ask(begin, deadline, cancel));
         const auto now = keeper_->record();
         found = output_has(keeper_->state(), *now, condition.text, now->available_from).value_or(false);
     }

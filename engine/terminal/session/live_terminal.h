@@ -61,7 +61,7 @@ public:
         uint64_t quiet_ms{};
         std::string text{};
     };
-    Result<bool> wait(const Condition& condition, Deadline deadline, const Cancel& cancel) const;
+    Result<bool> wait(const Condition& condition, Deadline deadline, const Cancel& cancel);
 
     // For the thread that serves it.
     Fd take_slave() { return std::move(pty_.slave); }
@@ -101,8 +101,8 @@ private:
     bool served_ = true, runs_{}, over_{};
     int64_t heard_at_{};
     std::string tail_;  // of the output, as long as somebody waits for a text
-    mutable std::string wanted_;
-    mutable bool found_{};
+    std::string wanted_;
+    bool found_{};
 };
 
 // Dimensions that a terminal may have.

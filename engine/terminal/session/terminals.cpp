@@ -323,6 +323,7 @@ Result<Answer> Terminals::use(const Request& request, LiveTerminal& live, const 
 Result<Answer> Terminals::look_back(const Request& request) {
     if (request.action == Operation::resize || request.action == Operation::signal)
         return fail("TerminalSessionNotFound");
+    disk_->settle();  // one that ended just now
     auto mended = mend(disk_->state(), request.session_id);
     if (!mended) return fail("TerminalSessionNotFound");
     TerminalRecord& record = mended->record;

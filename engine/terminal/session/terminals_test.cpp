@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <thread>
 
 #include "base/files/file.h"
@@ -146,6 +147,9 @@ TEST_F(TwoSides, OutliveTheProgram) {
     const Answer ended = std::get<Answer>(desk_->run(wait));
     EXPECT_EQ(ended.outcome.value, 3u);
     live_.reset();
+    // At once: what the disk has may be older.
+    EXPECT_EQ(std::get<Answer>(desk_->run(as(Actor::agent, Operation::inspect))).session.lifecycle,
+              Lifecycle::exited);
     desk_.reset();
     desk_ = open();
     Answer seen = std::get<Answer>(desk_->run(as(Actor::agent, Operation::screen)));
@@ -158,6 +162,19 @@ TEST_F(TwoSides, OutliveTheProgram) {
     EXPECT_EQ(result(as(Actor::agent, Operation::close)), "");
     EXPECT_EQ(read_record(desk_->state(), "shell-1")->lifecycle, Lifecycle::closed);
     EXPECT_EQ(result(as(Actor::agent, Operation::close)), "authority_denied");
+}
+
+// Each piece of output wants the disk, which takes its time.
+TEST_F(TwoSides, HoldFewFilesOpen) {
+    begin();
+    auto open_files = [] { return Folder::open("/proc/self/fd").value().names().value().size(); };
+    const size_t before = open_files();
+    size_t most = 0;
+    for (int i = 1000; i < 1300; ++i) {
+        print("x" + std::to_string(i));
+        most = std::max(most, open_files());
+    }
+    EXPECT_LT(most, before + 5);
 }
 
 // A record from before the last moments, a broken file, and things that belong to nobody.
