@@ -132,10 +132,15 @@ Result<bool> LiveTerminal::wait(const Condition& condition, Deadline deadline, c
     using Kind = Condition::Kind;
     bool found = false;
     if (condition.kind == Kind::text && keeper_) {
-        // What comes from then on is looked at as it comes; what came before is kept by then.
+        // What comes from then on is looked at as it comes, and what came before is kept by then. The text
+        // may lie across.
         const auto begin = [&]() -> Result<void> {
             wanted_ = condition.text;
             found_ = false;
+            const auto now = keeper_->record();
+            RawCursor from = now->output_cursor;
+            from.offset -= std::min<uint64_t>(from.offset, wanted_.size() - 1);
+            tail_ = read_output(keeper_->state(), *now, from).value_or(OutputPiece()).data;
             return {};
         };
         TRY(ask(begin, deadline, cancel));

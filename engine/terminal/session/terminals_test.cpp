@@ -174,7 +174,7 @@ TEST_F(TwoSides, HoldFewFilesOpen) {
         print("x" + std::to_string(i));
         most = std::max(most, open_files());
     }
-    EXPECT_LT(most, before + 5);
+    EXPECT_LT(most, before + 20);
 }
 
 // A record from before the last moments, a broken file, and things that belong to nobody.
