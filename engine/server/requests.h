@@ -3,6 +3,7 @@
 
 #include "engine/config/launch_options.h"
 #include "engine/server/commands.h"
+#include "engine/server/ending_servers.h"
 #include "engine/server/errors.h"
 #include "engine/server/initialize.h"
 #include "engine/server/request_queue.h"
@@ -24,7 +25,8 @@ struct ServerState {
     };
     std::vector<Notice> notices;  // for the first session
     OtherModels others;
-    std::unique_ptr<ActiveSession> session;
+    EndingServers ending;
+    std::unique_ptr<ActiveSession> session, before;  // before: the last one, until the client has its answer
 };
 
 struct Reply {

@@ -108,6 +108,7 @@ void welcome(ServerState& server) {
     server.notices.clear();
     list_models(server);
     start_servers(server);
+    end_session(server, std::move(server.before));
 }
 
 // A session's updates in few big writes.
@@ -203,12 +204,11 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
     Wishes wishes = TRY(read_wishes(server, params));
 
     sessions::LoadedSession loaded;
-    std::shared_ptr<ActiveSession> before;  // its servers may take a moment to end: the client needn't wait
     ActiveSession* active = server.session.get();
     const bool same = active && active->id() == id;
     if (same) active->stop();
     if (!same || active->agent()->setup.workspace_root != folder.path) {
-        if (same) server.session.reset();  // it holds the session's lock
+        if (same) end_session(server, std::move(server.session));  // it holds the session's lock
         sessions::SessionSelector selector{.kind = sessions::SessionSelector::Kind::by_id,
                                            .id = id,
                                            .workspace = folder.path,
@@ -217,7 +217,7 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
         if (!opened && folder.gone && opened.error() == "SessionNotFound")
             return refuse({rpc::kInvalidParams, "cwd must name an existing directory"});
         if (!opened) return refuse(load_failure(id, opened.error()));
-        before = std::exchange(server.session, std::move(*opened));
+        server.before = std::exchange(server.session, std::move(*opened));
     }
 
     ActiveSession& session = *server.session;
@@ -249,7 +249,7 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
         writer.end_object().end_object();
     }
     writer.end_object();
-    return Reply{.result = std::move(result), .then = [&server, before] { welcome(server); }};
+    return Reply{.result = std::move(result), .then = [&server] { welcome(server); }};
 }
 
 }  // namespace
@@ -336,7 +336,7 @@ Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
     }
     session.host.record(wishes.records);
     session.agent()->workshop.servers->choose(std::move(wishes.servers));
-    std::shared_ptr<ActiveSession> before = std::exchange(server.session, std::move(*opened));
+    server.before = std::exchange(server.session, std::move(*opened));
 
     std::string result;
     json::Writer writer(result);
@@ -348,7 +348,7 @@ Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
         writer.end_object().end_object();
     }
     writer.end_object();
-    return Reply{.result = std::move(result), .then = [&server, before] { welcome(server); }};
+    return Reply{.result = std::move(result), .then = [&server] { welcome(server); }};
 }
 
 Answer load_session(ServerState& server, RequestQueue::Incoming& request) {
@@ -364,7 +364,7 @@ Answer close_session(ServerState& server, RequestQueue::Incoming& request) {
     std::string_view id = params["sessionId"].text();
     if (id.empty()) return refuse(errors::missing_session_id);
     if (!server.session || server.session->id() != id) return refuse(errors::session_not_active);
-    server.session.reset();
+    end_session(server, std::move(server.session));
     return Reply{.result = "{}"};
 }
 

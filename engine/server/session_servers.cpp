@@ -61,4 +61,11 @@ void start_servers(ServerState& server) {
     tell_trouble(server);
 }
 
+void end_session(ServerState& server, std::unique_ptr<ActiveSession> session) {
+    if (!session) return;
+    auto servers = session->agent()->workshop.servers;
+    session.reset();
+    server.ending.wait_for(std::move(servers));
+}
+
 }  // namespace zelk::server

@@ -7,4 +7,7 @@ namespace zelk::server {
 // be used is told to the client, once.
 void start_servers(ServerState& server);
 
+// Ends a session, if there is one. What its servers still have to do goes on beside what follows.
+void end_session(ServerState& server, std::unique_ptr<ActiveSession> session);
+
 }  // namespace zelk::server
