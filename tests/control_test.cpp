@@ -178,6 +178,14 @@ TEST_F(Control, RefusesWhatNobodySigned) {
     EXPECT_EQ(model.requests().size(), 2u);
 }
 
+TEST_F(Control, TakesNoFolderThatOthersWrite) {
+    std::filesystem::create_directory(home / "control");
+    ::chmod((home / "control").c_str(), 0777);
+    auto zelk = start();
+    EXPECT_TRUE(zelk->shows("zelk could not use the control dir")) << zelk->screen();
+    EXPECT_TRUE(std::filesystem::is_empty(home / "control"));
+}
+
 // The newer version shows the same screen, and knows what was done.
 TEST_F(Control, StartsAgainAsANewerVersion) {
     const TempFolder place;

@@ -360,6 +360,15 @@ TEST_F(Interactive, StartsAgainWhereAnotherSessionWorks) {
     EXPECT_NE(model.requests().back().http.body.find("Hi."), std::string::npos);
     zelk->type("\x03\x03");
     EXPECT_EQ(zelk->wait_for_end(), 0);
+
+    // The first prompt goes along.
+    const std::string screen = zelk->screen();
+    const size_t at = screen.rfind("--resume ") + 9;
+    model.add({.text = "At once."});
+    auto named =
+        start({"--resume", screen.substr(at, screen.find('\n', at) - at), "say it"}, {}, "Restart zelk");
+    named->type("\r");
+    EXPECT_TRUE(named->shows("At once.")) << named->screen();
 }
 
 // What the launch asked for holds there too, as it was changed since.

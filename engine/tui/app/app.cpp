@@ -602,12 +602,17 @@ private:
     // In the folder of another session, to go on with it.
     Result<int> start_again(const Face::Exit& exit) {
         (void)close_all();
+        if (!exit.unsent.empty())
+            std::fputs(
+                fmt::format("zelk: {}:\n{}\n", exit.unsent, printable(*launch_.prompt, Keep::lines)).c_str(),
+                stderr);
         const Error error = ::chdir(exit.folder.c_str()) == 0
                                 ? exec_program(exit.restart, launch_.korv_token, -1)
                                 : error_from_errno(errno);
         std::fputs(fmt::format("zelk: couldn't start again in {}: {}\nResume the session from that folder "
-                               "with:\nzelk --resume {}\n",
-                               printable(exit.folder), error_reason(error.name), exit.restart.back())
+                               "with:\nzelk --resume {}\n{}",
+                               printable(exit.folder), error_reason(error.name), exit.session,
+                               exit.prompt.empty() ? "" : "The launch's first prompt was not sent.\n")
                        .c_str(),
                    stderr);
         return 1;

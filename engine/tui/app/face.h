@@ -43,7 +43,9 @@ struct Face {
         std::vector<std::string> restart;  // arguments with which the program starts again, in the folder
         std::string folder;
         std::optional<Error> failure;
-        bool updated;  // as a newer version, which goes on with all agents
+        bool updated;                 // as a newer version, which goes on with all agents
+        std::string session, prompt;  // that it goes on with there, and the launch's first prompt for it
+        std::string_view unsent;      // why that prompt goes nowhere
     };
     std::optional<Exit> exit{};  // set: the loop ends
     bool half_typed{};           // the rest of a key or a paste is on its way

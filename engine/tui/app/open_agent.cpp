@@ -373,8 +373,23 @@ void start_again_updated(Face& face, std::string_view commit) {
 void start_again(Face& face, std::string folder, std::string session) {
     std::vector<std::string> words = face.launch.flags.forwarded;
     std::ranges::copy(config::run_flag_words(overrides_now(face)), std::back_inserter(words));
-    words.insert(words.end(), {"--resume", std::move(session)});
-    face.exit = Face::Exit{.restart = std::move(words), .folder = std::move(folder)};
+    words.insert(words.end(), {"--resume", session});
+    Face::Exit exit{.restart = {}, .folder = std::move(folder)};
+    if (AgentTab& tab = face.agents.shown(); face.launch.prompt && !tab.is_open()) {
+        (void)tab.take_waiting();  // it is among these
+        const auto& wanted = face.launch.resume;
+        const bool named = wanted && wanted->kind == config::ResumeTarget::Kind::session_id;
+        if (named && wanted->text == session) {
+            exit.prompt = *face.launch.prompt;
+            words.insert(words.end(), {"--", exit.prompt});
+        } else {
+            exit.unsent = named ? "the first prompt of the launch was for another session, so it was not sent"
+                                : "the launch named no session, so its first prompt was not sent";
+        }
+    }
+    exit.restart = std::move(words);
+    exit.session = std::move(session);
+    face.exit = std::move(exit);
 }
 
 }  // namespace zelk::tui
