@@ -33,6 +33,7 @@ constexpr Words kWords[] = {
     {"SslCertFileUnusable", "SSL_CERT_FILE is set but could not be read or has no certificate", {}},
     {"ProxyAuthenticationRequired", "the proxy rejected its credentials (407); check the user and password in HTTPS_PROXY", {}},
     {"ProxyConnectFailed", "the proxy refused the connection", {}},
+    {"CurrentFolderGone", "the folder you are in is gone; go to another one", {}},
     {"Timeout", "timed out", "it timed out"},
     {"StreamStalled", "stream stalled", {}},
     {"UnknownHostName", "cannot resolve host", {}},

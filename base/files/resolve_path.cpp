@@ -121,8 +121,8 @@ std::string normal_path(std::string_view folder, std::string_view path) {
 
 Result<std::string> current_folder() {
     char path[PATH_MAX];
-    if (!::getcwd(path, sizeof path)) return fail_errno(errno);
-    if (path[0] != '/') return fail("FileNotFound");  // "(unreachable)…": it lies outside of what we see
+    if (!::getcwd(path, sizeof path)) return errno == ENOENT ? fail("CurrentFolderGone") : fail_errno(errno);
+    if (path[0] != '/') return fail("CurrentFolderGone");  // "(unreachable)…": it lies outside of what we see
     return path;
 }
 

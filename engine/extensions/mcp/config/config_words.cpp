@@ -131,6 +131,7 @@ std::string words_for_config_error(std::string_view error) {
     static constexpr std::pair<std::string_view, std::string_view> kWords[] = {
         {"AccessDenied", "permission denied"},
         {"OutOfMemory", "out of memory"},
+        {"CurrentFolderGone", "the folder you are in is gone; go to another one"},
         {"SymLinkLoop",
          "an MCP config file is a link that loops or passes through too many links; replace it with a plain "
          "file"},
