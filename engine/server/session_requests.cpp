@@ -85,10 +85,9 @@ struct Wishes {
     tools::EditorsServers servers;
 };
 Read<Wishes> read_wishes(const ServerState& server, json::Value params) {
-    Wishes wishes {
-        .records = TRY(read_hooks(params))
-        , .servers = {.own = TRY(read_mcp_servers(params)) }
-    };
+    Wishes wishes;
+    wishes.records = TRY(read_hooks(params));
+    wishes.servers.own = TRY(read_mcp_servers(params));
     wishes.servers.persons = zelk_meta(params, "profileMcpServers").boolean().value_or(false);
     wishes.servers.forms = server.abilities->forms;
     wishes.servers.links = server.abilities->links;

@@ -79,7 +79,6 @@ std::string permission_params(std::string_view session_id, const policy::Approva
     return out;
 }
 
-// Whatever isn't a clear yes is a no.
 // A question travels as a permission request: its options are the choices.
 std::string question_params(std::string_view session_id, const std::vector<tools::UserQuestion>& questions,
                             size_t index, int64_t number) {
@@ -120,6 +119,7 @@ std::optional<std::string> chosen_option(const rpc::Frame& answer) {
     return std::string(outcome["optionId"].text());
 }
 
+// Whatever isn't a clear yes is a no.
 ApprovalAnswer::Choice read_choice(const rpc::Frame& answer) {
     const auto option = chosen_option(answer);
     return option == "allow_once"     ? ApprovalAnswer::Choice::once
