@@ -129,8 +129,8 @@ TEST_F(Typing, IsHeldUpByNobody) {
     auto job = workshop_.jobs->find(id_);
     ASSERT_TRUE(job);
     auto typed = job->terminal()->type(std::string(4 << 20, 'x'), Deadline::in_ms(200), Cancel::never());
-    ASSERT_FALSE(typed);
-    EXPECT_EQ(typed.error(), "Timeout");
+    ASSERT_TRUE(typed);
+    EXPECT_LT(*typed, 100'000u);
     auto stopped = call(R"({"action":"stop","session_id":")" + id_ + "\"}");
     EXPECT_EQ(stopped["state"].text(), "stopped");
     auto left = zelk::run({.argv = {"pgrep", "-fx", "sleep 71." + std::to_string(getpid())}}, {});

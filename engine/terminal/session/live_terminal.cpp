@@ -53,17 +53,18 @@ std::shared_ptr<const TerminalRecord> LiveTerminal::record() const {
 
 const Folder* LiveTerminal::state() const { return keeper_ ? &keeper_->state() : nullptr; }
 
-Result<void> LiveTerminal::type(std::string_view keys, Deadline deadline, const Cancel& cancel) {
+Result<size_t> LiveTerminal::type(std::string_view keys, Deadline deadline, const Cancel& cancel) {
     Typed typed{.rest = keys};
     std::unique_lock lock(mutex_);
     if (!served_) return fail("InvalidLifecycle");
-    if (keys.empty()) return {};
+    if (keys.empty()) return 0;
     typed_.push_back(&typed);
     (void)eventfd_write(news_.get(), 1);
     auto waited = wait_until(lock, changed_, deadline, cancel, [&] { return typed.done; });
     if (!typed.done) std::erase(typed_, &typed);
     if (typed.failed) return fail("InvalidLifecycle");
-    return typed.done ? Result<void>() : waited;
+    if (!typed.done && waited.error() != "Timeout") return std::unexpected(waited.error());
+    return keys.size() - typed.rest.size();
 }
 
 // Runs it on the serving thread, or here when there is none any more; under the lock.
@@ -117,15 +118,19 @@ bool LiveTerminal::asks() const {
     return !by_line || screen_.cursor().column > 0;
 }
 
-LiveTerminal::Picture LiveTerminal::picture() const {
-    std::lock_guard lock(mutex_);
-    Picture picture{.text = screen_.text(),
-                    .rows_gone = screen_.rows_gone(),
-                    .columns = screen_.columns(),
-                    .rows = screen_.rows(),
-                    .cursor = screen_.cursor()};
+LiveTerminal::Picture LiveTerminal::Picture::of(const VtScreen& screen) {
+    Picture picture{.text = screen.text(),
+                    .rows_gone = screen.rows_gone(),
+                    .columns = screen.columns(),
+                    .rows = screen.rows(),
+                    .cursor = screen.cursor()};
     picture.text.resize(picture.text.find_last_not_of('\n') + 1);
     return picture;
+}
+
+LiveTerminal::Picture LiveTerminal::picture() const {
+    std::lock_guard lock(mutex_);
+    return Picture::of(screen_);
 }
 
 Result<bool> LiveTerminal::wait(const Condition& condition, Deadline deadline, const Cancel& cancel) {

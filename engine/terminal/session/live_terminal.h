@@ -32,9 +32,9 @@ public:
     std::shared_ptr<const TerminalRecord> record() const;  // null: it isn't kept
     const Folder* state() const;                           // where that lies
 
-    // All of it has been handed to the terminal when this returns; a program that doesn't read holds it up.
-    // What wasn't taken by then is dropped. InvalidLifecycle: it has ended. Timeout, Cancelled.
-    Result<void> type(std::string_view keys, Deadline deadline, const Cancel& cancel);
+    // How many bytes the terminal has taken: all, unless a program that doesn't read held it up until then.
+    // The others are dropped. InvalidLifecycle: it has ended. Cancelled.
+    Result<size_t> type(std::string_view keys, Deadline deadline, const Cancel& cancel);
     // InvalidDimensions, InvalidLifecycle, Timeout, Cancelled
     Result<void> resize(int columns, int rows, Deadline deadline, const Cancel& cancel);
     // Changes what is kept of it, such as who may type; an error of the function changes nothing.
@@ -45,6 +45,7 @@ public:
 
     // What a person would see, without blank rows at its end.
     struct Picture {
+        static Picture of(const VtScreen& screen);
         std::string text;
         uint64_t rows_gone{};  // that have left the top since the terminal began
         int columns{}, rows{};

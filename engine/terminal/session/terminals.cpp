@@ -273,8 +273,10 @@ Result<Answer> Terminals::use(const Request& request, LiveTerminal& live, const 
         case Operation::write: {
             if (!request.input) break;
             const std::string bytes = TRY(input_bytes(*request.input));
-            TRY(live.type(bytes, Deadline::in_ms(kToType), cancel));
-            answer.accepted_bytes = request.input->bytes.size();
+            const size_t taken = TRY(live.type(bytes, Deadline::in_ms(kToType), cancel))
+            , size = request.input->bytes.size();
+            // A key that is half there isn't.
+            answer.accepted_bytes = taken == bytes.size() ? size : std::min(taken, size - 1);
             break;
         }
         case Operation::wait: {
@@ -334,12 +336,7 @@ Result<Answer> Terminals::look_back(const Request& request) {
     switch (request.action) {
         case Operation::read: answer.output = TRY(read_output(disk_->state(), record, request.cursor)); break;
         case Operation::screen: {
-            const VtScreen screen = TRY(recover_screen(disk_->state(), record));
-            answer.screen = LiveTerminal::Picture{.text = screen.text(),
-                                                  .rows_gone = screen.rows_gone(),
-                                                  .columns = screen.columns(),
-                                                  .rows = screen.rows(),
-                                                  .cursor = screen.cursor()};
+            answer.screen = LiveTerminal::Picture::of(TRY(recover_screen(disk_->state(), record)));
             break;
         }
         case Operation::wait:

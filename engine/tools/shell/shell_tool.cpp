@@ -82,7 +82,7 @@ std::optional<conversation::ActionEnd> process_end(const CommandOutcome& outcome
 
 // What the model, the user and the session get to know of a command after a call.
 ToolOutput answer_with(const Shell& shell, const std::shared_ptr<Job>& job, const ToolContext& context,
-                       bool first, std::optional<uint64_t> typed = {}) {
+                       bool first, std::optional<uint64_t> typed = {}, bool unread = false) {
     using State = CommandOutcome::State;
     auto [outcome, replay, never_ran] = job->report(context.session);
     const bool running = outcome.state == State::running;
@@ -91,6 +91,8 @@ ToolOutput answer_with(const Shell& shell, const std::shared_ptr<Job>& job, cons
     if (running || !first) outcome.session_id = job->id();
     if (running && context.steer && context.steer->requested()) outcome.steering_notice = kSteered;
     outcome.accepted_bytes = typed;
+    if (unread)
+        outcome.notice = "The program isn't reading its input: only accepted_bytes of chars were typed.";
     if (const std::string told = shell.login->take_notice(); !told.empty())
         outcome.notice += (outcome.notice.empty() ? "" : "\n") + told;
     if (outcome.error == "TimeoutExpired") {
@@ -149,13 +151,17 @@ Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, 
                 {.action = terminal::Operation::start, .code = terminal::code_of(terminal.error())}));
         order.terminal = *std::move(terminal);
     }
+    const auto terminal = order.terminal;
     if (context.session) order.session_id = context.session->id();
     order.limit_ms = request.timeout_ms;
     if (context.command_limit_ms)
         order.limit_ms = std::min(order.limit_ms.value_or(UINT64_MAX), *context.command_limit_ms);
     if (!action.reload && context.mode != PermissionMode::full_access) order.approved_generation = generation;
     auto started = shell.start(std::move(order), context.session);
-    if (!started) return shell_failure(started.error());
+    if (!started) {
+        if (terminal) terminal->end(), terminal->ended({}, false);
+        return shell_failure(started.error());
+    }
     std::shared_ptr<Job> job = *std::move(started);
     auto waited = job->terminal() ? wait_for_answer(*job, request.yield_time_ms, {}, context)
                                   : wait_for(*job, request.yield_time_ms, context);
@@ -191,20 +197,21 @@ Result<ToolOutput> type(const Shell& shell, const Request& request, const ToolCo
         , .input = terminal::Request::Input { .bytes = *request.chars }
     };
     const auto typed = desk->run(keys, *context.cancel);
-    auto* refused = std::get_if<terminal::Failure>(&typed);
-    if (refused && refused->code == terminal::ErrorCode::cancelled) return fail("Cancelled");
-    if (refused && refused->code != terminal::ErrorCode::invalid_lifecycle)
-        return failure(terminal::failure_json(*refused));
     // Its person may want it while the program answers.
     keys.input.reset();
     keys.lease = terminal::Request::Lease::give_back;
     (void)desk->run(keys, Cancel::never());
+    auto* refused = std::get_if<terminal::Failure>(&typed);
+    if (refused && refused->code == terminal::ErrorCode::cancelled) return fail("Cancelled");
+    if (refused && refused->code != terminal::ErrorCode::invalid_lifecycle)
+        return failure(terminal::failure_json(*refused));
+    std::optional<uint64_t> taken;
+    if (auto* answer = std::get_if<terminal::Answer>(&typed)) taken = answer->accepted_bytes;
     if (request.yield_time_ms == 0)
         TRY(job->wait(Deadline::in(kReaction), *context.cancel, Cancel::never(), context.output));
     else
         TRY(wait_for_answer(*job, std::min(request.yield_time_ms, kLongestAnswer), printed, context));
-    return answer_with(shell, job, context, false,
-                       refused ? std::nullopt : std::optional<uint64_t>(request.chars->size()));
+    return answer_with(shell, job, context, false, taken, taken && *taken < request.chars->size());
 }
 
 Result<ToolOutput> look_in(const Shell& shell, const Request& request, const ToolContext& context) {
