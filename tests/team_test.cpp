@@ -241,6 +241,9 @@ TEST(Team, WhoWorksSideBySideLosesNothing) {
         if (!entry.is_directory() || id[0] == '.') continue;
         test::Terminal again(zelk.command({"--resume", id}), {.columns = 100, .rows = 40});
         EXPECT_TRUE(again.shows("session resumed")) << again.screen();
+        if (again.screen().contains("┃ wait")) {
+            EXPECT_TRUE(again.shows("┃ afterwards")) << again.screen();
+        }
         all += again.screen();
     }
     for (std::string_view text : {"word299", "It is made.", "All is well.", "┃ wait", "┃ afterwards"})
