@@ -239,6 +239,7 @@ TEST(Team, WhoWorksSideBySideLosesNothing) {
     for (const auto& entry : std::filesystem::directory_iterator(zelk.home / ".zelk/sessions/v2")) {
         const std::string id = entry.path().filename();
         if (!entry.is_directory() || id[0] == '.') continue;
+        std::filesystem::remove_all(zelk.home / ".zelk/hosts");  // else one brings back the others
         test::Terminal again(zelk.command({"--resume", id}), {.columns = 100, .rows = 40});
         EXPECT_TRUE(again.shows("session resumed")) << again.screen();
         if (again.screen().contains("┃ wait")) {
