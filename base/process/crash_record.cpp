@@ -209,12 +209,15 @@ void add_thread_name(PlainText& text) {
 // The record, and what its person reads. Nothing here allocates or waits for anybody.
 void record(std::string_view error, std::string_view message, const Frames& frames) {
     static constinit PlainText text, words;
+    static constinit char name[1100];
     const bool session = of_session;
+    std::string_view saved;
     int problem = 0;
     if (session) {
         add_head(text, error, message);
         add_places(text, frames);
         problem = *places.report ? save(places.report, places.new_report, text.view()) : ENOENT;
+        if (!problem) saved = places.shown;
     } else if (*places.folder) {
         utsname system{};
         ::uname(&system);
@@ -226,15 +229,14 @@ void record(std::string_view error, std::string_view message, const Frames& fram
         text.add("commit: ").add(kBuildCommit).add("\n");
         PlainText path;
         path.add(places.folder).add("/crash-").number(static_cast<uint64_t>(wall_ms()) / 1000).add(".txt");
-        static constinit char name[1100];
         std::memcpy(name, path.view().data(), std::min(path.view().size(), sizeof name - 1));
-        problem = save(name, places.new_report, text.view());
+        if (save(name, places.new_report, text.view()) == 0) saved = name;
     }
     words.add("zelk stopped because of a fault of its own");
     if (message != kUnknown) words.add(": ").add(message);
     words.add("\n");
-    if (session && !problem)
-        words.add("zelk: crash report saved to ").add(places.shown).add("\n");
+    if (!saved.empty())
+        words.add("zelk: crash report saved to ").add(saved).add("\n");
     else if (session)
         words.add("zelk: crash report not saved: ")
             .add(problem == ENOSPC || problem == EDQUOT
@@ -244,8 +246,7 @@ void record(std::string_view error, std::string_view message, const Frames& fram
                      ? "permission denied. Check the permissions under the folder diagnostics."
                      : "its folder can't be used.")
             .add("\n");
-    if (session && *to_resume)
-        words.add("Resume this session with:\nzelk --resume ").add(to_resume).add("\n");
+    if (*to_resume) words.add("Resume this session with:\nzelk --resume ").add(to_resume).add("\n");
     tell(words.view());
 }
 

@@ -8,6 +8,7 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
+#include "base/process/crash_record.h"
 #include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -54,6 +55,7 @@ public:
         TRY(open_session());
         TRY(load_settings());
         TRY(prepare());
+        set_session_to_resume(session_.setup.session_id);
         auto images = TRY(read_images());
         if (output_.mode() == AskMode::events)
             output_.json_line(turn_start_line(session_.setup.session_id, session_.route.model.model,
@@ -193,6 +195,7 @@ private:
              "; continuing without saving");
         session_.store.reset();
         session_.setup.session_id.clear();
+        set_session_to_resume({});
         session_.inbox = std::make_shared<sessions::Inbox>();
         if (session_.team) session_.team = std::make_shared<agent::Team>(session_);
         return work_off(begun, host);
