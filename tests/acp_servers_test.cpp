@@ -161,7 +161,8 @@ TEST_F(AcpSessions, CommandsAreAnsweredWithoutAModel) {
              {"/mcp", "No MCP servers configured. Add one with: /mcp add NAME URL"},
              {"/settings set fast_mode true", "fast_mode"},
              {"/settings get 'fast_mode", "A quote in the command is not closed."},
-             {"/workspace", "more"},
+             {"/workspace", "/more"},
+             {"/workspace remove 'more'", "additional directories: (none)"},
              {"/skills", "No skills are installed."},
              {"/rename The right name", "Renamed to \"The right name\"."},
              {"/rename", "Kept \"The right name\": nothing to name yet: send a message first."}}) {

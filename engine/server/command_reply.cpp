@@ -125,11 +125,7 @@ Result<void> run_listed(const CommandWork& work, const SlashCommand& command, co
         return {};
     }
     words->insert(words->end(), rest->begin(), rest->end());
-    // What only we know: the session, and the folders of our own command line.
-    if (command.name == "workspace" && *rest == std::vector<std::string>{"list"}) {
-        reply.show(trim(config::directory_report(*work.session.agent()->settings, nullptr, "[workspace] ")));
-        return {};
-    }
+    // Only we know that one.
     std::string first;
     if (command.name == "status") first = "[status] session=" + work.session.id() + "\n";
     return run_own(work, *words, std::move(first), reply);
@@ -179,6 +175,28 @@ std::string describe_option(const std::string& options, std::string_view id, boo
     return text;
 }
 
+// --- folders ---
+
+// Here rather than in a process of its own: it holds at once, and our command line may have named some.
+std::string change_folders(const CommandWork& work, std::string_view typed) {
+    using Saved = config::DirectoryOutcome::Saved;
+    const auto words = command_words(typed);  // a path may stand in quotes
+    const auto command = config::parse_directory_command(
+        words && words->size() == 2 ? words->front() + " " + words->back() : std::string(typed));
+    if (!command) return "usage: /workspace [add PATH|remove PATH|clear]";
+    config::ActiveSettings& settings = *work.session.agent()->settings;
+    if (command->action == config::DirectoryCommand::Action::list)
+        return config::directory_report(settings, nullptr, "");
+    const auto outcome = config::change_directories(settings, *command);
+    if (!outcome)
+        return fmt::format("Workspace update rejected: {}",
+                           config::directory_error_text(outcome.error().name));
+    if (outcome->saved != Saved::surely)
+        return fmt::format("Workspace settings durability is uncertain; {}.",
+                           config::uncertain_outcome_text(outcome->saved));
+    return config::directory_report(settings, &*outcome, "");
+}
+
 // --- skills ---
 
 std::string list_skills(const CommandWork& work) {
@@ -218,6 +236,7 @@ std::expected<void, rpc::ErrorBody> answer_command(const CommandWork& work, cons
     switch (entry.does) {
         case Does::helps: reply.show(trim(work.commands.help())); break;
         case Does::lists_skills: reply.show(trim(list_skills(work))); break;
+        case Does::changes_folders: reply.show(trim(change_folders(work, command.rest))); break;
         case Does::shows_option: {
             const std::string text = describe_option(work.options, entry.words, !command.rest.empty());
             if (entry.usual.empty())

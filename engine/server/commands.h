@@ -12,7 +12,7 @@ namespace zelk::server {
 // What people type after a "/" in place of a prompt: it is answered at once, and no model is asked.
 struct SlashCommand {
     std::string_view name, description, hint{};
-    enum class Does { runs, shows_option, lists_skills, helps } does{};
+    enum class Does { runs, shows_option, lists_skills, changes_folders, helps } does{};
     std::string_view words{};  // of this program's own command line; the option's id
     std::string_view usual{};  // the rest of that line where nothing is typed; what runs after the option
 };
