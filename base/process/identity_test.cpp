@@ -23,7 +23,7 @@ TEST(ProcessIdentity, NamesOneProcess) {
     std::string us = *process_identity(getpid());
     EXPECT_TRUE(is_process_identity(us)) << us;
     EXPECT_EQ(same_process(getpid(), us), SameProcess::yes);
-    EXPECT_EQ(same_process(getppid(), us), SameProcess::another);
+    EXPECT_EQ(same_process(1, us), SameProcess::another);  // started long before, in no case in the same tick
     EXPECT_EQ(same_process(0, us), SameProcess::unknown);
     std::string boot(32, 'a');
     for (auto& [text, good] : {std::pair{"linux:" + boot + ":0", true},
