@@ -110,16 +110,17 @@ TEST_F(Doctor, RemovesOnlyWhatASessionThatIsGoneLeftBehind) {
     };
     leave("terminal/gone", 25);
     leave("session-files/gone", 25);
+    leave("monitors/gone", 25);
     leave("terminal/young", 23);
     leave("terminal/older", 25);
     fs::create_directories(zelk.home / ".zelk/sessions/older");  // an earlier version's, not converted yet
 
     std::string out = run({"sessions"}).out;
-    EXPECT_TRUE(out.contains("warn: 2 old terminal or side folder(s) whose session is gone can be removed\n"))
+    EXPECT_TRUE(out.contains("warn: 3 old terminal or side folder(s) whose session is gone can be removed\n"))
         << out;
     EXPECT_TRUE(fs::exists(at(".zelk/terminal/gone")));
     out = run({"--fix"}).out;
-    EXPECT_TRUE(out.contains("removed 2 terminal or side folder(s) whose session is gone")) << out;
+    EXPECT_TRUE(out.contains("removed 3 terminal or side folder(s) whose session is gone")) << out;
     EXPECT_FALSE(fs::exists(at(".zelk/terminal/gone")));
     EXPECT_TRUE(fs::exists(at(".zelk/terminal/young")));
     EXPECT_TRUE(fs::exists(at(".zelk/terminal/older")));

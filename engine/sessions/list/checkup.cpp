@@ -66,7 +66,7 @@ Result<OrphanFolders> look_for_orphans(SessionStore& store, int64_t now_ms, bool
         const Error& error = state ? old.error() : state.error();
         return error == "FileNotFound" ? Result<OrphanFolders>(orphans) : std::unexpected(error);
     }
-    for (std::string_view kind : {"terminal", "session-files"}) {
+    for (std::string_view kind : {"terminal", "session-files", "monitors"}) {
         const auto all = state->folder(kind, Folder::Mode::require_private);
         if (!all && all.error() == "FileNotFound") continue;
         if (!all) return std::unexpected(Error{all.error().name, std::string(kind)});

@@ -91,14 +91,13 @@ ToolOutput answer_with(const Shell& shell, const std::shared_ptr<Job>& job, cons
     if (running || !first) outcome.session_id = job->id();
     if (running && context.steer && context.steer->requested()) outcome.steering_notice = kSteered;
     outcome.accepted_bytes = typed;
-    if (unread)
-        outcome.notice = "The program isn't reading its input: only accepted_bytes of chars were typed.";
-    if (const std::string told = shell.login->take_notice(); !told.empty())
-        outcome.notice += (outcome.notice.empty() ? "" : "\n") + told;
-    if (outcome.error == "TimeoutExpired") {
-        if (!outcome.notice.empty()) outcome.notice += '\n';
-        outcome.notice += fmt::format("zelk: timed out after {} ms", job->timeout_ms().value_or(0));
-    }
+    auto tell = [&](std::string_view notice) {
+        if (!notice.empty()) outcome.notice.append(outcome.notice.empty() ? "" : "\n").append(notice);
+    };
+    tell(shell.login->take_notice());
+    if (unread) tell("The program isn't reading its input: only accepted_bytes of chars were typed.");
+    if (outcome.error == "TimeoutExpired")
+        tell(fmt::format("zelk: timed out after {} ms", job->timeout_ms().value_or(0)));
 
     ToolOutput output = answer(result_json(outcome));
     ToolResult& result = output.result;
