@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "app/checkpoints/record_turn.h"
 #include "app/checkpoints/restore.h"
@@ -161,11 +162,16 @@ TEST_F(CheckpointsTest, NothingOutsideTheFolderIsEverTouched) {
     fs::create_directory_symlink(elsewhere.path(), project_ / "sub");
     EXPECT_EQ(restore(*record, RestoreMode::replace_changed), "kept 0, failed: sub/file");
     for (const string& path : {"../" + fs::path(elsewhere.path()).filename().string() + "/file",
-                               elsewhere / "file", string(".git/config")}) {
+                               elsewhere / "file", string(".git/config"), string("sub/.GIT")}) {
         CheckpointRecord edited = *record;
         edited.changes[0].path = path;
         EXPECT_EQ(restore(edited, RestoreMode::replace_changed), "kept 0, failed: " + path);
     }
+    EXPECT_EQ(elsewhere.read("file"), "theirs");
+    CheckpointRecord edited = *record;
+    edited.root = fs::canonical(elsewhere.path());
+    edited.changes[0].path = "file";
+    EXPECT_EQ(restore(edited, RestoreMode::replace_changed), "no folder");
     EXPECT_EQ(elsewhere.read("file"), "theirs");
     fs::remove_all(record->store);
     EXPECT_EQ(restore(*record), "expired");
@@ -220,6 +226,64 @@ TEST_F(CheckpointsTest, SaysWhyThereIsNoUndo) {
     ASSERT_TRUE(record);
     EXPECT_EQ(record->skipped, 1);
     EXPECT_EQ(shown(record), "");
+}
+
+// What no snapshot held may look new when the turn has ended. An undo that removed it would lose it.
+TEST_F(CheckpointsTest, WhatWasThereBeforeStays) {
+    git({"init", "-q"});
+    git({"init", "-q", "sub"});
+    for (const char* name : {"sub/theirs", "venv/theirs", "secret", "moved"}) project_.write(name, name);
+    project_.write("venv/.gitignore", "*\n");
+    project_.write(".git/info/exclude", "secret\nmoved\n");
+    project_.write("a", "1");
+    ::usleep(20'000);  // else the files are as new as the turn
+    const auto from = start();
+    ASSERT_TRUE(from);
+    project_.write("a", "2");
+    fs::remove_all(project_ / "sub/.git");
+    fs::remove(project_ / "venv/.gitignore");
+    project_.write(".git/info/exclude", "");
+    fs::rename(project_ / "moved", project_ / "here");
+    project_.write("new", "");
+    EXPECT_EQ(shown(end(from)), "a +new ");
+}
+
+TEST_F(CheckpointsTest, LaterWordsComeBackThoughARedoFailed) {
+    project_.write("d/a", "1");
+    project_.write("b", "1");
+    const auto from = start();
+    project_.write("d/a", "2");
+    project_.write("b", "2");
+    auto record = end(from);
+    ASSERT_TRUE(record);
+    project_.write("d/a", "theirs");
+    const CheckpointRecord killed = *record;  // before the undo was written down
+    EXPECT_EQ(restore(*record, RestoreMode::replace_changed), "kept 0, failed: ");
+    fs::rename(project_ / "d", project_ / "e");
+    project_.write("d", "in the way");
+    EXPECT_EQ(restore(*record, RestoreMode::replace_changed), "kept 0, failed: d/a");
+    fs::remove(project_ / "d");
+    fs::rename(project_ / "e", project_ / "d");
+    for (CheckpointRecord again : {*record, killed}) {
+        EXPECT_EQ(restore(again), "kept 0, failed: ");
+        EXPECT_EQ(restore(again), "kept 0, failed: ");
+        EXPECT_EQ(project_.read("d/a"), "theirs");
+        project_.write("d/a", "1");
+    }
+}
+
+TEST_F(CheckpointsTest, ADamagedStoreMakesRoomForANewOne) {
+    project_.write("a", "1");
+    const auto first = start();
+    ASSERT_TRUE(first);
+    std::ofstream(first->store.git_dir + "/config") << "[[[";
+    const auto from = start();
+    ASSERT_TRUE(from);
+    project_.write("a", "2");
+    auto record = end(from);
+    ASSERT_TRUE(record);
+    EXPECT_EQ(restore(*record), "kept 0, failed: ");
+    EXPECT_EQ(project_.read("a"), "1");
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "app/checkpoints/record_turn.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -10,9 +11,9 @@
 #include <mutex>
 #include <set>
 
+#include "app/checkpoints/work_file.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
-#include "base/git/ignore_rules.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
@@ -54,12 +55,17 @@ Captured<TurnStartCapture> look_before(const std::string& folder, const Cancel& 
     auto store = find_checkpoint_store(folder, cancel);
     if (!store) return std::unexpected(store.error());
     start.store = *std::move(store);
-    auto files = open_checkpoint_store(start.store, Deadline::in(kStartTime), cancel);
-    if (!files) {
-        trace("checkpoints", "{}: {} {}", folder, files.error().name, files.error().text);
-        return std::unexpected(problem_of(files.error()));
+    Captured<WorkTreeCapture> capture = std::unexpected(CaptureProblem::failed);
+    for (bool again : {true, false}) {
+        auto files = open_checkpoint_store(start.store, Deadline::in(kStartTime), cancel);
+        if (!files) {
+            trace("checkpoints", "{}: {} {}", folder, files.error().name, files.error().text);
+            return std::unexpected(problem_of(files.error()));
+        }
+        capture = capture_work_tree(start.store, *files);
+        // A damaged store has made room for a new one.
+        if (capture || !again || git::is_git_folder(start.store.git_dir)) break;
     }
-    auto capture = capture_work_tree(start.store, *files);
     if (!capture) return std::unexpected(capture.error());
     start.capture = *std::move(capture);
     start.id = new_id();
@@ -116,7 +122,7 @@ public:
             record.changes = read_difference(TRY(
                 ask(files, {"diff-tree", "-r", "-z", "--raw", "--no-renames", "--no-abbrev", before, after},
                     deadline_, cancel_)));
-            read_old_rules(files, record.changes);
+            read_moves(record.changes);
             std::erase_if(record.changes, [&](const FileChange& change) { return !is_turns(change); });
         }
         if (record.changes.size() > kMostOfATurn) return fail("TooManyFiles");
@@ -138,29 +144,38 @@ private:
     std::string absolute(const std::string& path) const { return join_path(start_.store.work_tree, path); }
 
     // A file that the turn found ignored isn't new when the turn only changed what is ignored.
-    void read_old_rules(const git::PrivateStore& files, const std::vector<FileChange>& changes) {
-        for (const FileChange& change : changes) {
-            if (file_name(change.path) != ".gitignore" || !change.before) continue;
-            const auto text = ask(files, {"cat-file", "blob", change.before->id}, deadline_, cancel_);
-            const std::string folder(parent_path(change.path));
-            if (text) old_rules_.push_back({folder, {folder.empty() ? "" : folder + "/", *text, nullptr}});
-        }
+    bool was_ignored(const std::string& path) const {
+        const auto is_one = [&](const std::string& name) {
+            return std::ranges::binary_search(start_.capture.ignored, name);
+        };
+        for (size_t slash = path.find('/'); slash != path.npos; slash = path.find('/', slash + 1))
+            if (is_one(path.substr(0, slash))) return true;
+        return is_one(path);
     }
 
-    bool was_ignored(const std::string& path) const {
-        return std::ranges::any_of(old_rules_, [&](const auto& entry) {
-            const auto& [folder, rules] = entry;
-            if (!folder.empty() && !path.starts_with(folder + "/")) return false;
-            for (size_t slash = path.find('/', folder.size() + 1); slash != path.npos;
-                 slash = path.find('/', slash + 1))
-                if (git::IgnoreRules::ignores(&rules, path.substr(0, slash), true, false)) return true;
-            return git::IgnoreRules::ignores(&rules, path, false, false);
-        });
+    void read_moves(const std::vector<FileChange>& changes) {
+        std::set<std::string> added;
+        for (const FileChange& change : changes) {
+            if (!change.before) added.insert(change.after->id);
+            if (!change.after) removed_.insert(change.before->id);
+        }
+        was_edited_ = !std::ranges::includes(added, removed_);
+    }
+
+    // An older file that came from where nothing is saved: whoever removes it here has it nowhere.
+    bool was_moved_in(const FileChange& change) const {
+        if (was_edited_ || removed_.contains(change.after->id)) return false;
+        struct stat status;
+        const std::string path = absolute(change.path);
+        return ::lstat(path.c_str(), &status) == 0 && status.st_nlink == 1 &&
+               is_older(AT_FDCWD, path, start_.id).value_or(false);
     }
 
     bool is_turns(const FileChange& change) const {
         if (change.before && change.after) return true;
-        if (change.after) return !start_.capture.left_out.contains(change.path) && !was_ignored(change.path);
+        if (change.after)
+            return !start_.capture.left_out.contains(change.path) && !was_ignored(change.path) &&
+                   !was_moved_in(change);
         struct stat status;  // else it is only kept no longer
         return ::lstat(absolute(change.path).c_str(), &status) != 0 || S_ISDIR(status.st_mode);
     }
@@ -202,7 +217,8 @@ private:
     const Cancel& cancel_;
     const Deadline deadline_ = Deadline::in(kEndTime);
     std::optional<CaptureProblem> problem_;
-    std::vector<std::pair<std::string, git::IgnoreRules>> old_rules_;
+    std::set<std::string> removed_;  // contents of files that are gone
+    bool was_edited_ = false;        // one of those may be a new file with other words now
 };
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include <map>
 #include <set>
 
+#include "app/checkpoints/store.h"
 #include "app/checkpoints/work_file.h"
 #include "base/contains.h"
 #include "base/crypto/hash.h"
@@ -24,7 +25,6 @@ namespace zelk::app {
 namespace {
 
 constexpr std::chrono::seconds kTime{60};
-constexpr int64_t kClockTick = 10;  // by so many milliseconds the time of a file may lag
 constexpr uint64_t kReadAtOnce = 64 << 20;
 constexpr size_t kMostRead = 256 << 20;
 
@@ -138,8 +138,6 @@ public:
         constexpr size_t kSha256Digits = 64;
         for (const Entry& entry : entries_)
             sha256_ |= (entry.to ? entry.to : entry.from).value_or(EntryState()).id.size() == kSha256Digits;
-        const std::string_view started = std::string_view(record.id).substr(0, record.id.find('-'));
-        std::from_chars(started.data(), started.data() + started.size(), started_ms_);
     }
 
     RestoreOutcome go(const std::string& thread) {
@@ -202,10 +200,31 @@ private:
         return found;
     }
 
-    Result<EntryState> save(const WorkEntry& now) {
+    std::string saved_name(const std::string& path) const {
+        return "turn/" + record_.id + "/was-" + sha256_hex(path).substr(0, 32);
+    }
+
+    // What an undo has replaced that wasn't the turn's: should the record not tell, since it or the redo
+    // didn't come to its end, the next undo finds it by the path.
+    std::optional<EntryState> saved_before(const Entry& entry) {
+        if (!saved_) {
+            saved_.emplace();
+            if (const auto refs = files_.refs("turn/" + record_.id))
+                for (const git::StoreRef& ref : *refs)
+                    saved_->insert_or_assign(std::string(parent_path(ref.name)),
+                                             EntryState{std::string(file_name(ref.name)), ref.id});
+        }
+        const auto found = saved_->find(saved_name(entry.path));
+        return found == saved_->end() ? entry.from : found->second;
+    }
+
+    Result<EntryState> save(const Entry& entry, const WorkEntry& now) {
         const std::string id(trim(TRY(
             ask(files_, {"hash-object", "-w", "--no-filters", "--stdin"}, now.bytes, deadline_, cancel_))));
-        TRY(files_.keep({{.name = "turn/" + record_.id + "/saved-" + id, .id = id}}));
+        const std::string name = saved_name(entry.path);
+        TRY(files_.keep({{.name = "turn/" + record_.id + "/saved-" + id, .id = id},
+                         {.name = name},
+                         {.name = name + "/" + now.state.mode, .id = id}}));
         return EntryState{now.state.mode, id};
     }
 
@@ -229,12 +248,15 @@ private:
         const std::string fresh = ".zelk-undo-" + sha256_hex(entry.path).substr(0, 16);
         clear_rest(folder, fresh, entry);
         const WorkEntry now = read_work_entry(folder, name, sha256_);
-        if (now.is(entry.to)) return {};
+        if (now.is(entry.to)) {
+            if (!record_.undone) replaced = saved_before(entry);
+            return {};
+        }
         if (now.kind == WorkEntry::Kind::unusable) return fail("DurablePathUnsafe");
         if (!now.is(entry.from)) {
             if (mode_ != RestoreMode::replace_changed) return fail("FileChanged");
             replaced.reset();
-            if (now.kind == WorkEntry::Kind::content) replaced = TRY(save(now));
+            if (now.kind == WorkEntry::Kind::content) replaced = TRY(save(entry, now));
         }
         const MayGo is_known = [&](const std::string& at) {
             const WorkEntry out = read_work_entry(folder, at, sha256_);
@@ -265,11 +287,7 @@ private:
         for (; !path.empty(); path = parent_path(path)) {
             const auto above = open_work_folder(work_tree_, std::string(parent_path(path)), false);
             const std::string name(file_name(path));
-            struct statx status;
-            if (!above || ::statx(above->fd(), name.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) != 0)
-                return;
-            const int64_t born = status.stx_btime.tv_sec * 1000 + status.stx_btime.tv_nsec / 1'000'000;
-            if (!(status.stx_mask & STATX_BTIME) || born < started_ms_ - kClockTick) return;
+            if (!above || is_older(above->fd(), name, record_.id).value_or(true)) return;
             if (::unlinkat(above->fd(), name.c_str(), AT_REMOVEDIR) != 0) return;
         }
     }
@@ -282,8 +300,8 @@ private:
     const Cancel& cancel_;
     Blobs blobs_;
     std::vector<Entry> entries_;
+    std::optional<std::map<std::string, EntryState>> saved_;  // by saved_name()
     bool sha256_ = false;
-    int64_t started_ms_ = 0;
 };
 
 }  // namespace
@@ -295,6 +313,8 @@ RestoreOutcome restore_turn_files(const std::string& thread, CheckpointRecord re
     const auto work_tree = Folder::open(record.root);
     if (!work_tree) return NotRestored::folder_unavailable;
     if (!git::is_git_folder(record.store)) return NotRestored::expired;
+    // The record may have been edited.
+    if (work_tree_of(record.store).value_or("") != record.root) return NotRestored::folder_unavailable;
     const Deadline deadline = Deadline::in(kTime);
     auto files = git::PrivateStore::open(
         {.folder = record.store, .index = record.store + "/index", .work_tree = record.root}, deadline,

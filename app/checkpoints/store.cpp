@@ -28,6 +28,8 @@ constexpr int64_t kDay = 86'400'000, kTurnAge = 7 * kDay, kStoreAge = 30 * kDay,
 constexpr size_t kManyTurns = 50, kTurnsKept = 40;
 constexpr uint64_t kMostKib = 1 << 20;
 constexpr std::chrono::seconds kUpkeepTime{60};
+constexpr std::string_view kWorkTree = "work-tree";  // a file of the store
+constexpr size_t kLongestPath = 1 << 16;
 
 const std::vector<std::string> kNeverKept{"node_modules/", ".DS_Store",    ".env",           ".env.*",
                                           "!.env.example", "!.env.sample", "!.env.template", ".zelk-undo-*"};
@@ -117,6 +119,11 @@ Result<std::string> take_files(const CheckpointStore& store, git::PrivateStore& 
     return tree;
 }
 
+Result<void> name_work_tree(const CheckpointStore& store) {
+    const Folder folder = TRY(Folder::open(store.git_dir));
+    return replace_file(folder, std::string(kWorkTree), store.work_tree);
+}
+
 // Stores that nobody has opened for a month.
 void sweep_stale_stores(const Cancel& cancel) {
     const auto root = Folder::open(checkpoints_root());
@@ -186,9 +193,15 @@ Result<git::PrivateStore> open_checkpoint_store(const CheckpointStore& store, De
     // Files of a person lie in there.
     TRY(Folder::open(checkpoints_root(), Folder::Mode::repair_private, true));
     auto files = TRY(git::PrivateStore::open(std::move(place), deadline, cancel));
+    if (work_tree_of(store.git_dir).value_or("") != store.work_tree)
+        if (auto named = name_work_tree(store); !named) return std::unexpected(named.error());
     const Fd used(::open((store.git_dir + "/used").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
     if (!used || ::futimens(used.get(), nullptr) != 0) return fail_errno(errno);
     return files;
+}
+
+Result<std::string> work_tree_of(const std::string& git_dir) {
+    return read_file(join_path(git_dir, kWorkTree), kLongestPath);
 }
 
 CaptureProblem problem_of(const Error& error) {
@@ -206,9 +219,11 @@ Captured<WorkTreeCapture> capture_work_tree(const CheckpointStore& store, git::P
     if (!tree && tree.error() == "IndexUnusable") tree = take_files(store, files, capture.left_out);
     if (!tree) {
         trace("checkpoints", "{}: {} {}", store.folder, tree.error().name, tree.error().text);
+        if (tree.error() == "StoreDamaged") (void)files.set_aside();
         return std::unexpected(problem_of(tree.error()));
     }
     capture.tree = *std::move(tree);
+    capture.ignored = files.ignored();
     return capture;
 }
 

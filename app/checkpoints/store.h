@@ -29,6 +29,8 @@ std::string checkpoint_store_name(const std::string& work_tree, const std::strin
 
 Result<git::PrivateStore> open_checkpoint_store(const CheckpointStore& store, Deadline deadline,
                                                 const Cancel& cancel);
+// Of the store with that folder.
+Result<std::string> work_tree_of(const std::string& git_dir);
 CaptureProblem problem_of(const Error& error);
 
 struct FileStamp {
@@ -39,6 +41,7 @@ struct FileStamp {
 struct WorkTreeCapture {
     std::string tree;
     std::map<std::string, FileStamp> left_out;  // files that are too large, or can't be read
+    std::vector<std::string> ignored;           // sorted; also folders, for all that is in them
 };
 Captured<WorkTreeCapture> capture_work_tree(const CheckpointStore& store, git::PrivateStore& files);
 

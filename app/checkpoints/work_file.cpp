@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <charconv>
 #include <climits>
 
 #include "base/files/file.h"
@@ -14,6 +15,7 @@
 namespace zelk::app {
 namespace {
 
+constexpr int64_t kClockTick = 10;  // by so many milliseconds the time of a file may lag
 constexpr size_t kLargestRead = 20 << 20;
 constexpr std::string_view kLink = "120000", kProgram = "100755", kPlain = "100644";
 
@@ -35,6 +37,7 @@ Result<Folder> open_work_folder(const Folder& work_tree, const std::string& path
 
 WorkEntry read_work_entry(const Folder& folder, const std::string& name, bool sha256_objects) {
     WorkEntry entry{.kind = WorkEntry::Kind::unusable};
+    if (equal_ignoring_case(name, ".git")) return entry;  // a file in some work trees
     const auto status = folder.status(name);
     if (!status) {
         if (status.error() == "FileNotFound") entry.kind = WorkEntry::Kind::absent;
@@ -58,6 +61,16 @@ WorkEntry read_work_entry(const Folder& folder, const std::string& name, bool sh
     entry.state.id = git::blob_id(entry.bytes, sha256_objects);
     entry.kind = WorkEntry::Kind::content;
     return entry;
+}
+
+std::optional<bool> is_older(int folder, const std::string& name, std::string_view checkpoint) {
+    struct statx status;
+    int64_t made = 0;
+    std::from_chars(checkpoint.data(), checkpoint.data() + checkpoint.size(), made);
+    if (::statx(folder, name.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) != 0 ||
+        !(status.stx_mask & STATX_BTIME))
+        return {};
+    return status.stx_btime.tv_sec * 1000 + status.stx_btime.tv_nsec / 1'000'000 < made - kClockTick;
 }
 
 Result<void> write_work_entry(const Folder& folder, const std::string& fresh, const std::string& name,

@@ -25,6 +25,9 @@ struct WorkEntry {
 Result<Folder> open_work_folder(const Folder& work_tree, const std::string& path, bool create);
 WorkEntry read_work_entry(const Folder& folder, const std::string& name, bool sha256_objects);
 
+// Whether it was made before the checkpoint of that name. Not every file system knows.
+std::optional<bool> is_older(int folder, const std::string& name, std::string_view checkpoint);
+
 // The file that is to get the name, under another one.
 Result<void> write_work_entry(const Folder& folder, const std::string& fresh, const std::string& name,
                               std::string_view mode, std::string_view bytes);

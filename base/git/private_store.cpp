@@ -316,6 +316,7 @@ Result<std::vector<ChangedPath>> PrivateStore::changes() {
     WorkTreeFiles files(place_.work_tree, place_.below, place_.excludes, place_.refuses);
     const auto found = TRY(files.find(deadline_, cancel_));
     refused_ = files.refused();
+    ignored_ = std::move(files.ignored());
     submodules_.clear();
     stale_.clear();
     index_written_ = index->written;

@@ -57,6 +57,8 @@ public:
     // their own, of which a tree has the commit alone.
     const std::vector<std::string>& refused() const { return refused_; }
     const std::vector<std::string>& submodules() const { return submodules_; }
+    // What they passed over for other reasons: see WorkTreeFiles::ignored().
+    const std::vector<std::string>& ignored() const { return ignored_; }
     // How many files the index has besides these.
     Result<size_t> count_others(const TrackedPaths& tracked) const;
     // Takes them into the index and answers its tree. What can't be read, or converted, becomes `gone`.
@@ -105,7 +107,7 @@ private:
     Deadline deadline_;
     Cancel cancel_;
     FileLock lock_;
-    std::vector<std::string> settings_, refused_, submodules_;
+    std::vector<std::string> settings_, refused_, submodules_, ignored_;
     std::vector<size_t> stale_;  // where the index has what it knows of files that have changed since
     struct timespec index_written_{};
     bool sha256_ = false, lends_ = false, trusts_modes_ = true;

@@ -77,7 +77,7 @@ struct Worker {
     std::vector<Part> parts;
     bool holds_git = false, holds_rules = false;
 
-    std::vector<std::string_view> skipped;
+    std::vector<std::string_view> skipped, left_out;
     std::vector<FolderStamp> stamps;
     std::vector<std::string> inputs;
     TextStore texts;
@@ -116,6 +116,7 @@ private:
     void pack(Worker& worker, FolderScan& folder);
     void unpack(Worker& worker, const FolderScan& folder);
     void note_unreadable(const FolderScan& folder, std::string_view reason);
+    void leave_out(Worker& worker, std::string_view path) const;
 
     std::string_view below_root(std::string_view path) const { return path.substr(project_.prefix().size()); }
     void collect(const FolderScan& folder, WalkResult& result) const;
@@ -164,6 +165,7 @@ Result<WalkResult> Walk::run() {
     collect(top, result);
     for (Worker& worker : workers_) {
         result.skipped.insert(result.skipped.end(), worker.skipped.begin(), worker.skipped.end());
+        result.ignored.insert(result.ignored.end(), worker.left_out.begin(), worker.left_out.end());
         result.texts.push_back(std::move(worker.texts));
         result.folders.insert(result.folders.end(), worker.stamps.begin(), worker.stamps.end());
         std::ranges::move(worker.inputs, std::back_inserter(result.inputs));
@@ -236,6 +238,11 @@ void Walk::note_unreadable(const FolderScan& folder, std::string_view reason) {
     incomplete_ = true;
 }
 
+void Walk::leave_out(Worker& worker, std::string_view path) const {
+    if (path.ends_with('/')) path.remove_suffix(1);
+    if (options_.ignored) worker.left_out.push_back(below_root(worker.texts.keep(path)));
+}
+
 void Walk::scan(Worker& worker, FolderScan& folder) {
     if (cancel_.requested() || options_.deadline.passed()) stopped_ = true;
     if (stopped_ || full_) return;
@@ -246,7 +253,10 @@ void Walk::scan(Worker& worker, FolderScan& folder) {
         path.pop_back();  // with its slash a link would be followed
         opened =
             Fd(::openat(worker.root.get(), path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (!opened) return note_unreadable(folder, error_from_errno(errno).name);
+        if (!opened) {
+            note_unreadable(folder, error_from_errno(errno).name);
+            return leave_out(worker, folder.path);
+        }
     }
     int fd = path.empty() ? worker.root.get() : opened.get();
     struct stat status;
@@ -254,7 +264,8 @@ void Walk::scan(Worker& worker, FolderScan& folder) {
         worker.stamps.push_back(
             {below_root(folder.path), status.st_ino, ns_of(status.st_mtim), ns_of(status.st_ctim)});
     if (!read_names(worker, folder, fd)) note_unreadable(folder, error_from_errno(errno).name);
-    if (worker.holds_git && !path.empty() && is_other_repository(folder)) return;
+    if (worker.holds_git && !path.empty() && is_other_repository(folder))
+        return leave_out(worker, folder.path);
     folder.rules = rules_in(worker, folder, fd);
     worker.entries.clear();
     for (auto [start, type] : worker.found) judge(worker, folder, {&worker.names[start], type});
@@ -274,12 +285,14 @@ void Walk::judge(Worker& worker, FolderScan& folder, const Entry& entry) {
     bool ignored = folder.ignored ||
                    IgnoreRules::ignores(folder.rules, worker.path, entry.is_folder(), project_.ignore_case());
     if (!ignored) return add(worker, folder, entry, false);
-    if (!project_.in_repository()) return;
+    if (!project_.in_repository()) return leave_out(worker, worker.path);
     const TrackedPaths* tracked = project_.tracked_if_known();
     if (!tracked)
         worker.ignored.push_back({&folder, {worker.texts.keep(entry.name), entry.type}});
     else if (is_tracked(*tracked, worker.path, entry.is_folder()))
         add(worker, folder, entry, true);
+    else
+        leave_out(worker, worker.path);
 }
 
 void Walk::settle_ignored(Worker& worker) {

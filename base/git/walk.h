@@ -16,6 +16,7 @@ struct WalkOptions {
     size_t max_path_bytes = 2048;  // longer ones are left out and counted
     bool hidden_folders = true;    // those that begin with a dot; hidden files always count
     bool stamps = false;           // also answer `folders` and `inputs`
+    bool ignored = false;          // also answer `ignored`
     Deadline deadline;
 };
 
@@ -57,6 +58,7 @@ struct WalkResult {
     std::vector<FileRun> runs;              // in the order of the paths' bytes
     size_t count = 0;                       // of files
     std::vector<std::string_view> skipped;  // paths passed over for their names, outside a repository
+    std::vector<std::string_view> ignored;  // also other repositories, and folders that can't be read
     size_t too_long = 0;
     bool in_repository{};
     bool incomplete{};  // folders or files of git's could not be read

@@ -67,13 +67,18 @@ Result<void> WorkTreeFiles::walk(const std::string& folder, const IgnoreRules* a
                                  std::vector<std::string>& paths, Deadline deadline, const Cancel& cancel) {
     const auto found = walk_workspace(
         join_path(work_tree_, folder),
-        {.max_files = kMostFiles, .max_path_bytes = kLongestPath, .deadline = deadline}, cancel);
+        {.max_files = kMostFiles, .max_path_bytes = kLongestPath, .ignored = true, .deadline = deadline},
+        cancel);
     if (!found) return fail(deadline.passed() && !cancel.requested() ? "Timeout" : found.error().name);
     if (found->truncated) return fail("TooManyFiles");
+    for (std::string_view path : found->ignored) ignored_.push_back(join_path(folder, path));
     const size_t start = folder.empty() ? 0 : folder.size() + 1;
     for (WalkedFile file(found->runs); file.next();) {
         std::string path = join_path(folder, file.path());
-        if (!(above && is_ignored(*above, path, start))) sort_in(std::move(path), paths);
+        if (above && is_ignored(*above, path, start))
+            ignored_.push_back(std::move(path));
+        else
+            sort_in(std::move(path), paths);
     }
 
     // Outside a repository the walk passes over folders such as "build". Here only ignore rules decide.
@@ -90,10 +95,10 @@ Result<void> WorkTreeFiles::walk(const std::string& folder, const IgnoreRules* a
             if (const auto text = read_ignore_file(opened.get()); text && *text)
                 rules = &rules_.emplace_back(here.empty() ? "" : here + "/", **text, rules);
         }
-        if (names_git(path) || IgnoreRules::ignores(&excludes_, path, is_folder, false) ||
-            (rules && IgnoreRules::ignores(rules, path, is_folder, false)))
-            continue;
-        if (is_folder)
+        if (names_git(path) || IgnoreRules::ignores(&excludes_, path, is_folder, false)) continue;
+        if (rules && IgnoreRules::ignores(rules, path, is_folder, false))
+            ignored_.push_back(path);
+        else if (is_folder)
             TRY(walk(path, rules, paths, deadline, cancel));
         else if (S_ISREG(status.st_mode) || S_ISLNK(status.st_mode))
             sort_in(path, paths);
@@ -103,10 +108,12 @@ Result<void> WorkTreeFiles::walk(const std::string& folder, const IgnoreRules* a
 
 Result<std::vector<WorkTreeFiles::File>> WorkTreeFiles::find(Deadline deadline, const Cancel& cancel) {
     refused_.clear();
+    ignored_.clear();
     if (look_at_folder(below_) == Look::gone) return {};
     std::vector<std::string> paths;
     TRY(walk(below_, nullptr, paths, deadline, cancel));
     std::ranges::sort(paths);
+    std::ranges::sort(ignored_);
     std::vector<File> files(paths.size());
     std::atomic<size_t> next = 0;
     const size_t shares = (paths.size() + kShare - 1) / kShare;

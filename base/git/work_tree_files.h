@@ -30,6 +30,9 @@ public:
 
     // What find() passed over because `refuses` said so.
     const std::vector<std::string>& refused() const { return refused_; }
+    // What it passed over for the folder's own ignore rules, other repositories, and folders that can't be
+    // read; nothing below these. Sorted.
+    std::vector<std::string>& ignored() { return ignored_; }
 
     // Whether a snapshot may hold a file of that name at all.
     bool may_hold(std::string_view path) const;
@@ -48,7 +51,7 @@ private:
     std::string work_tree_, below_;
     IgnoreRules excludes_;
     bool (*refuses_)(std::string_view);
-    std::vector<std::string> refused_;
+    std::vector<std::string> refused_, ignored_;
     std::deque<IgnoreRules> rules_;
     std::map<std::string, Look, std::less<>> folders_;
 };
