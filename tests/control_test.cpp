@@ -205,8 +205,13 @@ TEST_F(Control, StartsAgainAsANewerVersion) {
     ASSERT_TRUE(zelk->shows("update ready: ctrl+g to reload", std::chrono::seconds(30))) << zelk->screen();
     zelk->type("a draft\x07");
     EXPECT_TRUE(zelk->shows("update ready · restarts when idle")) << zelk->screen();
+    zelk->type("\x07");
+    EXPECT_TRUE(zelk->shows("restart cancelled")) << zelk->screen();
     zelk->type("\x15");  // the draft is gone
+    EXPECT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("┃ a draft"); }));
+    zelk->type("\x07typed too late\r");
     EXPECT_TRUE(zelk->shows("runs now")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("┃ typed too late")) << zelk->screen();
     EXPECT_TRUE(zelk->shows("full access · tiny")) << zelk->screen();
     const std::string all = zelk->scrollback() + zelk->screen();
     EXPECT_EQ(all.find("Hi there."), all.rfind("Hi there.")) << all;

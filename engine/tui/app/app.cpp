@@ -244,6 +244,10 @@ private:
     // What stands over the composer gets the key first.
     void take(const Key& key) {
         dirty_ = true;
+        if (face_.exit && face_.exit->updated) {  // what is typed by now is for the next version
+            if (key.kind != Key::Kind::enter) (void)prompt().key(key);
+            return;
+        }
         if (!layers_.key(key)) write(key);
         layers_.sweep();
     }
@@ -627,6 +631,7 @@ private:
             left.push_back({.session = tab.was_used() ? tab.session_id() : "",
                             .profile = tab.profile(),
                             .mode = tab.access()->now()->mode,
+                            .draft = entry.tab->prompt().composer().words(),
                             .shown = {}});
             if (agents_.below(agents_.shown_id(), entry.id)) left.back().shown = exit_shown_;
         }
@@ -732,6 +737,7 @@ Result<int> run_interactive(const config::LaunchOptions& launch) {
                                .profile = launch.flags.profile,
                                .mode = launch.flags.overrides.permission_mode.value_or(
                                    settings->now()->settings.permission_mode),
+                               .draft = {},
                                .shown = {}});
     if (launch.flags.control_key_fd) {
         ControlKey key = TRY(read_control_key(*launch.flags.control_key_fd));

@@ -62,6 +62,7 @@ void bring_back_left(Face& face, const std::vector<LeftAgent>& left) {
                 say(*tab, Notice::Tone::error, "update",
                     "Couldn't go on with session " + printable(session) + ": " + reason(error) + ".");
         };
+        if (!agent.draft.empty()) face.agents.find(ids[i])->prompt().set_text(agent.draft);
         open_agent(face, {.saved = agent.session.empty() ? std::nullopt
                                                          : std::optional(saved_session(agent.session)),
                           .replaces = ids[i],

@@ -999,8 +999,9 @@ void Screen::go_on(const Rows& conversation, const Shown& shown) {
         conversation.left = {block, first - conversation.block_start(block)};
     }
     state.starts_below = state.wants = true;
-    if (!state.placed || state.relocate || state.top != shown.end || shown.top < 0 || shown.top > shown.end)
-        return;  // somebody wrote there meanwhile
+    // What was typed meanwhile may stand there.
+    const bool as_left = state.top == shown.end || state.top == shown.end + 1;
+    if (!state.placed || state.relocate || !as_left || shown.top < 0 || shown.top > shown.end) return;
     state.top = shown.top;
     state.clear_from(state.top, state.lead);
 }

@@ -51,7 +51,7 @@ void leave_agents(const std::vector<LeftAgent>& agents) {
     out.begin_array();
     for (const LeftAgent& agent : agents) {
         out.begin_object().member("session", agent.session).member("profile", agent.profile);
-        out.member("mode", config::permission_mode_word(agent.mode));
+        out.member("mode", config::permission_mode_word(agent.mode)).member("draft", agent.draft);
         if (const auto& shown = agent.shown)
             out.key("shown")
                 .begin_object()
@@ -75,8 +75,11 @@ std::vector<LeftAgent> take_left_agents() {
     for (json::Value agent : document->root().items()) {
         const auto mode = config::parse_permission_mode(agent["mode"].text());
         if (!mode) continue;
-        agents.push_back(
-            {std::string(agent["session"].text()), std::string(agent["profile"].text()), *mode, {}});
+        agents.push_back({std::string(agent["session"].text()),
+                          std::string(agent["profile"].text()),
+                          *mode,
+                          std::string(agent["draft"].text()),
+                          {}});
         const json::Value shown = agent["shown"];
         if (!shown) continue;
         agents.back().shown = {.top = static_cast<int>(shown["top"].integer().value_or(0)),

@@ -20,6 +20,7 @@ struct LeftAgent {
     std::string session;  // empty: it had nothing to go on with
     std::string profile;
     PermissionMode mode{};
+    std::string draft{};                   // typed at the last moment
     std::optional<Screen::Shown> shown{};  // it is the one that shows
 };
 void leave_agents(const std::vector<LeftAgent>& agents);  // for exec_program
