@@ -437,11 +437,25 @@ TEST_F(Interactive, WorksAsThePersonaItIsStartedAs) {
     EXPECT_TRUE(asked.system.contains("You only review.")) << asked.system;
     EXPECT_EQ(asked.tools, std::vector<std::string>{"read_file"});
 
+    zelk->type("/quit\r");
+    EXPECT_EQ(zelk->wait_for_end(), 0);
+    zelk = start({"--resume", "last"}, {}, " · sharp");  // not as one that may do more
+    EXPECT_TRUE(zelk->shows("ask")) << zelk->screen();
+    model.add({.text = "Still good."});
+    zelk->type("and this\r");
+    EXPECT_TRUE(zelk->shows("Still good.")) << zelk->screen();
+    EXPECT_EQ(model.requests().back().tools, std::vector<std::string>{"read_file"});
+    zelk->type("/quit\r");
+    EXPECT_EQ(zelk->wait_for_end(), 0);
+
     const auto unknown = run({.argv = {std::getenv("ZELK_PROGRAM"), "--profile", "nobody"},
                               .environment = {{"HOME=" + home.path()}}},
                              {});
     EXPECT_EQ(unknown->err, "zelk: no profile named 'nobody'. Profiles: agent, main, reviewer\n");
     EXPECT_EQ(unknown->end.value, 1);
+
+    home.write(".zelk/agents/reviewer/profile.json", "{}");
+    zelk = start({"--resume", "last"}, {}, "Couldn't use profile 'reviewer'");
 }
 
 TEST_F(Interactive, OffersTheModelsOfTheProviderInUse) {

@@ -6,15 +6,18 @@
 #include <utility>
 
 #include "base/error_words.h"
+#include "base/files/home.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "base/upgrade/release.h"
+#include "engine/agent/in_profile.h"
 #include "engine/agent/session_setup.h"
 #include "engine/agent/turn/turn_hooks.h"
 #include "engine/config/active_settings.h"
 #include "engine/config/profiles/profile.h"
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
+#include "engine/sessions/list/hosts.h"
 #include "engine/tools/shell/jobs.h"
 #include "engine/tools/workshop.h"
 #include "engine/tui/app/agent_tab.h"
@@ -140,6 +143,8 @@ std::string stopped_subagents_text(size_t count) {
 struct Prepared {
     agent::PreparedSession session;
     LastTurns shown;  // none: the model has the whole conversation
+    sessions::SessionsBeside beside;
+    std::string without_profile;  // why it isn't back in its own
 };
 
 void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>& ready) {
@@ -198,7 +203,8 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
         tab.prompt().changed();
     }
     put_back(tab, undelivered);
-    if (!fresh && !left && opening.wanted.replaces) bring_back_others(face, tab.session_id());
+    if (!ready->without_profile.empty()) say(tab, Tone::error, "instances", ready->without_profile);
+    bring_back_others(face, ready->beside);
     if (!opening.wanted.prompt.empty())
         tab.submit({.text = opening.wanted.prompt, .work_id = {}, .images = {}});
 }
@@ -208,22 +214,42 @@ struct Order {
     std::shared_ptr<config::ActiveSettings> settings;
     config::RunOverrides overrides;
     std::string profile;
+    bool resumes{}, profile_is_chosen{};  // resumes: with what was open beside it, in the profile that it had
     tools::Workshop beside;
     std::shared_future<void> given_back;                           // the same session, by who had it before
     std::shared_ptr<const policy::RememberedDecisions> decisions;  // that a new one goes on with
 };
 
+// In no other one, which may allow more, without a word.
+void go_on_in_profile(Order& order, Prepared& prepared) {
+    const std::string& had = prepared.beside.profile;
+    if (order.profile_is_chosen || had.empty() || had == order.profile) return;
+    auto found = agent::load_profile(order.settings->workspace(), had);
+    if (found) {
+        order.profile = had;
+        return;
+    }
+    prepared.without_profile =
+        fmt::format("Couldn't use profile '{}', which this session ran in: {}.", had,
+                    found.error().text.empty() ? error_notice(found.error().name) : found.error().text);
+    prepared.beside.host.clear();  // the record stays as it is, for when the profile is back
+}
+
 Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(const LastTurns&)>& show,
                                           const agent::Tell& tell, const Cancel& cancel) {
+    auto prepared = std::make_shared<Prepared>();
     std::optional<agent::StoredSession> stored;
     if (order.given_back.valid()) order.given_back.wait();
     if (order.saved) {
         std::shared_ptr<sessions::OpenSession> store = TRY(agent::open_saved(*order.saved, tell));
         show(read_last_turns(*store, kLongLog, cancel));
         auto loaded = TRY(store->load());
+        if (order.resumes) {
+            prepared->beside = sessions::take_sessions_beside(state_path("hosts"), store->id());
+            go_on_in_profile(order, *prepared);
+        }
         stored = {std::move(store), std::move(loaded)};
     }
-    auto prepared = std::make_shared<Prepared>();
     prepared->session = TRY(agent::prepare_session({.settings = std::move(order.settings),
                                                     .surface = Surface::interactive,
                                                     .overrides = std::move(order.overrides),
@@ -275,7 +301,15 @@ void open_agent(Face& face, AgentToOpen wanted) {
         if (face.launch.resume) opening.tab->transcript().load({});  // it may show already
     }
     opening.wanted = std::move(wanted);
-    Order order{opening.wanted.saved, face.settings, overrides_now(face), {}, {}, {}, {}};
+    Order order{.saved = opening.wanted.saved,
+                .settings = face.settings,
+                .overrides = overrides_now(face),
+                .profile = {},
+                .resumes = opening.wanted.saved && !opening.wanted.left && opening.wanted.replaces,
+                .profile_is_chosen = opening.wanted.profile || !face.launch.flags.profile.empty(),
+                .beside = {},
+                .given_back = {},
+                .decisions = {}};
     if (const AgentTab* like = face.agents.find(opening.id);
         !opening.wanted.saved && like != opening.tab && like->is_open())
         order.decisions = like->access()->now()->remembered;
