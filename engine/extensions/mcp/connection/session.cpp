@@ -249,6 +249,8 @@ void Session::unreadable(std::string_view text, std::string_view why, std::optio
 void Session::unanswered(uint64_t id, Unanswered why, int status, int64_t now) {
     auto kind = requests_.kind(id);
     if (!kind) return;
+    // A child that takes nothing has ended: its link tells how in a moment.
+    if (why == Unanswered::not_sent && !options_.remote && *kind != Requests::Kind::call) return;
     requests_.close(id);
     const bool sign_in = why == Unanswered::needs_sign_in || why == Unanswered::sign_in_unreachable;
     const std::string_view label = why == Unanswered::needs_sign_in ? "needs_auth" : "auth_unavailable";
