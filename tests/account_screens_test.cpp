@@ -73,6 +73,7 @@ TEST_F(AccountScreens, ATurnWaitsForASignInHereOrAnywhere) {
     sign_in_elsewhere("alex");
     auto zelk = start();
     auto ask_in_vain = [&](const char* prompt) {
+        ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("Sign in"); })) << "the last card";
         people.misbehave("zelk.token", "invalid_grant");
         people.end_access();
         zelk->type(prompt);

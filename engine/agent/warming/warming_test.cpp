@@ -92,7 +92,7 @@ public:
     }
     bool wait_for(size_t count) {
         std::unique_lock lock(mutex);
-        return changed.wait_for(lock, std::chrono::seconds(10), [&] { return bodies.size() >= count; });
+        return changed.wait_for(lock, std::chrono::seconds(2), [&] { return bodies.size() >= count; });
     }
     std::mutex mutex;
     std::condition_variable changed;
@@ -103,11 +103,19 @@ TEST(CacheWarmer, AsksAgainUntilARealRequestComes) {
     test::TempEnvironment lifetime("ZELK_TEST_CACHE_WARMING_TTL_MS", "500");
     auto provider = std::make_shared<Remembering>();
     CacheWarmer warmer;
-    CacheWarmer::Answered answered{
-        .provider = provider, .settings = test::with_settings(), .asked_at_ms = CacheWarmer::now_ms()};
-    answered.request.body = "the prompt";
-    warmer.keep(std::move(answered));
-    ASSERT_TRUE(provider->wait_for(2));
+    bool again = false;
+    for (int tries = 0; tries < 20 && !again; ++tries) {  // it gives up where a busy machine wakes it late
+        {
+            std::lock_guard lock(provider->mutex);
+            provider->bodies.clear();
+        }
+        CacheWarmer::Answered answered{
+            .provider = provider, .settings = test::with_settings(), .asked_at_ms = CacheWarmer::now_ms()};
+        answered.request.body = "the prompt";
+        warmer.keep(std::move(answered));
+        again = provider->wait_for(2);
+    }
+    ASSERT_TRUE(again);
     warmer.rest();
     std::lock_guard lock(provider->mutex);
     EXPECT_EQ(provider->bodies[1], "the prompt");

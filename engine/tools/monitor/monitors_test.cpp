@@ -141,12 +141,14 @@ protected:
 };
 
 TEST_F(Watching, TellsWhatACommandPrintsUntilALineMatches) {
+    folder_.write("lines", "a \"b\"\nc\n");  // which come as one: the shell's own words may come singly
     auto started =
-        start({.command = R"(sleep 0.15; printf 'a "b"\nc\n'; sleep 0.3; echo 'Server ready'; sleep 9)",
+        start({.command = "cat lines; while [ ! -e on ]; do sleep 0.02; done; echo 'Server ready'; sleep 9",
                .until = "ready$"});
     EXPECT_TRUE(started.text.starts_with("Monitor mon-1 (it) started. Its output")) << started.text;
     EXPECT_EQ(event(), "a \"b\"\nc");
     EXPECT_EQ(last_["agent"].text(), "it");
+    folder_.write("on", "");
     EXPECT_EQ(event(), "monitor ended: until matched\nServer ready");
     EXPECT_TRUE(monitors_->list().empty());
     EXPECT_EQ(read_file(std::string(last_["output_file"].text()), 1000), "a \"b\"\nc\nServer ready\n");
