@@ -2,7 +2,7 @@
 
 #include "app/checkpoints/record_turn.h"
 #include "app/checkpoints/restore.h"
-#include "tests/temp_folder.h"
+#include "tests/large_repository.h"
 
 namespace zelk::app {
 namespace {
@@ -10,14 +10,9 @@ namespace {
 // What a prompt waits for in a repository of 90,000 files, of which that many have changed since the last
 // one.
 void FilesBeforeAPrompt(benchmark::State& state) {
-    const test::TempFolder project, home;
+    const test::LargeRepository project;
+    const test::TempFolder home;
     const test::TempEnvironment environment("ZELK_HOME", (home / "zelk").c_str());
-    for (int i = 0; i < 90'000; ++i)
-        project.write("f" + std::to_string(i / 300) + "/" + std::to_string(i), std::to_string(i));
-    (void)run(
-        {.argv = {"sh", "-c", "git init -q; git add .; git -c user.name=a -c user.email=a@b commit -qm a"},
-         .cwd = project.path()},
-        {});
     auto capture = [&] {
         if (!record_turn_start(project.path(), Cancel())) state.SkipWithError("nothing is saved");
     };
@@ -27,8 +22,7 @@ void FilesBeforeAPrompt(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();
         ++round;
-        for (int i = 0; i < state.range(0); ++i)
-            project.write("f" + std::to_string(i) + "/" + std::to_string(i * 300), std::to_string(round));
+        project.change(static_cast<int>(state.range(0)), round);
         state.ResumeTiming();
         capture();
     }
