@@ -77,6 +77,7 @@ constexpr int64_t kTurnBudgetMs = 1000;    // for the running turns to end
 constexpr int64_t kExitBudgetMs = 1250;    // for that and all else
 constexpr int64_t kHooksBudgetMs = 1500;   // for what hooks do at a session's end, besides
 constexpr int64_t kLastWordsMs = 100;      // of which for what they still say on the screen
+constexpr int64_t kPanesMs = 250;
 constexpr int64_t kStopNoticeMs = 300;
 
 using Selector = sessions::SessionSelector;
@@ -532,7 +533,10 @@ private:
             if (const auto& session = entry.tab->session(); session && !entry.tab->child() && session->hooks)
                 agent::end_hooks(*session, "exit", agent::hooks_end_by());
         times_->begin("settings_save");
-        while ((!changes_.saved() || !panes.all_told()) && !deadline.passed()) wait(deadline);
+        while (!changes_.saved() && !deadline.passed()) wait(deadline);
+        times_->begin("pane_reports");
+        const Deadline heard = Deadline::in_ms(kPanesMs).or_earlier(deadline);  // a manager may be deaf
+        while (!panes.all_told() && !heard.passed()) wait(heard);
         if (exit.updated) return start_again_updated(exit, std::move(control));
         if (!exit.restart.empty()) return start_again(exit);
         times_->begin("session_close");

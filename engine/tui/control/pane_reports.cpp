@@ -104,8 +104,10 @@ void PaneReports::tell_state() {
 // One at a time, beside the loop: a manager may be slow, or deaf.
 void PaneReports::tell_next() {
     if (words_.empty() || telling_.running()) return;
-    auto work = [this, manager = manager_, words = std::exchange(words_, {})](const Cancel&) -> Jobs::Done {
-        for (const Word& word : words) word(*manager);
+    auto work = [this, manager = manager_,
+                 words = std::exchange(words_, {})](const Cancel& cancel) -> Jobs::Done {
+        for (const Word& word : words)
+            if (!cancel.requested()) word(*manager);
         return [this] { tell_next(); };
     };
     (void)telling_.start("pane", std::move(work));
@@ -113,10 +115,9 @@ void PaneReports::tell_next() {
 
 void PaneReports::leave() {
     if (!manager_) return;
-    tell([](Manager& manager) {
-        note("pane_rename", manager.rename_pane(std::nullopt));
-        note("clear_authority", manager.leave());
-    });
+    words_.clear();
+    tell([](Manager& manager) { note("clear_authority", manager.leave()); });
+    tell([](Manager& manager) { note("pane_rename", manager.rename_pane(std::nullopt)); });
     tell_next();
 }
 
