@@ -90,11 +90,11 @@ TEST_F(Typing, LeafsThroughAFile) {
     EXPECT_EQ(type("q")["state"].text(), "completed");
 }
 
-// A pause between two lines asks for nothing.
+// Neither a pause between two lines nor one of a line that is written anew asks for anything.
 TEST_F(Typing, WaitsForACommandThatAsksForNothing) {
-    auto done = start("echo begun; sleep 1.2; echo done");
+    auto done = start(R"(echo begun; sleep 1.2; printf '\r50%%'; sleep 1.2; printf '\r'; echo done)");
     EXPECT_EQ(done["state"].text(), "completed");
-    EXPECT_EQ(done["output_delta"].text(), "begun\r\ndone\r\n");
+    EXPECT_EQ(done["output_delta"].text(), "begun\r\n\r50%\rdone\r\n");
 }
 
 // What has left the screen is said to be missing, and can be read.

@@ -115,7 +115,7 @@ bool LiveTerminal::asks() const {
     std::lock_guard lock(mutex_);
     termios how{};
     const bool by_line = tcgetattr(pty_.master.get(), &how) != 0 || (how.c_lflag & ICANON) != 0;
-    return !by_line || screen_.cursor().column > 0;
+    return !by_line || (screen_.cursor().column > 0 && !repaints_);
 }
 
 LiveTerminal::Picture LiveTerminal::Picture::of(const VtScreen& screen) {
@@ -214,6 +214,8 @@ LiveTerminal::Heard LiveTerminal::read(std::string& bytes) {
         const std::string answers = screen_.take_replies();
         if (answers_.size() + answers.size() <= kMostAnswers) answers_ += answers;
         heard_at_ = monotonic_ms();
+        const size_t line = bytes.rfind('\n') + 1;  // 0: it began before
+        repaints_ = (repaints_ && line == 0) || bytes.find('\r', line) != bytes.npos;
         if (!wanted_.empty() && !found_) {
             tail_ += bytes;
             found_ = tail_.contains(wanted_);

@@ -53,6 +53,7 @@ public:
     };
     Picture picture() const;
     // It looks as if the program wants keys: it takes them one by one, or its cursor stands behind a text.
+    // One that writes the same line anew shows how far it is.
     bool asks() const;
 
     // Until a program runs there, until it has ended, until it has printed nothing for so long, or until its
@@ -104,6 +105,7 @@ private:
     std::string tail_;  // of the output, as long as somebody waits for a text
     std::string wanted_;
     bool found_{};
+    bool repaints_{};  // the line that the program writes now
 };
 
 // Dimensions that a terminal may have.

@@ -14,11 +14,12 @@ std::string_view for_people(std::string_view text) {
     return trim(text.substr(0, text.find(kHow)));
 }
 
-// Nobody named it: it goes by its own beginning.
+// Nobody named it: it goes by its own beginning. What commands print lies in a file as well.
 bool is_reminder(const UserContent& content, const agent::SubagentWords& words) {
     std::string_view name = words.agent;
     if (name.ends_with("...")) name.remove_suffix(3);
-    return content.text.starts_with("Monitor") && words.text.starts_with(name);
+    return content.text.starts_with("Monitor") && !content.text.contains("\"output_file\":") &&
+           words.text.starts_with(name);
 }
 
 }  // namespace
