@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "base/text/ascii.h"
+#include "base/text/cut.h"
 #include "base/text/redaction/secrets.h"
 #include "base/text/width.h"
 
