@@ -106,10 +106,12 @@ TEST_F(CheckpointsTest, AllThatATurnDidIsTakenBackAndPutThereAgain) {
         fs::remove(project_ / "link");
         fs::create_symlink("tool", project_ / "link");
         project_.write("line\nfeed", "x");
+        project_.write("broken\xe9", "x");
         project_.write(".gitignore", ".env\n");  // old.o is no new file
         const auto after = files();
         auto record = end(from);
-        EXPECT_EQ(shown(record), ".gitignore -gone/deep kept +line\nfeed link -place +place/new/file tool ");
+        EXPECT_EQ(shown(record),
+                  ".gitignore +broken\xe9 -gone/deep kept +line\nfeed link -place +place/new/file tool ");
         if (in_repo) {
             git({"rm", "-rfq", "--cached", "."});
             git({"gc", "-q", "--prune=now"});

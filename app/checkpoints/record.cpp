@@ -8,6 +8,7 @@
 #include "base/files/shared_file.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/utf8.h"
 
 namespace zelk::app {
 namespace {
@@ -28,6 +29,31 @@ std::string file_of(std::string_view thread) {
                : std::string(thread) + ".json";
 }
 
+// A path that isn't UTF-8 stands behind two slashes, each of its bytes as a character.
+std::string text_of_path(const std::string& path) {
+    if (is_utf8(path)) return path;
+    std::string text = "//";
+    for (char c : path) {
+        const auto byte = static_cast<unsigned char>(c);
+        if (byte >= 0x80) text += static_cast<char>(0xc0 | byte >> 6);
+        text += static_cast<char>(byte < 0x80 ? byte : 0x80 | (byte & 0x3f));
+    }
+    return text;
+}
+
+std::string path_of_text(std::string_view text) {
+    if (!text.starts_with("//")) return std::string(text);
+    std::string path;
+    for (size_t i = 2; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(text[i]);
+        if (byte < 0x80 || i + 1 == text.size())
+            path += text[i];
+        else
+            path += static_cast<char>((byte & 3) << 6 | (text[++i] & 0x3f));
+    }
+    return path;
+}
+
 std::optional<EntryState> read_state(json::Value state) {
     const auto mode = state[0].string(), id = state[1].string();
     if (!mode || !id) return {};
@@ -38,14 +64,14 @@ std::vector<FileChange> read_changes(json::Value changes) {
     std::vector<FileChange> all;
     for (json::Value change : changes.items())
         if (const auto path = change[0].string())
-            all.push_back({std::string(*path), read_state(change[1]), read_state(change[2])});
+            all.push_back({path_of_text(*path), read_state(change[1]), read_state(change[2])});
     return all;
 }
 
-std::vector<std::string> read_texts(json::Value texts) {
+std::vector<std::string> read_paths(json::Value texts) {
     std::vector<std::string> all;
     for (json::Value text : texts.items())
-        if (text.string()) all.emplace_back(text.text());
+        if (text.string()) all.push_back(path_of_text(text.text()));
     return all;
 }
 
@@ -60,9 +86,9 @@ std::optional<CheckpointRecord> read_record(json::Value from) {
                             .root = std::string(from["root"].text()),
                             .store = join_path(checkpoints_root(), store),
                             .changes = read_changes(from["changes"]),
-                            .shared = read_texts(from["shared"]),
+                            .shared = read_paths(from["shared"]),
                             .skipped = from["skipped"].unsigned_().value_or(0),
-                            .told = read_texts(from["told"])};
+                            .told = read_paths(from["told"])};
     const auto* word = std::ranges::find(kProblemWords, from["why"].text());
     if (word != std::end(kProblemWords))
         record.why = static_cast<CaptureProblem>(word - std::begin(kProblemWords));
@@ -89,7 +115,7 @@ void write_state(json::Writer& out, const std::optional<EntryState>& state) {
 void write_changes(json::Writer& out, const std::vector<FileChange>& changes) {
     out.begin_array();
     for (const FileChange& change : changes) {
-        out.begin_array().value(change.path);
+        out.begin_array().value(text_of_path(change.path));
         write_state(out, change.before);
         write_state(out, change.after);
         out.end_array();
@@ -97,9 +123,9 @@ void write_changes(json::Writer& out, const std::vector<FileChange>& changes) {
     out.end_array();
 }
 
-void write_texts(json::Writer& out, const std::vector<std::string>& texts) {
+void write_paths(json::Writer& out, const std::vector<std::string>& paths) {
     out.begin_array();
-    for (const std::string& text : texts) out.value(text);
+    for (const std::string& path : paths) out.value(text_of_path(path));
     out.end_array();
 }
 
@@ -115,7 +141,7 @@ std::string write_records(const CheckpointRecords& records) {
         else
             out.value(file_name(record.store));
         write_changes(out.key("changes"), record.changes);
-        write_texts(out.key("shared"), record.shared);
+        write_paths(out.key("shared"), record.shared);
         out.member("skipped", record.skipped).key("why");
         if (record.why)
             out.value(kProblemWords[static_cast<size_t>(*record.why)]);
@@ -126,7 +152,7 @@ std::string write_records(const CheckpointRecords& records) {
             write_changes(out, *record.undone);
         else
             out.null();
-        write_texts(out.key("told"), record.told);
+        write_paths(out.key("told"), record.told);
         out.end_object();
     }
     out.end_array();

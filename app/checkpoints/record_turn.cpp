@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <map>
 #include <mutex>
 #include <set>
@@ -15,7 +16,6 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
-#include "base/text/utf8.h"
 #include "base/trace/trace.h"
 
 namespace zelk::app {
@@ -23,6 +23,7 @@ namespace {
 
 constexpr std::chrono::seconds kStartTime{30}, kEndTime{20};
 constexpr int64_t kProblemMs = 600'000;  // so long a folder that can't be saved isn't tried again
+constexpr int64_t kClockDrift = 1000;
 constexpr size_t kMostOfATurn = 5000, kMostSaid = 48 << 20;
 
 struct Problem {
@@ -69,6 +70,7 @@ Captured<TurnStartCapture> look_before(const std::string& folder, const Cancel& 
     if (!capture) return std::unexpected(capture.error());
     start.capture = *std::move(capture);
     start.id = new_id();
+    start.clock_ms = wall_ms() - monotonic_ms();
     return start;
 }
 
@@ -93,7 +95,7 @@ std::vector<FileChange> read_difference(std::string_view said) {
     while (!said.empty()) {
         std::vector<std::string_view> words = split(next(), ' ');
         const std::string_view path = next();
-        if (words.size() < 4 || path.empty() || !is_utf8(path)) continue;
+        if (words.size() < 4 || path.empty()) continue;
         words[0].remove_prefix(std::min<size_t>(1, words[0].size()));
         if (words[0] == "160000" || words[1] == "160000") continue;
         auto side = [&](size_t at) {
@@ -164,7 +166,9 @@ private:
 
     // An older file that came from where nothing is saved: whoever removes it here has it nowhere.
     bool was_moved_in(const FileChange& change) const {
-        if (was_edited_ || removed_.contains(change.after->id)) return false;
+        // After a clock was set, what is new may look old.
+        const bool was_set = std::abs(wall_ms() - monotonic_ms() - start_.clock_ms) > kClockDrift;
+        if (was_set || was_edited_ || removed_.contains(change.after->id)) return false;
         struct stat status;
         const std::string path = absolute(change.path);
         return ::lstat(path.c_str(), &status) == 0 && status.st_nlink == 1 &&
@@ -177,7 +181,8 @@ private:
             return !start_.capture.left_out.contains(change.path) && !was_ignored(change.path) &&
                    !was_moved_in(change);
         struct stat status;  // else it is only kept no longer
-        return ::lstat(absolute(change.path).c_str(), &status) != 0 || S_ISDIR(status.st_mode);
+        return ::lstat(absolute(change.path).c_str(), &status) != 0 ||
+               !(S_ISREG(status.st_mode) || S_ISLNK(status.st_mode));
     }
 
     uint64_t count_skipped(const WorkTreeCapture& after) const {

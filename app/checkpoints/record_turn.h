@@ -12,6 +12,7 @@ namespace zelk::app {
 
 struct TurnStartCapture {
     std::string id;
+    int64_t clock_ms{};  // by how much the wall's clock is ahead of the monotonic one
     CheckpointStore store;
     WorkTreeCapture capture;
 };

@@ -14,6 +14,7 @@
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
@@ -108,7 +109,7 @@ std::vector<std::string> undone_paths(const CheckpointRecord& record) {
 std::string file_names(const std::set<std::string>& paths) {
     std::vector<std::string> first;
     for (const std::string& path : paths)
-        if (first.size() < kTold) first.push_back(path);
+        if (first.size() < kTold) first.push_back(escape_markup(to_valid_utf8(path)));
     std::string names = join(first, ", ");
     if (paths.size() > kTold) names += ", and " + std::to_string(paths.size() - kTold) + " more";
     return names;
