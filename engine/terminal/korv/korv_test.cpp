@@ -21,6 +21,7 @@ namespace {
 constexpr const char* kKorv = R"sh(#!/bin/sh
 cd "$(dirname "$0")"
 echo "$*" >>calls
+[ -e hangs ] && exec sleep 60
 case "$1 $2" in
 "block call")
     [ -e silent ] && exit 0
@@ -106,6 +107,22 @@ TEST_F(Korv, LeavesAloneWhatItMustNotTouch) {
     job_.workspace = folder_.path();
     EXPECT_EQ(keep(), "none: ");
     EXPECT_NE(::access((folder_ / "bin/calls").c_str(), F_OK), 0);
+}
+
+TEST_F(Korv, HoldsNobodyUpWhenItHangs) {
+    folder_.write("bin/hangs", "");
+    Cancel cancel;
+    const Deadline soon = Deadline::in_ms(4000);  // less than it is given for one answer
+    std::jthread end([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        cancel.request();
+    });
+    EXPECT_EQ(keep_resume_rule(job_, cancel).reason, "cancelled while Korv answered");
+    {
+        SessionName name(job_.pane, job_.workspace);
+        name.set("Title");
+    }
+    EXPECT_FALSE(soon.passed());
 }
 
 TEST_F(Korv, IsNamedAfterTheSession) {
