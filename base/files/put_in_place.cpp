@@ -52,7 +52,10 @@ Result<void> put_in_place(const Folder& folder, const std::string& fresh, const 
     if (may_go(fresh)) return folder.remove_file(fresh);
     // Somebody's own file came out: it goes back. Should ours not come out then, they have written anew over
     // it, and that one is the newest.
-    TRY(exchange());
+    if (!exchange()) {
+        (void)place_new(folder, fresh, name);  // they have removed ours: theirs doesn't stay hidden
+        return fail("FileChanged");
+    }
     const auto out = folder.status(fresh);
     if (out && identity_of(*out) == ours)
         (void)folder.remove_file(fresh);

@@ -36,6 +36,12 @@ TEST(PutInPlace, NeverLosesWhatSomebodyElseWrites) {
         EXPECT_EQ(*folder.exists("file") ? read("file") : "", it.after);
     }
 
+    place.write("file", "edited");
+    place.write("fresh", "new");
+    const auto remove_ours = [&](const std::string&) { return !folder.remove_file("file"); };
+    EXPECT_EQ(put_in_place(folder, "fresh", "file", remove_ours).error().name, "FileChanged");
+    EXPECT_EQ(read("file"), "edited");
+
     place.write("file", "edited again");
     place.write("fresh", "new");
     EXPECT_EQ(put_in_place(folder, "fresh", "file", nullptr).error().name, "FileChanged");
