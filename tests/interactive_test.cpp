@@ -454,6 +454,13 @@ TEST_F(Interactive, WorksAsThePersonaItIsStartedAs) {
     EXPECT_EQ(unknown->err, "zelk: no profile named 'nobody'. Profiles: agent, main, reviewer\n");
     EXPECT_EQ(unknown->end.value, 1);
 
+    zelk = start();
+    EXPECT_TRUE(zelk->shows("auto · ")) << zelk->screen();
+    zelk->type("/launch reviewer\r");
+    EXPECT_TRUE(zelk->shows("ask · sharp")) << zelk->screen();
+    zelk->type("/quit\r");
+    EXPECT_EQ(zelk->wait_for_end(), 0);
+
     home.write(".zelk/agents/reviewer/profile.json", "{}");
     zelk = start({"--resume", "last"}, {}, "Couldn't use profile 'reviewer'");
 }

@@ -205,7 +205,8 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     const ProfileRef profile = TRY(load_profile(workspace, request.profile));
     if (profile)
         settings.permission_mode =
-            mode_in_profile(*profile, loaded->settings.permission_mode, request.overrides.permission_mode);
+            mode_in_profile(*profile, settings.permission_mode,
+                            request.profile_sets_mode ? std::nullopt : request.overrides.permission_mode);
 
     PreparedSession prepared;
     AgentSession& session = prepared.session;

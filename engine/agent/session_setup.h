@@ -31,7 +31,9 @@ struct SessionRequest {
     config::RunOverrides overrides;  // of this run; provider, model, effort and speed stay with the session
     std::optional<StoredSession> stored;  // none: a new one
     bool save = true;
-    std::string profile;     // the persona that it works as; empty: the main one
+    std::string profile;  // the persona that it works as; empty: the main one
+    // Its permission mode goes before that of `overrides`, which no flag named: it's the terminal's now.
+    bool profile_sets_mode{};
     tools::Workshop beside;  // another agent's of this process: what the two can share they do
     std::shared_ptr<sessions::RecordKeeper> keeper;  // of a new one's record, in place of a log
     // The front end's own, as in AgentSetup:

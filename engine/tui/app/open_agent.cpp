@@ -167,7 +167,10 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     const LeftAgent* left = opening.wanted.left;
     if (left) prepared.session.access->set_mode(left->mode);
     if (replaces) {
-        prepared.session.access->set_mode(before.access()->now()->mode);
+        // In the same profile it stays as the person has changed it.
+        if (!profile || !profile->permission_mode || profile->name == before.profile() ||
+            face.launch.flags.overrides.permission_mode)
+            prepared.session.access->set_mode(before.access()->now()->mode);
         unsent = unsent_prompts_text(before.leave());
         tab.prompt().take_draft(before.prompt());
         end_agents(face, face.agents.take_next(opening.id));
@@ -214,6 +217,7 @@ struct Order {
     std::shared_ptr<config::ActiveSettings> settings;
     config::RunOverrides overrides;
     std::string profile;
+    bool profile_sets_mode{};
     bool resumes{}, profile_is_chosen{};  // resumes: with what was open beside it, in the profile that it had
     tools::Workshop beside;
     std::shared_future<void> given_back;                           // the same session, by who had it before
@@ -255,6 +259,7 @@ Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(
                                                     .overrides = std::move(order.overrides),
                                                     .stored = std::move(stored),
                                                     .profile = std::move(order.profile),
+                                                    .profile_sets_mode = order.profile_sets_mode,
                                                     .beside = std::move(order.beside),
                                                     .base_prompt = {},
                                                     .system_texts = {}},
@@ -305,6 +310,7 @@ void open_agent(Face& face, AgentToOpen wanted) {
                 .settings = face.settings,
                 .overrides = overrides_now(face),
                 .profile = {},
+                .profile_sets_mode = !face.launch.flags.overrides.permission_mode,
                 .resumes = opening.wanted.saved && !opening.wanted.left && opening.wanted.replaces,
                 .profile_is_chosen = opening.wanted.profile || !face.launch.flags.profile.empty(),
                 .beside = {},
