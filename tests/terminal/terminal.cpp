@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <termios.h>
 #include <unistd.h>
+#include <utmp.h>
 
 #include <algorithm>
 #include <condition_variable>
@@ -67,16 +68,16 @@ struct Terminal::State {
         auto words = pointers(argv), variables = pointers(environment);
         winsize size = size_of(options.columns, options.rows);
         int fd = -1, other = -1;
-        if (argv.empty()) {
-            pid = openpty(&fd, &other, nullptr, nullptr, &size);
-            slave.reset(other);
-            ::fcntl(other, F_SETFD, FD_CLOEXEC);
-            status = 0;
-        } else {
-            pid = forkpty(&fd, nullptr, nullptr, &size);
-        }
-        if (pid < 0) throw std::runtime_error("no terminal to be had");
+        if (::openpty(&fd, &other, nullptr, nullptr, &size) != 0)
+            throw std::runtime_error("no terminal to be had");
+        master.reset(fd);
+        slave.reset(other);
+        for (int each : {fd, other}) ::fcntl(each, F_SETFD, FD_CLOEXEC);
+        ::tcgetattr(fd, &found);  // while no program has changed it
+        pid = argv.empty() ? 0 : ::fork();
+        if (pid < 0) throw std::runtime_error("no process to be had");
         if (pid == 0 && !argv.empty()) {
+            if (::login_tty(other) != 0) ::_exit(126);
             if (options.third_fd >= 0) ::dup2(options.third_fd, 3);
             ::close_range(options.third_fd >= 0 ? 4 : 3, ~0u, 0);
             if (!options.cwd.empty() && ::chdir(options.cwd.c_str()) != 0) ::_exit(126);
@@ -85,9 +86,10 @@ struct Terminal::State {
             ::execvpe(words[0], words.data(), variables.data());
             ::_exit(127);
         }
-        master.reset(fd);
-        ::fcntl(fd, F_SETFD, FD_CLOEXEC);
-        ::tcgetattr(fd, &found);
+        if (argv.empty())
+            status = 0;
+        else
+            slave.reset();
         int ends[2];
         if (::pipe2(ends, O_CLOEXEC) != 0) throw std::runtime_error("no pipe to be had");
         wake_read.reset(ends[0]);
