@@ -616,11 +616,28 @@ size_t Transcript::final_blocks() const {
     return count;
 }
 
-// Calls that run, or that others may still join, change their header. Text that streams in grows at its end.
+// A link shows as its text once it is whole: the rows from there on are broken anew.
+static bool has_open_link(std::string_view text) {
+    const size_t start = text.rfind('[');
+    if (start == text.npos) return false;
+    const size_t end = text.find(']', start);
+    if (end == text.npos || end + 1 == text.size()) return true;
+    return text[end + 1] == '(' && text.find(')', end) == text.npos;
+}
+
+// Calls that run, or that others may still join, change their header. Text that streams in grows at its end,
+// and its last row may get a word of the one before; code grows above a rule, and a table in all its columns.
 size_t Transcript::final_rows() const {
+    const State& state = *state_;
     const size_t blocks = final_blocks(), rows = size();
-    if (blocks < state_->blocks.size()) return block_start(state_->dropped + blocks);
-    return rows - (state_->answering && rows > 0);
+    if (blocks < state.blocks.size()) return block_start(state.dropped + blocks);
+    if (!state.answering || rows == 0) return rows;
+    if (state.tail.empty()) return rows - 1;
+    const size_t start = state.starts[state.starts.size() - 2];
+    const auto& last = std::get<MarkdownBlock>(state.tail.back().content);
+    if (last.kind == MarkdownBlock::Kind::table) return start;
+    if (last.kind == MarkdownBlock::Kind::text && has_open_link(last.text)) return start;
+    return std::max(start, rows - std::min<size_t>(rows, 2));
 }
 
 size_t Transcript::parts() const {

@@ -175,6 +175,31 @@ TEST(Transcript, EndsTheSameHoweverAnAnswerArrives) {
 )");
 }
 
+// They go to the terminal's scrollback, where nothing mends them.
+TEST(Transcript, FinalRowsOfAnAnswerNeverChange) {
+    using Kind = SessionText::Kind;
+    const std::string text =
+        "Some **bold words and a [link](https://example.org/far/away) that** goes on for `several rows`.\n\n"
+        "1. One item that is longer than a row\n   - and one below\n\n"
+        "```cpp\nint first = 1;  // a line that is longer than a row\n    return second(first);\n```\n"
+        "> Quoted words that are longer than a row\n\n"
+        "| Name | What |\n|---|---|\n| ant | small |\n| elephant | rather large |\n\nHeading?\n---\nThe end";
+    Transcript transcript;
+    transcript.set_layout(24, built_in_theme(true));
+    transcript.apply(agent::PromptBegun{.prompt = {.text = "Go"}});
+    transcript.apply(SessionText{.kind = Kind::answer_started});
+    std::vector<std::string> final;
+    for (const char c : text) {
+        transcript.apply(SessionText{.kind = Kind::answer, .text = std::string(1, c)});
+        const size_t rows = transcript.final_rows();
+        for (size_t i = 0; i < std::min(final.size(), transcript.size()); ++i)
+            if (!final[i].contains("─"))  // the rule above code grows with it
+                ASSERT_EQ(text_of(transcript.row(i)), final[i]) << screen(transcript);
+        for (size_t i = final.size(); i < rows; ++i) final.push_back(text_of(transcript.row(i)));
+    }
+    EXPECT_GT(final.size(), 20u);
+}
+
 TEST(Transcript, LeavesDetailsToTheWholeConversation) {
     using Kind = SessionText::Kind;
     Transcript transcript;
