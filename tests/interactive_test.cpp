@@ -332,6 +332,13 @@ TEST_F(Interactive, CommandsChangeTheSession) {
     zelk->type("\rgo on\r");  // typed ahead
     EXPECT_TRUE(zelk->shows("Back.")) << zelk->screen();
     EXPECT_NE(model.requests().back().http.body.find("Hi."), std::string::npos);
+    zelk->type("\x03\x03");
+    EXPECT_EQ(zelk->wait_for_end(), 0);
+
+    zelk = start({"--resume"}, {}, "Sessions ");  // the list goes once the session is there
+    zelk->type("\r");
+    EXPECT_TRUE(zelk->shows("session resumed")) << zelk->screen();
+    EXPECT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("Sessions "); })) << zelk->screen();
 }
 
 TEST_F(Interactive, StartsAgainWhereAnotherSessionWorks) {

@@ -177,7 +177,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     }
     if (replaces && shows) face.screen.start_below();
     const bool first = !replaces && opening.wanted.replaces;  // in its place, and what is open there stays
-    if (shows && !first && !opening.wanted.behind) face.layers.close_menus();
+    if (shows && (!first || opening.wanted.chosen) && !opening.wanted.behind) face.layers.close_menus();
     if (!opening.wanted.replaces && !opening.wanted.behind) show_agent(face, opening.id);
 
     const std::vector<UserContent> undelivered = std::move(prepared.loaded.open_inputs);

@@ -22,6 +22,7 @@ struct AgentToOpen {
     std::string notice{};                        // below the conversation
     std::optional<UserContent> draft{};          // to be written on, behind what the composer has
     std::optional<std::string> profile{};        // that it works in; none: that of the one it replaces
+    bool chosen{};                               // in a menu, which closes once it is open
     const LeftAgent* left{};                     // that it goes on as; for as long as the program runs
     std::function<void(const Error&)> failed{};  // in place of a notice
 };

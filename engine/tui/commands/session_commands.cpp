@@ -31,6 +31,7 @@ void open_session_menu(Face& face, std::string wanted) {
         if (!choice.folder.empty()) return start_again(face, choice.folder, choice.id);
         open_agent(face, {.saved = saved_session(choice.id),
                           .replaces = face.agents.shown_id(),
+                          .chosen = true,
                           .failed = std::move(failed)});
     };
     face.layers.open(std::make_unique<SessionPicker>(
