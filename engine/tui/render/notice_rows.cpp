@@ -28,7 +28,7 @@ std::string_view host_of(std::string_view address) {
 
 // "[Image #3]" becomes a link to the image.
 Line prompt_text(const UserContent& prompt, const Style& style) {
-    const std::string text = printable(trim(prompt.text, "\r\n"), Keep::lines_and_tabs);
+    const std::string text = printable(trim(prompt.text, "\r\n"), Keep::prose);
     Line line;
     size_t from = 0;
     for (size_t at = 0; !prompt.images.empty() && (at = text.find("[Image #", at)) != std::string::npos;

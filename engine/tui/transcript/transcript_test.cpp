@@ -175,6 +175,13 @@ TEST(Transcript, EndsTheSameHoweverAnAnswerArrives) {
 )");
 }
 
+TEST(Transcript, ShowsPromptsAsTheyAreWritten) {
+    Transcript transcript;
+    transcript.set_layout(60, built_in_theme(true));
+    transcript.apply(agent::PromptBegun{.prompt = {.text = "می\u200cخواهم \u202eturned"}});
+    EXPECT_EQ(screen(transcript), "┃ می\u200cخواهم \\u{202e}turned\n");
+}
+
 // They go to the terminal's scrollback, where nothing mends them.
 TEST(Transcript, FinalRowsOfAnAnswerNeverChange) {
     using Kind = SessionText::Kind;

@@ -19,8 +19,8 @@ void add_prompt(std::string_view prompt, size_t most, int columns, const Theme& 
                 std::vector<Line>& rows) {
     const Line rail{{"┋ ", theme.dim, {}}};
     std::vector<Line> wrapped;
-    wrap({{printable(prompt, Keep::lines_and_tabs), theme.dim, {}}},
-         {.columns = columns, .first = rail, .rest = rail}, wrapped);
+    wrap({{printable(prompt, Keep::prose), theme.dim, {}}}, {.columns = columns, .first = rail, .rest = rail},
+         wrapped);
     if (wrapped.size() > most) {
         wrapped.resize(most);
         Line& last = wrapped.back();
