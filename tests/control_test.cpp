@@ -178,6 +178,34 @@ TEST_F(Control, RefusesWhatNobodySigned) {
     EXPECT_EQ(model.requests().size(), 2u);
 }
 
+// Who reuses a key has signed yeses lying about.
+TEST_F(Control, AYesOfAnotherRunFitsNoWait) {
+    std::string yes;
+    for (const char* run : {"first", "second"}) {
+        auto zelk = start();
+        model.add({.calls = {{"shell", fmt::format(R"({{"command":"touch {}"}})", run)}}});
+        EXPECT_EQ(send(run, R"("op":"send_prompt","text":"make it")"), "applied");
+        const auto wait = wait_for_wait("approval");
+        if (!yes.empty()) {
+            put("yes.json", yes);
+            EXPECT_EQ(answer("yes"), "rejected wrong_wait_id");
+        }
+        yes = signed_by(key, fmt::format(R"({{"id":"yes","op":"answer_approval","decision":"allow_once",)"
+                                         R"("wait_id":"{}","request_id":{}}})",
+                                         wait["wait_id"].text(), wait["request_id"].raw()));
+        EXPECT_EQ(send("end", R"("op":"quit","mode":"now")"), "applied");
+        EXPECT_EQ(zelk->wait_for_end(), 0);
+        std::filesystem::remove_all(home / "control");
+    }
+}
+
+TEST_F(Control, AnswersBehindAFlood) {
+    auto zelk = start();
+    for (int i = 0; i < 100; ++i) put(fmt::format("a{}.json", i), "{}");
+    EXPECT_EQ(send("z", R"("op":"answer_recovery","choice":"retry")"), "rejected no_active_recovery");
+    EXPECT_EQ(answer("a99"), "rejected bad_signature");
+}
+
 TEST_F(Control, TakesNoFolderThatOthersWrite) {
     std::filesystem::create_directory(home / "control");
     ::chmod((home / "control").c_str(), 0777);

@@ -56,13 +56,13 @@ std::string release_label(const Build& build) {
 }
 
 bool is_newer(const Build& build, const Build& than) {
+    const size_t size = std::min(build.commit.size(), than.commit.size());
+    const bool same = size >= 7 && equal_ignoring_case(std::string_view(build.commit).substr(0, size),
+                                                       std::string_view(than.commit).substr(0, size));
+    if (build.dev && same) return false;  // what runs doesn't know by which channel it came
     if (build.dev != than.dev) return true;
     if (!build.dev) return numbers(build.version) > numbers(than.version);
-    if (build.number && than.number) return build.number > than.number;
-    const size_t size = std::min(build.commit.size(), than.commit.size());
-    return than.commit == "unknown" || size < 7 ||
-           !equal_ignoring_case(std::string_view(build.commit).substr(0, size),
-                                std::string_view(than.commit).substr(0, size));
+    return !build.number || !than.number || build.number > than.number;
 }
 
 std::string signed_text(const Build& build, std::string_view archive_digest) {

@@ -116,11 +116,13 @@ TEST(Release, IsNewerByItsChannelsMeasure) {
         Build build, than;
         bool newer{};
     };
-    for (const Case& c : {Case{{.version = "0.1"}, stable, true}, Case{{.version = "v0.0.20"}, stable, false},
-                          Case{{.version = "0.0.9"}, stable, false}, Case{dev, stable, true},
-                          Case{stable, dev, true}, Case{{.commit = "08b7dd1bff", .dev = true}, dev, false},
-                          Case{{.commit = "aaaaaaaa", .dev = true}, dev, true},
-                          Case{{.commit = "aaaaaaaa", .number = 3, .dev = true}, dev, false}})
+    for (const Case& c :
+         {Case{{.version = "0.1"}, stable, true}, Case{{.version = "v0.0.20"}, stable, false},
+          Case{{.version = "0.0.9"}, stable, false}, Case{dev, stable, true}, Case{stable, dev, true},
+          Case{dev, {.version = "0.0.20", .commit = "08b7dd1bff"}, false},
+          Case{{.commit = "08b7dd1bff", .dev = true}, dev, false},
+          Case{{.commit = "aaaaaaaa", .dev = true}, dev, true},
+          Case{{.commit = "aaaaaaaa", .number = 3, .dev = true}, dev, false}})
         EXPECT_EQ(is_newer(c.build, c.than), c.newer) << c.build.version << c.build.commit;
     for (const auto& [text, is] : std::map<std::string, bool>{
              {"0.0.21", true}, {"0.21", false}, {"0.0.21-a", false}, {"1.2.3.4", false}, {"..", false}})

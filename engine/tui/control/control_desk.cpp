@@ -21,7 +21,6 @@ using Decision = ControlCommand::Decision;
 
 constexpr ControlOutcome kApplied{};
 constexpr size_t kMostOfAction = 1 << 20;  // that is told
-constexpr int kMostAtOnce = 64;            // commands, before keys are looked at again
 
 constexpr ControlOutcome rejected(std::string_view reason) { return {Status::rejected, reason}; }
 constexpr ControlOutcome busy(std::string_view reason) { return {Status::busy, reason}; }
@@ -192,16 +191,13 @@ void ControlDesk::take_commands() {
     if (watch_) (void)watch_->changed();
     if (!folder_ || face_.exit) return;
     folder_->look();
-    int count = 0;
     while (auto command = folder_->next()) {
         publish();  // what it answers may be over
         folder_->answer(*command, carry_out(*command));
         if (face_.exit) return folder_->close();
         publish();
-        if (++count < kMostAtOnce) continue;
-        return came_->at(Deadline::in_ms(0));
     }
-    if (folder_->looks_again()) came_->at(Deadline::in_ms(ControlFolder::kRestMs));
+    came_->at(folder_->next_look());
 }
 
 ControlOutcome ControlDesk::carry_out(const ControlCommand& command) {

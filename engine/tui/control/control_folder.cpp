@@ -8,10 +8,10 @@
 #include <climits>
 
 #include "base/crypto/hmac.h"
+#include "base/crypto/random.h"
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
-#include "base/sync/deadline.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
@@ -24,6 +24,7 @@ using Op = ControlCommand::Op;
 using Status = ControlOutcome::Status;
 
 constexpr size_t kLongestCommand = 262144, kMostAnswers = 20;
+constexpr int kMostAtOnce = 16;  // files, before keys are looked at again
 constexpr std::string_view kWaitFile = "wait.json", kEnding = ".json";
 
 constexpr auto kOps = enum_words<Op>({{Op::answer_question, "answer_question"},
@@ -151,7 +152,10 @@ void ControlFolder::close() {
     session_.clear();
     unfinished_.clear();
     found_.clear();
+    interrupted_ = false;
 }
+
+std::string ControlFolder::new_wait_id() { return std::to_string(++key_.last_wait) + "-" + random_hex(8); }
 
 void ControlFolder::publish(std::string_view wait) {
     if (session_.empty()) return;
@@ -205,7 +209,9 @@ ControlFolder::Seen ControlFolder::see(const std::string& id) {
 }
 
 void ControlFolder::look() {
-    found_.clear();
+    left_ = kMostAtOnce;
+    interrupted_ = !found_.empty();
+    if (interrupted_) return;
     auto names = session_.empty() ? Result<std::vector<std::string>>() : inbox_.names();
     if (!names) return;
     std::erase_if(*names, [](const std::string& name) {
@@ -218,7 +224,7 @@ void ControlFolder::look() {
 }
 
 std::optional<ControlCommand> ControlFolder::next() {
-    while (!found_.empty()) {
+    while (!found_.empty() && left_-- > 0) {
         const std::string file = std::move(found_.front());
         found_.pop_front();
         Read found = read(file);
@@ -240,6 +246,11 @@ std::optional<ControlCommand> ControlFolder::next() {
         }
     }
     return std::nullopt;
+}
+
+Deadline ControlFolder::next_look() const {
+    if (!found_.empty() || interrupted_) return Deadline::in_ms(0);
+    return unfinished_.empty() ? Deadline() : Deadline::in_ms(kRestMs);
 }
 
 void ControlFolder::answer(const ControlCommand& command, ControlOutcome outcome) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/files/folder.h"
+#include "base/sync/deadline.h"
 #include "engine/tui/control/control_key.h"
 
 namespace zelk::tui {
@@ -50,17 +51,19 @@ public:
     const std::string& session() const { return session_; }  // empty: not open
     std::string inbox() const { return root_ + "/" + session_ + "/inbox"; }
 
-    // Never twice the same: "3".
-    std::string new_wait_id() { return std::to_string(++key_.last_wait); }
+    // Never twice the same, nor to be guessed: "3-5f0c2b9a71d4e683". A yes that was signed for another run
+    // with the same key fits no wait of this one.
+    std::string new_wait_id();
     uint64_t new_request_id() { return key_.next_request++; }
     void publish(std::string_view wait);  // JSON; empty: it waits for nothing
 
-    void look();  // at the commands that have come
+    void look();  // at the commands that have come, a few at a time
     // The next of them, by name; each once. One that can't be used is answered here, as soon as nobody writes
     // at it any more.
     std::optional<ControlCommand> next();
     void answer(const ControlCommand& command, ControlOutcome outcome);
-    bool looks_again() const { return !unfinished_.empty(); }  // in kRestMs: somebody still writes
+    // When to look again: at once while there are more, later while somebody still writes.
+    Deadline next_look() const;
     static constexpr int64_t kRestMs = 200;
 
     const ControlKey& key() const { return key_; }
@@ -80,6 +83,8 @@ private:
     Folder folder_, inbox_, acks_, rejected_;
     bool published_ = false;
     std::deque<std::string> found_;
+    int left_{};          // of them, before others have their turn
+    bool interrupted_{};  // more may have come since they were found
     struct State {
         int64_t size{}, changed_ns{}, since_ms{};
     };
