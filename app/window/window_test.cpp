@@ -314,8 +314,10 @@ TEST_F(MainWindowTest, ATasksMenuGoesWithAnyKeyAndAnyChangeOfTheList) {
     EXPECT_TRUE(window->click("tm-delete"));
     EXPECT_EQ(window->text_of("tm-delete"), "Delete?");
     main.update([&](MainWindow& in, Cx& cx) {
-        SidebarProject& project = in.app.projects[0];
-        project.threads.insert(project.threads.begin(), SidebarThread{.id = "other", .title = "Another"});
+        ThreadState& other = in.app.threads["other"];  // the list may be read anew at any time
+        other.id = other.title = "other";
+        other.folder = in.app.projects[0].path;
+        add_to_projects(in.app, other);
         cx.notify();
     });
     window->pass_time(std::chrono::milliseconds(20));
