@@ -290,10 +290,13 @@ TEST(Screen, AWindowThatIsDraggedAboutRepeatsOneScreenAtMost) {
                        .cursor = Cursor{},
                        .revision = ++revision});
     };
-    auto drag = [&](int columns, bool rests) {
+    auto arrive = [&] {
         const std::string mark = "mark " + std::to_string(++marks);
         screen->set_title(mark);  // all before it has arrived, too
         ASSERT_TRUE(terminal.wait_for([&] { return terminal.title() == mark; }));
+    };
+    auto drag = [&](int columns, bool rests) {
+        arrive();
         terminal.resize(columns, 24);
         raise(SIGWINCH);
         EXPECT_TRUE(screen->resized());
@@ -305,6 +308,7 @@ TEST(Screen, AWindowThatIsDraggedAboutRepeatsOneScreenAtMost) {
         EXPECT_TRUE(screen->is_shown(revision));
     };
     auto repeated = [&] {
+        arrive();
         EXPECT_TRUE(terminal.shows("footer"));
         std::string all = terminal.scrollback() + terminal.screen();
         std::erase_if(all, [](char c) { return c == ' ' || c == '\n'; });  // rows end within words too
