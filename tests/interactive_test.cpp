@@ -335,7 +335,7 @@ TEST_F(Interactive, CommandsChangeTheSession) {
     zelk->type("\x03\x03");
     EXPECT_EQ(zelk->wait_for_end(), 0);
 
-    zelk = start({"--resume"}, {}, "Sessions ");  // the list goes once the session is there
+    zelk = start({"--resume"}, {}, "Sessions 1 ");  // the list goes once the session is there
     zelk->type("\r");
     EXPECT_TRUE(zelk->shows("session resumed")) << zelk->screen();
     EXPECT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("Sessions "); })) << zelk->screen();
