@@ -115,7 +115,10 @@ TEST_F(Doctor, RemovesOnlyWhatASessionThatIsGoneLeftBehind) {
     leave("terminal/older", 25);
     fs::create_directories(zelk.home / ".zelk/sessions/older");  // an earlier version's, not converted yet
 
-    std::string out = run({"sessions"}).out;
+    std::string out = run({"--fix"}).out;  // nothing tells the store from a disk that isn't mounted
+    EXPECT_FALSE(out.contains("whose session is gone")) << out;
+    zelk.home.write(".zelk/sessions/v2/index.jsonl", "");
+    out = run({"sessions"}).out;
     EXPECT_TRUE(out.contains("warn: 3 old terminal or side folder(s) whose session is gone can be removed\n"))
         << out;
     EXPECT_TRUE(fs::exists(at(".zelk/terminal/gone")));
@@ -131,6 +134,21 @@ TEST_F(Doctor, RemovesOnlyWhatASessionThatIsGoneLeftBehind) {
     EXPECT_TRUE(out.contains("sessions ready") &&
                 out.contains("make ~/.zelk private with chmod -R go-rwx ~/.zelk"))
         << out;
+}
+
+TEST_F(Doctor, RepeatsNoSecretOfAServerThatFails) {
+    const std::string key = "Zq8hT3vLw9XcR2mPk7Ns";
+    zelk.home.write(".zelk/mcp.json",
+                    R"({"mcp":{"a":{"command":["/bin/sh","-c","echo refused: $API_KEY >&2; exit 3"],"env":)"
+                    R"({"API_KEY":")" +
+                        key +
+                        R"("}},"b":{"command":["/bin/sh","-c","echo no $A_TOKEN >&2; exit 3"],"env":)"
+                        R"({"A_TOKEN":"${A_TOKEN}"}}}})");
+    for (const std::string& out :
+         {run({"mcp"}, {"A_TOKEN=" + key + "2"}).out, run({"mcp", "--json"}, {"A_TOKEN=" + key + "2"}).out}) {
+        EXPECT_TRUE(out.contains("refused: [redacted]") && out.contains("no [redacted]")) << out;
+        EXPECT_FALSE(out.contains(key.substr(0, 10))) << out;
+    }
 }
 
 TEST_F(Doctor, AnswersProgramsInOneLine) {

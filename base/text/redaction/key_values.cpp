@@ -65,6 +65,7 @@ void write_displayed(json::Writer& out, json::Value value) {
 
 bool is_sensitive_key(std::string_view name) {
     std::string lower = lower_ascii(name);
+    std::ranges::replace(lower, '-', '_');  // "X-Api-Key"
     if (lower == "passwd" || lower == "database_url") return true;
     return std::ranges::any_of(
         std::initializer_list<std::string_view>{"password", "api_key", "apikey", "secret", "token",

@@ -1,10 +1,14 @@
 #include "base/text/redaction/secret_mask.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 
 #include "base/text/ascii.h"
+#include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/text/redaction/key_values.h"
 #include "base/text/redaction/secrets.h"
 #include "base/text/width.h"
 
@@ -154,12 +158,40 @@ void SecretMask::learn(std::string_view outside) {
             overflowed_ = true;
             return;
         }
-        for (size_t at = 0; at + kPiece <= value.size(); ++at) {
-            pieces_.insert(piece_of(value.data() + at));
-            first_[start_of(value.data() + at)] = true;
-        }
-        values_.insert(std::move(value));
+        learn_value(value);
     }
+}
+
+// Also as base64 shows it, wherever in the encoded text it begins.
+void SecretMask::learn_value(const std::string& value) {
+    auto add = [&](std::string_view text) {
+        for (size_t at = 0; at + kPiece <= text.size(); ++at) {
+            pieces_.insert(piece_of(text.data() + at));
+            first_[start_of(text.data() + at)] = true;
+        }
+    };
+    add(value);
+    for (size_t skipped = 0; skipped < 3; ++skipped) {
+        const std::string_view rest = std::string_view(value).substr(skipped);
+        add(base64(rest.substr(0, rest.size() / 3 * 3)));
+    }
+    values_.insert(value);
+}
+
+SecretMask SecretMask::of_environment() {
+    SecretMask mask;
+    for (char** entry = environ; entry && *entry; ++entry) {
+        const std::string_view text = *entry;
+        const size_t end = std::min(text.find('='), text.size());
+        const std::string_view name = text.substr(0, end),
+                               value = text.substr(std::min(end + 1, text.size()));
+        const bool secret = is_sensitive_key(name) || lower_ascii(name).ends_with("key");
+        const bool says_little = value.size() < kPiece || value.starts_with('/') ||
+                                 value.find_first_not_of("0123456789") == value.npos;
+        if (secret && !says_little && mask.values_.size() < kMostSecrets)
+            mask.learn_value(std::string(value));
+    }
+    return mask;
 }
 
 void SecretMask::find_known(std::string_view text, std::vector<Range>& ranges) const {

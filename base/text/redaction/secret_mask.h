@@ -13,6 +13,9 @@ class SecretMask {
 public:
     static constexpr std::string_view kRedacted = "[redacted]";
 
+    // Knows those that this process was started with, by the names of their variables.
+    static SecretMask of_environment();
+
     void learn(std::string_view text);                     // all texts, before the first is masked
     std::string mask(std::string_view text) const;         // without terminal sequences
     void mask_rows(std::vector<std::string>& rows) const;  // of a screen: a text goes on in the next row
@@ -23,6 +26,7 @@ private:
     struct Range {
         size_t begin{}, end{};
     };
+    void learn_value(const std::string& value);
     void find_known(std::string_view text, std::vector<Range>& ranges) const;
     static std::vector<Range> find(std::string_view text);
     static void merge(std::vector<Range>& ranges);

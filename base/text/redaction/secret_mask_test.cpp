@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text/base64.h"
 #include "base/text/cut.h"
 
 namespace zelk {
@@ -18,7 +19,8 @@ TEST(SecretMask, KnowsASecretWhereverItStands) {
              "  │ " + half + "\n  │ " + rest,        // broken by a frame
              "\x1b[31m" + half + "\x1b[32m" + rest,  // in two colours
              R"({"out":"\u001b[32m)" + half + R"(\u001b[0m)" + rest + "\"}",  // the same, written out
-             R"({"out":"a\n)" + half + R"(\n)" + rest + R"(\nb"})",
+             R"({"out":"a\n)" + half + R"(\n)" + rest + R"(\nb"})", "Basic " + base64("me:" + kKey),
+             "Basic " + base64("you:" + kKey),
              "it ends in " + kKey.substr(kKey.size() - 12),  // a part of it
          }) {
         const std::string masked = mask.mask(text);

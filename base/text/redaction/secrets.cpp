@@ -5,6 +5,7 @@
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/redaction/key_values.h"
+#include "base/text/redaction/url.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 
@@ -106,10 +107,20 @@ std::optional<SecretSpan> private_key_at(std::string_view text, size_t at) {
 
 std::optional<SecretSpan> header_at(std::string_view text, size_t at) {
     std::string_view rest = text.substr(at), rule;
-    for (std::string_view name : {"cookie:", "set-cookie:", "authorization:", "proxy-authorization:"})
+    for (std::string_view name : {"cookie", "set-cookie", "authorization", "proxy-authorization"})
         if (starts_ignoring_case(rest, name)) rule = name;
     if (rule.empty()) return std::nullopt;
-    size_t start = std::min(text.find_first_not_of(" \t", at + rule.size()), text.size());
+    // Its name may be a string of its own, as in JSON.
+    const size_t name_end = at + rule.size();
+    const size_t colon = std::min(text.find_first_not_of("\\\"'", name_end), text.size());
+    if (colon == text.size() || text[colon] != ':' || colon > name_end + 4) return std::nullopt;
+    size_t start = std::min(text.find_first_not_of(" \t", colon + 1), text.size());
+    if (colon > name_end) {
+        const size_t value = std::min(text.find_first_not_of("\\\"'", start), text.size());
+        if (value == start) return std::nullopt;  // null, or a variable
+        start = value;
+    }
+    if (text.substr(start).starts_with("[redacted]")) return std::nullopt;
     // Up to the end of the line, written out or not, or of the string that it stands in.
     size_t end = std::min(text.find_first_of("\r\n\"'\\", start), text.size());
     return span(start, end, rule.contains("cookie") ? "cookie" : "authorization");
@@ -127,16 +138,38 @@ std::optional<SecretSpan> url_user_at(std::string_view text, size_t at) {
     return user.contains(':') || is_web ? span(start, start + mark, "url_credentials") : std::nullopt;
 }
 
+// ?key=WORD, &sig=WORD
+std::optional<SecretSpan> url_parameter_at(std::string_view text, size_t at) {
+    constexpr size_t kLeast = 8, kLongestName = 64;
+    const std::string_view rest = text.substr(at + 1, kLongestName);
+    const size_t sign = rest.find_first_of("=&?#/ \t\r\n\"'");
+    if (sign == rest.npos || sign == 0 || rest[sign] != '=' || !is_secret_parameter(rest.substr(0, sign)))
+        return std::nullopt;
+    const size_t start = at + 1 + sign + 1;
+    const size_t end = std::min(token_end(text, start), text.find_first_of("&#", start));
+    return end - start >= kLeast ? span(start, end, "url_parameter") : std::nullopt;
+}
+
+// `curl -u name:word`
+std::optional<SecretSpan> curl_user_at(std::string_view text, size_t at) {
+    const std::string_view rest = text.substr(at);
+    const size_t flag = rest.starts_with("-u ") ? 3 : rest.starts_with("--user ") ? 7 : 0;
+    if (flag == 0 || !line_before(text, at).contains("curl ")) return std::nullopt;
+    const size_t start = std::min(text.find_first_not_of(" \\\"'", at + flag), text.size());
+    const size_t end = token_end(text, start), colon = text.substr(start, end - start).find(':');
+    return colon == text.npos ? std::nullopt : span(start + colon + 1, end, "curl_user");
+}
+
 // `--password word`, `mysql -pword`
 std::optional<SecretSpan> flag_at(std::string_view text, size_t at) {
     std::string_view line = line_before(text, at);
     if (text.substr(at).starts_with("-p") && (line.contains("mysql") || line.contains("mariadb")))
         return span(at + 2, token_end(text, at + 2), "mysql_password");
+    if (auto word = curl_user_at(text, at)) return word;
     if (!text.substr(at).starts_with("--")) return std::nullopt;
     size_t end = at;
     while (end < text.size() && (is_word_byte(text[end]) || text[end] == '-')) ++end;
-    std::string name(text.substr(at + 2, end - at - 2));
-    std::ranges::replace(name, '-', '_');
+    const std::string_view name = text.substr(at + 2, end - at - 2);
     if (end == text.size() || text[end] != ' ' || !is_sensitive_key(name)) return std::nullopt;
     size_t start = std::min(text.find_first_not_of(' ', end), text.size());
     if (start == text.size() || text[start] == '-') return std::nullopt;
@@ -171,6 +204,7 @@ std::optional<SecretSpan> assignment_at(std::string_view text, size_t at) {
 std::optional<SecretSpan> secret_at(std::string_view text, size_t at) {
     char c = text[at];
     if (c == ':') return text.substr(at).starts_with("://") ? url_user_at(text, at) : std::nullopt;
+    if (c == '?' || c == '&') return url_parameter_at(text, at);
     if (!is_word_byte(c) && c != '-' && c != '"' && c != '\'' && c != '\\') return std::nullopt;
     if (!starts_word(text, at)) return std::nullopt;
     if (c == '-')

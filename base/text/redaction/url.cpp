@@ -55,21 +55,6 @@ size_t inner_address(std::string_view text) {
     return at;
 }
 
-bool is_secret_parameter(std::string_view name) {
-    constexpr size_t kMostBytes = 256;
-    const std::string lower = lower_ascii(percent_decode(name).value_or(std::string(name)));
-    if (lower.size() > kMostBytes || is_sensitive_key(lower)) return true;
-    size_t end = lower.size();
-    while (end > 0 && !is_letter_or_digit(lower[end - 1])) --end;
-    size_t start = end;
-    while (start > 0 && is_letter_or_digit(lower[start - 1])) --start;
-    const std::string_view word = std::string_view(lower).substr(start, end - start);
-    return word == "key" || word == "sig" ||
-           std::ranges::any_of(std::initializer_list<std::string_view>{"passwd", "signature", "authorization",
-                                                                       "cookie", "credential"},
-                               [&](std::string_view part) { return lower.contains(part); });
-}
-
 // Behind the "=" of the first pair with a secret name in a path such as "/a;name=value"; its end: none.
 size_t secret_pair(std::string_view path) {
     for (size_t at = 0; at < path.size(); ++at) {
@@ -170,6 +155,21 @@ private:
 };
 
 }  // namespace
+
+bool is_secret_parameter(std::string_view name) {
+    constexpr size_t kMostBytes = 256;
+    const std::string lower = lower_ascii(percent_decode(name).value_or(std::string(name)));
+    if (lower.size() > kMostBytes || is_sensitive_key(lower)) return true;
+    size_t end = lower.size();
+    while (end > 0 && !is_letter_or_digit(lower[end - 1])) --end;
+    size_t start = end;
+    while (start > 0 && is_letter_or_digit(lower[start - 1])) --start;
+    const std::string_view word = std::string_view(lower).substr(start, end - start);
+    return word == "key" || word == "sig" ||
+           std::ranges::any_of(std::initializer_list<std::string_view>{"passwd", "signature", "authorization",
+                                                                       "cookie", "credential"},
+                               [&](std::string_view part) { return lower.contains(part); });
+}
 
 std::string redact_url(std::string_view url) {
     const auto pieces = take_apart(trim(url));

@@ -11,4 +11,6 @@ std::string redact_url(std::string_view url);
 // The last part of its path, else its host: "page.html". "[redacted]" for a token.
 std::string url_label(std::string_view url);
 
+bool is_secret_parameter(std::string_view name);  // "X-Amz-Signature", "key"
+
 }  // namespace zelk

@@ -132,7 +132,7 @@ void write_permissions(std::string& report, const SessionFacts& facts) {
 
 // The conversation and what of it shows: a secret in the one is masked in the other, also in half.
 void write_what_shows(std::string& report, const SessionFacts& facts) {
-    SecretMask mask;
+    SecretMask mask = known_secrets();
     for (const ReportedText& text : facts.transcript) mask.learn(text.text);
     const ReportedScreen& screen = facts.screen;
     {

@@ -1,5 +1,7 @@
 #include "engine/agent/diagnostics/report_line.h"
 
+#include "base/files/file.h"
+#include "base/files/home.h"
 #include "base/sync/date.h"
 #include "base/text/cut.h"
 #include "base/text/redaction/secret_mask.h"
@@ -9,12 +11,19 @@ namespace zelk::agent {
 namespace {
 
 // Also those that colors or line ends break.
-std::string mask_secrets(std::string_view text) {
-    static const SecretMask kMask;
-    return kMask.mask(text);
-}
+std::string mask_secrets(std::string_view text) { return known_secrets().mask(text); }
 
 }  // namespace
+
+const SecretMask& known_secrets() {
+    static const SecretMask kMask = [] {
+        constexpr size_t kMost = 1 << 20;
+        SecretMask mask = SecretMask::of_environment();
+        mask.learn(read_file(state_path("mcp.json"), kMost).value_or(""));
+        return mask;
+    }();
+    return kMask;
+}
 
 ReportLine& ReportLine::some(std::string_view name, std::string_view text) {
     return text.empty() ? *this : plain(name, text);

@@ -5,7 +5,14 @@
 
 #include "base/json/writer.h"
 
+namespace zelk {
+class SecretMask;
+}
+
 namespace zelk::agent {
+
+// What is known from the start: the environment's secrets, and those of the person's MCP servers.
+const SecretMask& known_secrets();
 
 // One record of a report: an object on a line of its own that begins with its type. Secrets in texts are
 // masked, but for plain() ones. It is closed when this goes.

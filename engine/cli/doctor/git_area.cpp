@@ -6,6 +6,7 @@
 #include "base/process/child.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/redaction/secret_mask.h"
 #include "engine/cli/doctor/findings.h"
 
 namespace zelk::cli {
@@ -70,7 +71,8 @@ void check_gh(const DoctorRun& run, DoctorFindings& findings) {
         return findings.warn("gh", "gh did not answer in time", std::string(kAgain));
     if (answer->end.ok()) return findings.ok("gh", "gh can read " + github->full_name);
     constexpr int kNeedsSignIn = 4, kMostColumns = 200;
-    const std::string said = one_line(split(trim(answer->err), '\n')[0], kMostColumns);
+    const std::string said =
+        one_line(SecretMask::of_environment().mask(split(trim(answer->err), '\n')[0]), kMostColumns);
     const bool sign_in = answer->end.value == kNeedsSignIn || answer->err.contains("gh auth login");
     findings.warn(
         "gh",

@@ -4,7 +4,9 @@
 #include "base/files/home.h"
 #include "base/json/writer.h"
 #include "base/text/enum_words.h"
+#include "base/text/redaction/secret_mask.h"
 #include "base/text/shell_quote.h"
+#include "engine/agent/diagnostics/report_line.h"
 #include "engine/cli/doctor/findings.h"
 #include "engine/extensions/mcp/config/config_words.h"
 #include "engine/extensions/mcp/runtime/failure_words.h"
@@ -48,7 +50,8 @@ void add_server(const ServerState& server, bool stopped, DoctorFindings& finding
         return findings.warn(kMcp, name + " was not checked to the end: doctor was stopped",
                              "run zelk doctor mcp again");
     if (why.empty()) why = "it did not answer in time";
-    findings.fail(kMcp, fmt::format("{} failed: {}", name, why), "zelk mcp show " + quoted);
+    findings.fail(kMcp, fmt::format("{} failed: {}", name, agent::known_secrets().mask(why)),
+                  "zelk mcp show " + quoted);
 }
 
 std::string json_of(const ServerStates& states, const std::vector<ConfigProblem>& problems) {

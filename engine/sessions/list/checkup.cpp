@@ -66,6 +66,10 @@ Result<OrphanFolders> look_for_orphans(SessionStore& store, int64_t now_ms, bool
         const Error& error = state ? old.error() : state.error();
         return error == "FileNotFound" ? Result<OrphanFolders>(orphans) : std::unexpected(error);
     }
+    // Without a store, or in one as empty as a disk that isn't mounted, every session only looks gone.
+    const auto sessions = Folder::open(store.path());
+    if (!sessions && sessions.error() != "FileNotFound") return std::unexpected(sessions.error());
+    if (!sessions || TRY(sessions->names()).empty()) return orphans;
     for (std::string_view kind : {"terminal", "session-files", "monitors"}) {
         const auto all = state->folder(kind, Folder::Mode::require_private);
         if (!all && all.error() == "FileNotFound") continue;

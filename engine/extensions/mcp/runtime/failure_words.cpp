@@ -2,6 +2,8 @@
 
 #include <fmt/core.h>
 
+#include "base/text/redaction/secrets.h"
+
 namespace zelk::extensions::mcp {
 namespace {
 
@@ -40,9 +42,9 @@ std::string describe_failure(const ServerStatus& status) {
                                    : fmt::format(" with code {}", *status.exit_code);
     }
     if (!status.stray_line.empty())
-        text += fmt::format("; it wrote \"{}\" instead of MCP", status.stray_line);
+        text += fmt::format("; it wrote \"{}\" instead of MCP", redact_secrets(status.stray_line));
     if (!status.stderr_tail.empty())
-        text += fmt::format("; its last stderr lines: \"{}\"", status.stderr_tail);
+        text += fmt::format("; its last stderr lines: \"{}\"", redact_secrets(status.stderr_tail));
     return text;
 }
 
