@@ -8,6 +8,7 @@
 #include <tuple>
 
 #include "base/json/json.h"
+#include "base/net/url.h"
 #include "base/text/cut.h"
 #include "base/upgrade/fetch.h"
 #include "base/version.h"
@@ -38,6 +39,11 @@ bool is_commit(std::string_view text) {
 }
 
 }  // namespace
+
+bool Source::is_own() const {
+    const auto url = Url::parse(address);  // "http://127.0.0.1:80@elsewhere" isn't
+    return url && url->scheme == "http" && url->host == "127.0.0.1";
+}
 
 Build this_build() { return {.version = ZELK_VERSION, .commit = kBuildCommit}; }
 

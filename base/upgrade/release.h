@@ -24,7 +24,7 @@ struct Source {
     // may install anything.
     std::string key;
     std::string folder;  // private: downloads, and what came of the last look
-    bool is_own() const { return address.starts_with("http://127.0.0.1:"); }
+    bool is_own() const;
 };
 
 struct Release {

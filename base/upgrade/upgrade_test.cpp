@@ -109,6 +109,13 @@ TEST_F(Upgrade, IsOneProcesssWork) {
               Standing::Kind::current);
 }
 
+TEST(Release, OnlyThisMachineNeedsNoKey) {
+    for (const auto& [address, own] : std::map<std::string, bool>{{"http://127.0.0.1:80", true},
+                                                                  {"http://127.0.0.1:80@example.com", false},
+                                                                  {"https://example.com", false}})
+        EXPECT_EQ((Source{.address = address, .key = {}, .folder = {}}.is_own()), own) << address;
+}
+
 TEST(Release, IsNewerByItsChannelsMeasure) {
     const Build stable{.version = "0.0.20"},
         dev{.version = "0.0.20", .commit = "08b7dd1b", .number = 4, .dev = true};
