@@ -14,6 +14,8 @@ TEST(KeyValues, HideWhatStandsBehindASensitiveName) {
              Case{R"(password: "a \"b\" c" x)", R"(password: "[redacted]" x)"},
              Case{R"({\"api_key\": \"abc\"})", R"({\"api_key\": \"[redacted]\"})"},
              Case{"mypassword = 'it''s'", "mypassword = '[redacted]''s'"},
+             Case{"DB_PASS=abc all_pass=yes mysql-passwd: abc",
+                  "DB_PASS=[redacted] all_pass=yes mysql-passwd: [redacted]"},
              Case{"max_tokens=4096, max_tokens=lots", "max_tokens=4096, max_tokens=[redacted]"},
              Case{"secret=[REDACTED] secret= \n", "secret=[REDACTED] secret= \n"},
              Case{"key=abc; token", "key=abc; token"},

@@ -42,11 +42,14 @@ bool exists(const std::string& path) {
 
 void add_load_failure(std::string_view check, std::string_view context, const Error& error,
                       DoctorFindings& findings) {
-    findings.fail(
-        check, fmt::format("{}: {}", context, error.text.empty() ? error_reason(error.name) : error.text),
-        then_again(
-            fmt::format("check that {} and {} can be read", config::user_settings_label(), kProjectFile),
-            "config"));
+    const std::string file = config::user_settings_label();
+    const std::string setting = error.text.substr(0, error.text.find(':'));  // "providers.mine.base_url: …"
+    const bool named = setting.starts_with("providers.") && !setting.contains(' ');
+    findings.fail(check,
+                  fmt::format("{}: {}", context, error.text.empty() ? error_reason(error.name) : error.text),
+                  then_again(named ? fmt::format("correct {} in {}", setting, file)
+                                   : fmt::format("check that {} and {} can be read", file, kProjectFile),
+                             "config"));
 }
 
 void add_files(const DoctorRun& run, DoctorFindings& findings) {
