@@ -131,16 +131,21 @@ std::string without_terminal_sequences(std::string_view text) {
 // Each secret that shows by itself, where it stands in the text; a broken one in several pieces.
 std::vector<SecretMask::Range> SecretMask::find(std::string_view text) {
     std::vector<Range> ranges;
-    for (size_t from = 0; auto secret = next_secret(text, from);
-         from = secret->start + std::max<size_t>(secret->size, 1))
+    // GCC 12 ends a for loop's own variable before the step that reads it, and never comes to the end.
+    size_t from = 0;
+    while (auto secret = next_secret(text, from)) {
         ranges.push_back({secret->start, secret->start + secret->size});
+        from = secret->start + std::max<size_t>(secret->size, 1);
+    }
     const Joined joined = join_lines(text);
     if (joined.pieces.size() == 1) return ranges;
-    for (size_t from = 0; auto secret = next_secret(joined.text, from);
-         from = secret->start + std::max<size_t>(secret->size, 1))
+    from = 0;
+    while (auto secret = next_secret(joined.text, from)) {
         if (secret->size)
             ranges.push_back(
                 {joined.origin(secret->start), joined.origin(secret->start + secret->size - 1) + 1});
+        from = secret->start + std::max<size_t>(secret->size, 1);
+    }
     return ranges;
 }
 

@@ -248,8 +248,11 @@ bool may_end_in_secret(std::string_view text) {
     while (start > 0 && text.size() - start < kLongestToken && is_token_byte(text[start - 1])) --start;
     start = std::min(start > 64 ? start - 64 : 0, text.size() > kWindow ? text.size() - kWindow : 0);
     std::string_view end = text.substr(start);
-    for (size_t at = 0; auto secret = next_secret(end, at); at = secret->start + secret->size)
-        if (secret->start + secret->size == end.size()) return true;
+    size_t at = 0;
+    while (auto secret = next_secret(end, at)) {
+        at = secret->start + secret->size;
+        if (at == end.size()) return true;
+    }
     return false;
 }
 
