@@ -139,6 +139,15 @@ TEST_F(Doctor, RemovesOnlyWhatASessionThatIsGoneLeftBehind) {
         << out;
 }
 
+TEST_F(Doctor, BlamesNoFileForALinkAboveIt) {
+    zelk.home.write(".zelk/settings.json", "{}");
+    fs::rename(state_, at("elsewhere"));
+    fs::create_symlink("elsewhere", state_);
+    const std::string out = run({"config"}).out;
+    EXPECT_TRUE(out.contains("fix: put the folder itself in the place of the link ~/.zelk")) << out;
+    EXPECT_FALSE(out.contains("remove")) << out;
+}
+
 TEST_F(Doctor, RepeatsNoSecretOfAServerThatFails) {
     const std::string key = "Zq8hT3vLw9XcR2mPk7Ns";
     zelk.home.write(".zelk/mcp.json",

@@ -40,6 +40,11 @@ bool exists(const std::string& path) {
     return !path.empty() && ::stat(path.c_str(), &status) == 0;
 }
 
+bool is_link(const std::string& path) {
+    struct stat status{};
+    return ::lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
+}
+
 void add_load_failure(std::string_view check, std::string_view context, const Error& error,
                       DoctorFindings& findings) {
     const std::string file = config::user_settings_label();
@@ -70,7 +75,14 @@ void add_files(const DoctorRun& run, DoctorFindings& findings) {
 
 void add_problem(const SettingsProblem& problem, DoctorFindings& findings) {
     const std::string label = label_of(problem), text = config::problem_text(problem);
-    const std::string repair = then_again("fix or remove " + label, "config");
+    // Then every file in it is refused, and none of them is to blame.
+    const bool behind_link = !problem.in_project_file && is_link(state_folder());
+    const std::string repair =
+        then_again(behind_link ? fmt::format("put the folder itself in the place of the link {}, or set "
+                                             "ZELK_HOME to where it leads",
+                                             state_folder_label())
+                               : "fix or remove " + label,
+                   "config");
     auto warn = [&](std::string fix) { findings.warn("config", text, std::move(fix)); };
     switch (problem.code) {
         case Code::access_narrowed: return warn("check " + label + " if you did not write it yourself");
