@@ -116,6 +116,7 @@ protected:
 
 TEST_F(Control, PlaysAWholeSession) {
     auto zelk = start();
+    std::filesystem::create_symlink("elsewhere", folder() + "/wait.json");  // in the way
     model.add({.calls = {{"shell", R"({"command":"touch made-it"})"}}});
     EXPECT_EQ(send("1", R"("op":"send_prompt","text":"make it","if_idle":true)"), "applied");
     const auto wait = wait_for_wait("approval");

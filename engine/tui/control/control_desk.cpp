@@ -183,7 +183,10 @@ void ControlDesk::publish() {
     std::string text;
     auto now = find_wait(text);
     const bool same = now && wait_ && now->id == wait_->id;
-    if (!same && (now || wait_)) folder_->publish(text.empty() ? text : text + "\n");
+    if (!same && (now || wait_)) {
+        folder_->publish(text.empty() ? text : text + "\n");
+        if (const Deadline again = folder_->next_look(); !again.never()) came_->at(again);
+    }
     wait_ = std::move(now);
 }
 

@@ -158,14 +158,18 @@ void ControlFolder::close() {
 std::string ControlFolder::new_wait_id() { return std::to_string(++key_.last_wait) + "-" + random_hex(8); }
 
 void ControlFolder::publish(std::string_view wait) {
+    untold_.clear();
     if (session_.empty()) return;
     if (wait.empty()) {
         if (std::exchange(published_, false)) (void)folder_.remove_file(kWaitFile);
         return;
     }
     auto written = replace_file(folder_, kWaitFile, wait, {.sync = false});
-    if (!written) trace("control", "{} isn't written: {}", kWaitFile, written.error().name);
     published_ = written.has_value();
+    if (published_) return;
+    trace("control", "{} isn't written: {}", kWaitFile, written.error().name);
+    (void)folder_.remove_file(kWaitFile);  // an older wait, or what isn't ours
+    untold_ = wait;
 }
 
 ControlFolder::Read ControlFolder::read(const std::string& file) const {
@@ -209,6 +213,7 @@ ControlFolder::Seen ControlFolder::see(const std::string& id) {
 }
 
 void ControlFolder::look() {
+    if (!untold_.empty()) publish(std::string(untold_));
     left_ = kMostAtOnce;
     interrupted_ = !found_.empty();
     if (interrupted_) return;
@@ -250,7 +255,7 @@ std::optional<ControlCommand> ControlFolder::next() {
 
 Deadline ControlFolder::next_look() const {
     if (!found_.empty() || interrupted_) return Deadline::in_ms(0);
-    return unfinished_.empty() ? Deadline() : Deadline::in_ms(kRestMs);
+    return unfinished_.empty() && untold_.empty() ? Deadline() : Deadline::in_ms(kRestMs);
 }
 
 void ControlFolder::answer(const ControlCommand& command, ControlOutcome outcome) {

@@ -62,7 +62,8 @@ public:
     // at it any more.
     std::optional<ControlCommand> next();
     void answer(const ControlCommand& command, ControlOutcome outcome);
-    // When to look again: at once while there are more, later while somebody still writes.
+    // When to look again: at once while there are more, later while somebody still writes, or a wait can't be
+    // told, as on a full disk.
     Deadline next_look() const;
     static constexpr int64_t kRestMs = 200;
 
@@ -82,6 +83,7 @@ private:
     std::string session_;
     Folder folder_, inbox_, acks_, rejected_;
     bool published_ = false;
+    std::string untold_;  // a wait
     std::deque<std::string> found_;
     int left_{};          // of them, before others have their turn
     bool interrupted_{};  // more may have come since they were found
