@@ -207,7 +207,9 @@ TEST_F(CheckpointsTest, AKilledUndoIsFinishedByTheNextOne) {
             EXPECT_TRUE(text == "before" || text == "after") << i << text;
         }
         auto record = load_checkpoint_records("thread")[0];
-        if (!record.undone) EXPECT_EQ(restore(record), "kept 0, failed: ");
+        if (!record.undone) {
+            EXPECT_EQ(restore(record), "kept 0, failed: ");
+        }
         EXPECT_EQ(files().size(), kFiles) << "nothing is left behind";
         EXPECT_EQ(project_.read("f0"), "before");
         EXPECT_EQ(restore(record), "kept 0, failed: ");
