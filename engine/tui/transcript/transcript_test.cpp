@@ -199,9 +199,10 @@ TEST(Transcript, FinalRowsOfAnAnswerNeverChange) {
     for (const char c : text) {
         transcript.apply(SessionText{.kind = Kind::answer, .text = std::string(1, c)});
         const size_t rows = transcript.final_rows();
-        for (size_t i = 0; i < std::min(final.size(), transcript.size()); ++i)
-            if (!final[i].contains("─"))  // the rule above code grows with it
-                ASSERT_EQ(text_of(transcript.row(i)), final[i]) << screen(transcript);
+        for (size_t i = 0; i < std::min(final.size(), transcript.size()); ++i) {
+            if (final[i].contains("─")) continue;  // the rule above code grows with it
+            ASSERT_EQ(text_of(transcript.row(i)), final[i]) << screen(transcript);
+        }
         for (size_t i = final.size(); i < rows; ++i) final.push_back(text_of(transcript.row(i)));
     }
     EXPECT_GT(final.size(), 20u);
