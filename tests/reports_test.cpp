@@ -77,7 +77,7 @@ TEST_F(Reports, ATraceTellsEverythingButSecrets) {
 }
 
 TEST_F(Reports, ACrashSaysHowToGoOn) {
-    auto terminal = start();
+    auto terminal = start({"ASAN_OPTIONS=handle_segv=0"});  // else a checked build tells of it in its own way
     talk(*terminal);
     terminal->signal(SIGSEGV);
     EXPECT_EQ(terminal->wait_for_end(), 128 + SIGSEGV);

@@ -366,11 +366,10 @@ void record_session_crashes(std::function<std::string(const CrashCause&)> report
 
 void set_session_to_resume(std::string_view id) {
     to_resume[0] = '\0';
-    if (id.size() >= sizeof to_resume) return;
-    std::memcpy(to_resume + 1, id.substr(std::min<size_t>(id.size(), 1)).data(),
-                id.size() ? id.size() - 1 : 0);
+    if (id.empty() || id.size() >= sizeof to_resume) return;
+    std::memcpy(to_resume + 1, id.data() + 1, id.size() - 1);
     to_resume[id.size()] = '\0';
-    if (!id.empty()) to_resume[0] = id[0];  // the last: what is read is whole or nothing
+    to_resume[0] = id[0];  // the last: what is read is whole or nothing
 }
 
 void end_session_crashes() {

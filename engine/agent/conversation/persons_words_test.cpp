@@ -20,7 +20,8 @@ TEST(PersonsWords, AreTheirsAlone) {
              {"Only the unit tests."})};
     PersonsWords words;
     for (const HistoryEntry& entry : history) words.add(entry);
-    words.add(UserContent{.text = "Publish it."});
+    const UserContent prompt{.text = "Publish it."};
+    words.add(prompt);
     UserMessage live{.kind = UserMessage::Kind::steering};
     live.content.text = "But not the \x1b[1mlogs.";
     words.add(ModelMessage(live));
@@ -65,7 +66,8 @@ TEST(PersonsWords, OutliveACompaction) {
     const HistoryEntry summary = CompactedSummary{
         .removed_turns = 5, .root_user_messages = {"Never push."}, .permission_feedback = {"Ask me first."}};
     words.add(summary);
-    words.add(UserContent{.text = "Go on."});
+    const UserContent prompt{.text = "Go on."};
+    words.add(prompt);
     EXPECT_EQ(words.text(),
               "current_request: Go on.\n"
               "recent_root_user_request: Never push.\n"

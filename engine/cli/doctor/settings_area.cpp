@@ -281,7 +281,8 @@ void check_startup(const DoctorRun& run, DoctorFindings& findings) {
 
 void check_profiles(const DoctorRun&, DoctorFindings& findings) {
     std::map<std::string, std::vector<std::string>> claims;
-    for (const config::mods::ModRef& mod : config::mods::enabled_mods()->mods) {
+    const auto enabled = config::mods::enabled_mods();
+    for (const config::mods::ModRef& mod : enabled->mods) {
         const auto folder = Folder::open(mod->folder);
         if (!folder) continue;
         for (const auto& profile : config::mods::scan_contents(*folder).profiles.listed)

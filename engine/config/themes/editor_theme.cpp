@@ -96,7 +96,7 @@ double light_of(const Paint& paint) {
 }
 
 double contrast(const Paint& paint, const Paint& ground) {
-    const auto [low, high] = std::minmax(light_of(paint), light_of(ground));
+    const auto [low, high] = std::minmax({light_of(paint), light_of(ground)});
     return (high + 0.05) / (low + 0.05);
 }
 

@@ -54,7 +54,8 @@ struct Place {
 };
 std::vector<Place> places_of_mods() {
     std::vector<Place> places;
-    for (const mods::ModRef& mod : mods::enabled_mods()->mods)
+    const auto enabled = mods::enabled_mods();
+    for (const mods::ModRef& mod : enabled->mods)
         places.push_back({mod->name, join_path(mod->folder, mods::kThemes)});
     return places;
 }
