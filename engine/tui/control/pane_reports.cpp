@@ -138,7 +138,8 @@ void PaneReports::keep_rule() {
     constexpr const char* kLog = "korv_rule";
     const auto pane = terminal::korv::find_pane([](const char* name) { return std::getenv(name); }, kLog);
     if (!pane || ::geteuid() == 0) return trace(kLog, "none");
-    const config::Settings& settings = face_.settings->now()->settings;
+    const auto loaded = face_.settings->now();
+    const config::Settings& settings = loaded->settings;
     if (settings.korv_session_rename) name_.emplace(*pane, face_.workspace);
     terminal::korv::RuleJob job{.pane = *pane,
                                 .config_folder = korv_folder(),

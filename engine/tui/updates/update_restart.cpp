@@ -50,7 +50,8 @@ UpdateRestart::UpdateRestart(Face& face)
 }
 
 void UpdateRestart::look() {
-    const config::Settings& settings = face_.settings->now()->settings;
+    const auto loaded = face_.settings->now();
+    const config::Settings& settings = loaded->settings;
     off_ = !settings.auto_upgrade;
     if (off_) return;
     const bool dev = settings.update_channel == config::Settings::Channel::dev;
