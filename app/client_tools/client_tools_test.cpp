@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <poll.h>
 
+#include <semaphore>
+
 #include "app/state/engine_events.h"
 #include "app/state/test_window.h"
 #include "app/state/threads.h"
@@ -36,7 +38,10 @@ protected:
     std::vector<std::string> heard;
 };
 
+std::counting_semaphore begun(0);  // one for each call that waits
+
 ClientAnswer wait_for_stop(const ClientCall& call, const Cancel& stop) {
+    begun.release();
     pollfd stopped{stop.fd(), POLLIN, 0};
     const bool came = ::poll(&stopped, 1, 60'000) == 1;
     return {.text = std::string(call.input["n"].raw()) + (came ? " stopped" : " went on"), .failed = true};
@@ -60,6 +65,8 @@ TEST_F(ClientCalls, AreAnsweredOnceWhateverBecomesOfTheTask) {
     const ClientTool waits{.run = wait_for_stop}, shows{.run = show_picture};
     begin(task, waits, "1");
     begin(task, waits, "2");
+    begun.acquire();
+    begun.acquire();
     begin(task, shows, "3");  // behind nobody
     close_thread(*app, "task");
     ASSERT_TRUE(until([&] { return heard.size() == 1; }));
