@@ -24,7 +24,7 @@ namespace {
 constexpr std::chrono::seconds kStartTime{30}, kEndTime{20};
 constexpr int64_t kProblemMs = 600'000;  // so long a folder that can't be saved isn't tried again
 constexpr int64_t kClockDrift = 1000;
-constexpr size_t kMostOfATurn = 5000, kMostSaid = 48 << 20;
+constexpr size_t kMostOfATurn = 5000;
 
 struct Problem {
     CaptureProblem why;
@@ -74,16 +74,6 @@ Captured<TurnStartCapture> look_before(const std::string& folder, const Cancel& 
     return start;
 }
 
-Result<std::string> ask(const git::PrivateStore& files, std::vector<std::string> words, Deadline deadline,
-                        const Cancel& cancel) {
-    auto said =
-        TRY(run(files.command(std::move(words)), {.deadline = deadline, .out_bytes = kMostSaid}, cancel));
-    if (said.out_cut) return fail("TooManyFiles");
-    if (said.stop == RunResult::Stop::timeout) return fail("Timeout");
-    if (!said.end.ok()) return fail("GitFailed", std::string(trim(said.err)));
-    return std::move(said.out);
-}
-
 // ":100644 100755 OLD NEW M", a zero byte, the path, a zero byte.
 std::vector<FileChange> read_difference(std::string_view said) {
     std::vector<FileChange> changes;
@@ -122,8 +112,7 @@ public:
         const std::string &before = start_.capture.tree, &after = capture->tree;
         if (before != after) {
             record.changes = read_difference(TRY(
-                ask(files, {"diff-tree", "-r", "-z", "--raw", "--no-renames", "--no-abbrev", before, after},
-                    deadline_, cancel_)));
+                files.git({"diff-tree", "-r", "-z", "--raw", "--no-renames", "--no-abbrev", before, after})));
             read_moves(record.changes);
             std::erase_if(record.changes, [&](const FileChange& change) { return !is_turns(change); });
         }

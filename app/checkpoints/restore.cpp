@@ -26,7 +26,6 @@ namespace {
 
 constexpr std::chrono::seconds kTime{60};
 constexpr uint64_t kReadAtOnce = 64 << 20;
-constexpr size_t kMostRead = 256 << 20;
 
 struct Entry {
     std::string path;
@@ -44,20 +43,10 @@ std::vector<Entry> entries_of(const CheckpointRecord& record) {
     return entries;
 }
 
-Result<std::string> ask(const git::PrivateStore& files, std::vector<std::string> words,
-                        const std::string& input, Deadline deadline, const Cancel& cancel) {
-    Command command = files.command(std::move(words));
-    command.in = Command::Stream::pipe;
-    auto said = TRY(run(std::move(command), {.deadline = deadline, .out_bytes = kMostRead}, cancel, input));
-    if (!said.end.ok() || said.out_cut) return fail("GitFailed", std::string(trim(said.err)));
-    return std::move(said.out);
-}
-
 // Contents by their objects, read many at once.
 class Blobs {
 public:
-    Blobs(const git::PrivateStore& files, Deadline deadline, const Cancel& cancel)
-        : files_(files), deadline_(deadline), cancel_(cancel) {}
+    explicit Blobs(const git::PrivateStore& files) : files_(files) {}
 
     // False when one of them is gone.
     bool know(const std::vector<Entry>& entries) {
@@ -65,9 +54,8 @@ public:
         for (const Entry& entry : entries)
             for (const auto& state : {entry.to, entry.from})
                 if (state && sizes_.try_emplace(state->id).second) (asked += state->id) += '\n';
-        const auto said =
-            ask(files_, {"cat-file", "--buffer", "--batch-check=%(objectname) %(objecttype) %(objectsize)"},
-                asked, deadline_, cancel_);
+        const auto said = files_.git(
+            {"cat-file", "--buffer", "--batch-check=%(objectname) %(objecttype) %(objectsize)"}, asked);
         if (!said) return false;
         for (std::string_view line : split_lines(*said)) {
             const std::vector<std::string_view> words = split(line, ' ');
@@ -95,8 +83,7 @@ private:
         const auto at = std::ranges::find(waiting_, id);
         for (auto next = at; next != waiting_.end() && size < kReadAtOnce; ++next)
             if (*next != id) size += sizes_[*next], (asked += *next) += '\n';
-        const std::string said =
-            TRY(ask(files_, {"cat-file", "--buffer", "--batch"}, asked, deadline_, cancel_));
+        const std::string said = TRY(files_.git({"cat-file", "--buffer", "--batch"}, asked));
         for (std::string_view rest = said; !rest.empty();) {  // "ID blob SIZE", the content, a line's end
             const std::string_view head = rest.substr(0, rest.find('\n'));
             const std::string blob(head.substr(0, head.find(' ')));
@@ -110,8 +97,6 @@ private:
     }
 
     const git::PrivateStore& files_;
-    const Deadline deadline_;
-    const Cancel& cancel_;
     std::map<std::string, uint64_t> sizes_;
     std::vector<std::string> waiting_;
     std::map<std::string, std::string> contents_;
@@ -126,14 +111,12 @@ bool is_missing(const Error& error) {
 class Restore {
 public:
     Restore(git::PrivateStore& files, const Folder& work_tree, const CheckpointRecord& record,
-            RestoreMode mode, Deadline deadline, const Cancel& cancel)
+            RestoreMode mode)
         : files_(files),
           work_tree_(work_tree),
           record_(record),
           mode_(mode),
-          deadline_(deadline),
-          cancel_(cancel),
-          blobs_(files, deadline, cancel),
+          blobs_(files),
           entries_(entries_of(record)) {
         constexpr size_t kSha256Digits = 64;
         for (const Entry& entry : entries_)
@@ -219,8 +202,8 @@ private:
     }
 
     Result<EntryState> save(const Entry& entry, const WorkEntry& now) {
-        const std::string id(trim(TRY(
-            ask(files_, {"hash-object", "-w", "--no-filters", "--stdin"}, now.bytes, deadline_, cancel_))));
+        const std::string id(
+            trim(TRY(files_.git({"hash-object", "-w", "--no-filters", "--stdin"}, now.bytes))));
         const std::string name = saved_name(entry.path);
         TRY(files_.keep({{.name = "turn/" + record_.id + "/saved-" + id, .id = id},
                          {.name = name},
@@ -296,8 +279,6 @@ private:
     const Folder& work_tree_;
     const CheckpointRecord& record_;
     const RestoreMode mode_;
-    const Deadline deadline_;
-    const Cancel& cancel_;
     Blobs blobs_;
     std::vector<Entry> entries_;
     std::optional<std::map<std::string, EntryState>> saved_;  // by saved_name()
@@ -322,7 +303,7 @@ RestoreOutcome restore_turn_files(const std::string& thread, CheckpointRecord re
     if (!files) return NotRestored::folder_unavailable;
     const auto kept = files->named("turn/" + record.id + "/before");
     if (!kept || kept->empty()) return NotRestored::expired;
-    return Restore(*files, *work_tree, record, mode, deadline, cancel).go(thread);
+    return Restore(*files, *work_tree, record, mode).go(thread);
 }
 
 }  // namespace zelk::app

@@ -138,11 +138,11 @@ void sweep_stale_stores(const Cancel& cancel) {
     }
 }
 
-uint64_t size_in_kib(const git::PrivateStore& files, Deadline deadline, const Cancel& cancel) {
-    const auto said = run(files.command({"count-objects", "-v"}), {.deadline = deadline}, cancel);
+uint64_t size_in_kib(const git::PrivateStore& files) {
+    const auto said = files.git({"count-objects", "-v"});
     uint64_t size = 0;
-    if (said && said->end.ok())
-        for (std::string_view line : split_lines(said->out))
+    if (said)
+        for (std::string_view line : split_lines(*said))
             for (std::string_view name : {"size: ", "size-pack: "})
                 if (line.starts_with(name)) size += read_number(line.substr(name.size())).value_or(0);
     return size;
@@ -251,7 +251,7 @@ void tend_checkpoint_store(const CheckpointStore& store, const Cancel& cancel) {
         turns, [](const std::string& id) { return time_of(id) + kTurnAge < wall_ms(); }));
     if (old == 0 && turns.size() < kManyTurns) return;
     forget(std::max(old, turns.size() > kTurnsKept ? turns.size() - kTurnsKept : 0));
-    while (turns.size() > 1 && size_in_kib(*files, deadline, cancel) > kMostKib && !deadline.passed())
+    while (turns.size() > 1 && size_in_kib(*files) > kMostKib && !deadline.passed())
         forget((turns.size() + 1) / 2);
 }
 

@@ -80,6 +80,7 @@ public:
 
     // For other questions: `cat-file --batch`, `ls-tree`. It runs without anybody's configuration.
     Command command(std::vector<std::string> words) const;
+    Result<std::string> git(std::vector<std::string> words, std::string_view input = {}) const;  // runs it
 
 private:
     PrivateStore(StorePlace place, Deadline deadline, Cancel cancel, FileLock lock);
@@ -99,7 +100,6 @@ private:
         bool borrows = true;
     };
     Command command(std::vector<std::string> words, const View& view) const;
-    Result<std::string> git(std::vector<std::string> words, std::string_view input = {}) const;
     Result<std::string> git(std::vector<std::string> words, std::string_view input, const View& view) const;
     Result<std::string> finish(Command command, std::string_view input) const;
 

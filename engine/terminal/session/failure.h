@@ -4,32 +4,14 @@
 #include <string_view>
 
 #include "base/error.h"
+#include "engine/conversation/words.h"
 
 namespace zelk::terminal {
 
 enum class Operation { start, read, screen, write, wait, inspect, list, resize, signal, close };
 
 // Why an operation on a terminal was refused.
-enum class ErrorCode {
-    invalid_request,
-    path_outside_workspace,
-    unsupported_host,
-    shell_unavailable,
-    pty_unavailable,
-    startup_failed,
-    process_identity_unavailable,
-    session_lost,
-    session_not_found,
-    invalid_lifecycle,
-    authority_denied,
-    authority_retired,
-    lease_conflict,
-    cursor_gap,
-    screen_unavailable,
-    protocol_incompatible,
-    capacity_exceeded,
-    cancelled
-};
+using ErrorCode = conversation::TerminalActionFailureCode;
 std::string_view error_code_name(ErrorCode code);
 ErrorCode code_of(const Error& error);  // of one that starting or using a terminal ended with
 

@@ -23,14 +23,10 @@ constexpr std::string_view kEnd =
     "case $__zelk_snapshot_status in 129|130|137|143) \\builtin kill "
     "-$((__zelk_snapshot_status - 128)) $$;; esac; \\builtin exit $__zelk_snapshot_status";
 
-}  // namespace
-
-SnapshotCommand snapshot_command(const ShellSnapshot& snapshot, std::string_view command) {
+// The wrapper reads the script, which ends with the person's command.
+void fill(SnapshotCommand& made, const ShellSnapshot& snapshot, std::string wrapper, std::string_view command,
+          std::string_view streams) {
     const bool zsh = shell_kind(snapshot.shell_path) == ShellKind::zsh;
-    SnapshotCommand made;
-    made.failure_mark = "zelk-shell-snapshot-replay-failed:" + random_hex(16);
-    std::string wrapper(zsh ? kZshStart : kBashStart);
-    wrapper.append(kReport).append("'" + made.failure_mark + "' >&2; \\builtin exit 125; fi; ").append(kEnd);
     if (zsh)
         made.argv = {snapshot.shell_path, "-f", "-c", std::move(wrapper)};
     else
@@ -40,7 +36,18 @@ SnapshotCommand snapshot_command(const ShellSnapshot& snapshot, std::string_view
     if (!made.script.ends_with('\n')) made.script += '\n';
     made.script += "__zelk_snapshot_restored=1\n";
     if (zsh) made.script += kZshPrefix;
-    made.script.append("\\builtin eval -- ").append(shell_quote(command)).append(" </dev/null 2>&9 9>&-\n");
+    made.script.append("\\builtin eval -- ").append(shell_quote(command)).append(streams);
+}
+
+}  // namespace
+
+SnapshotCommand snapshot_command(const ShellSnapshot& snapshot, std::string_view command) {
+    const bool zsh = shell_kind(snapshot.shell_path) == ShellKind::zsh;
+    SnapshotCommand made;
+    made.failure_mark = "zelk-shell-snapshot-replay-failed:" + random_hex(16);
+    std::string wrapper(zsh ? kZshStart : kBashStart);
+    wrapper.append(kReport).append("'" + made.failure_mark + "' >&2; \\builtin exit 125; fi; ").append(kEnd);
+    fill(made, snapshot, std::move(wrapper), command, " </dev/null 2>&9 9>&-\n");
     return made;
 }
 
@@ -55,16 +62,7 @@ SnapshotCommand snapshot_for_terminal(const ShellSnapshot& snapshot, std::string
     if (auto again = user_shell(snapshot.shell_path, command))
         for (const std::string& word : *again) wrapper += " " + shell_quote(word);
     wrapper.append(close).append("; fi; ").append(kEnd);
-    if (zsh)
-        made.argv = {snapshot.shell_path, "-f", "-c", std::move(wrapper)};
-    else
-        made.argv = {snapshot.shell_path, "--noprofile", "--norc",          "-O",
-                     "expand_aliases",    "-c",          std::move(wrapper)};
-    made.script = snapshot.replay;
-    if (!made.script.ends_with('\n')) made.script += '\n';
-    made.script += "__zelk_snapshot_restored=1\n";
-    if (zsh) made.script += kZshPrefix;
-    made.script.append("\\builtin eval -- ").append(shell_quote(command)).append(close + "\n");
+    fill(made, snapshot, std::move(wrapper), command, close + "\n");
     return made;
 }
 
