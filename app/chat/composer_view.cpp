@@ -255,7 +255,7 @@ bool is_compact(const MainWindow& window) {
     const Composer& composer = window.app.composer;
     if (!composer.chips.empty() || !composer.attached_paths.empty() || composer.text.contains('\n'))
         return false;
-    if (window.store && !window.store->flag("compact_composer", true)) return false;
+    if (window.store && !window.store->flag("compact_composer")) return false;
     size_t width = 0;  // a letter beyond ASCII counts as two
     for (char c : composer.text) width += (c & 0x80) == 0 ? 1 : (c & 0xc0) == 0xc0 ? 2 : 0;
     return width <= 32;

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "app/config/letters.h"
-#include "app/config/secret_text.h"
+#include "background/notes/secret_text.h"
 #include "base/text/interface_language.h"
 
 namespace zelk::app {
@@ -48,7 +48,8 @@ bool can_be_named(std::string_view project) {
     if (project.empty() || count_characters(project) > 22) return false;
     if (project.find_first_of("\n/\\") != std::string_view::npos) return false;
     const std::string lower = lower_case(project);
-    return lower != "untitled" && lower != "project" && lower != "dynamic" && !looks_like_secret(project);
+    return lower != "untitled" && lower != "project" && lower != "dynamic" &&
+           !background::looks_like_secret(project);
 }
 
 }  // namespace zelk::app

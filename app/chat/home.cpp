@@ -27,7 +27,7 @@ using ui::Element, ui::Theme;
 constexpr size_t kIdeas = 3;
 
 // What the person said about themselves counts only while they let it be remembered.
-bool may_remember(const background::AppStore& store) { return store.flag("memory_enabled", true); }
+bool may_remember(const background::AppStore& store) { return store.flag("memory_enabled"); }
 std::string role_of(const background::AppStore& store) {
     return may_remember(store) ? store.text("profile_role") : "";
 }
@@ -51,7 +51,7 @@ std::string greet(MainWindow& window) {
     facts.role = role_of(store);
     const char* account = std::getenv("USER");
     if (!account) account = std::getenv("USERNAME");
-    if (account && store.flag("use_account_name", false)) facts.person = first_name(account);
+    if (account && store.flag("use_account_name")) facts.person = first_name(account);
     const SidebarProject* project = project_of(window.app, window.app.working_folder);
     if (project && can_be_named(project->name) && project_key(project->path) != project_key(home_folder()))
         facts.project = project->name;
@@ -145,7 +145,7 @@ Element home_page(MainWindow& window, Cx& cx) {
     const auto screen = cx.window();
     const bool low = screen && screen->height() < 620;
     const std::string& folder = current_folder(window.app);
-    const bool greets = window.store && window.store->flag("show_task_title", true);
+    const bool greets = window.store && window.store->flag("show_task_title");
 
     Element page = ui::column().width(ui::percent(100)).max_width(720).gap(22).rigid();
     if (greets) page.add(ui::row().justify(ui::Justify::center).child(title(greet(window), low)));

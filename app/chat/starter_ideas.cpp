@@ -4,7 +4,7 @@
 #include <span>
 
 #include "app/config/letters.h"
-#include "app/config/secret_text.h"
+#include "background/notes/secret_text.h"
 #include "base/contains.h"
 #include "base/text/cut.h"
 
@@ -94,7 +94,7 @@ bool has_any(std::string_view text, std::span<const std::string_view> words) {
 
 // A file that a person wrote: no output of a tool, nothing hidden, no secret.
 bool is_source(const ChangedFile& file) {
-    if (file.status.contains('D') || looks_like_secret(file.path)) return false;
+    if (file.status.contains('D') || background::looks_like_secret(file.path)) return false;
     static constexpr std::string_view kMadeFolders[] = {"node_modules", "dist",   "build",
                                                         "target",       "vendor", "out"};
     for (std::string_view part : split(file.path, '/'))

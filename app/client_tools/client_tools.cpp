@@ -49,7 +49,7 @@ const std::vector<ClientTool>& client_tools() {
 void declare_client_tools(json::Writer& out, const background::AppStore& store) {
     out.begin_array();
     for (const ClientTool& tool : client_tools()) {
-        if (!tool.preference.empty() && !store.flag(tool.preference, true)) continue;
+        if (!tool.preference.empty() && !store.flag(tool.preference)) continue;
         const ToolDefinition& definition = tool.definition;
         out.begin_object().member("name", definition.name).member("description", definition.description);
         out.key("inputSchema").raw(definition.parameters).key("effects");

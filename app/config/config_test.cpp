@@ -5,11 +5,11 @@
 
 #include <algorithm>
 
-#include "app/config/provider_repairs.h"
-#include "app/config/providers.h"
 #include "app/config/theme.h"
 #include "background/engine/engine_files.h"
 #include "background/engine/launch.h"
+#include "background/providers/provider_repairs.h"
+#include "background/providers/providers.h"
 #include "base/text/interface_language.h"
 #include "tests/temp_folder.h"
 
@@ -85,8 +85,9 @@ TEST(Providers, SayWhatTheDiskSaid) {
     const rlimit full{0, usual.rlim_max};
     auto* before = ::signal(SIGXFSZ, SIG_IGN);
     ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &full), 0);
-    auto added = add_provider({.id = "one", .base_url = "https://one.example/v1", .key = "sk-12345678"});
-    auto gateway = add_provider({.id = "gateway", .key = "sk-12345678"});
+    auto added =
+        background::add_provider({.id = "one", .base_url = "https://one.example/v1", .key = "sk-12345678"});
+    auto gateway = background::add_provider({.id = "gateway", .key = "sk-12345678"});
     auto key = background::store_provider_key("one", "sk-1");
     ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &usual), 0);
     ::signal(SIGXFSZ, before);
@@ -110,8 +111,8 @@ TEST(Providers, AreBroughtToTheirPresentForm) {
         "five":{"auth":{"type":"command","command":["/old/zelk","kimi-token"]}},
         "anthropic":{"protocol":"anthropic-messages","auth":{"type":"none"},"model_defaults":{
             "context_window":9,"reasoning_efforts":{"low":{"thinking":{"budget_tokens":9}}}}}}})");
-    EXPECT_FALSE(has_provider()) << "the gateway is used, and other keys are of no use to it";
-    repair_providers("");
+    EXPECT_FALSE(background::has_provider()) << "the gateway is used, and other keys are of no use to it";
+    background::repair_providers("");
     const std::string repaired = home.read("settings.json");
     const json::Document settings = *json::Document::parse(repaired);
     const json::Value all = settings["providers"];
@@ -127,20 +128,20 @@ TEST(Providers, AreBroughtToTheirPresentForm) {
     EXPECT_EQ(all["two"]["fetch_models"].boolean(), false);
     EXPECT_EQ(all["anthropic"]["model_defaults"]["context_window"].integer(), 200'000);
     EXPECT_TRUE(all["anthropic"]["model_metadata"]["claude-sonnet-5-6"]["reasoning_efforts"]);
-    repair_providers("");
+    background::repair_providers("");
     EXPECT_EQ(home.read("settings.json"), repaired);
     EXPECT_EQ(home.read("api-key"), "sv-1") << "where the terminal has it too";
     EXPECT_FALSE(background::read_provider_keys()["gateway"]);
-    EXPECT_TRUE(has_provider());
-    ASSERT_EQ(configured_providers().size(), 7u);
-    EXPECT_EQ(configured_providers()[0].key_hint, "…sv-1");
+    EXPECT_TRUE(background::has_provider());
+    ASSERT_EQ(background::configured_providers().size(), 7u);
+    EXPECT_EQ(background::configured_providers()[0].key_hint, "…sv-1");
 
     home.write("keys.json", R"({"gateway":"older"})");
-    repair_providers("");
+    background::repair_providers("");
     EXPECT_EQ(home.read("api-key"), "sv-1");
-    EXPECT_TRUE(remove_provider("gateway"));
-    repair_providers("");
-    EXPECT_FALSE(has_provider()) << "the older key doesn't come back";
+    EXPECT_TRUE(background::remove_provider("gateway"));
+    background::repair_providers("");
+    EXPECT_FALSE(background::has_provider()) << "the older key doesn't come back";
 }
 
 TEST(EngineCommand, CarriesWhatPeopleChose) {

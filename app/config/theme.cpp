@@ -82,7 +82,7 @@ std::string theme_name(const background::AppStore& store) {
 
 ui::Theme build_theme(const background::AppStore& store, bool desktop_is_dark) {
     const std::string name = theme_name(store);
-    const bool blur = store.flag("blur", false);
+    const bool blur = store.flag("blur");
     if (name == "custom") {
         const ThemeColours colours = custom_colours(store);
         return build_palette(looks_dark(colours.bg), colours, blur);
@@ -125,7 +125,7 @@ ui::Theme build_palette(bool is_dark, ThemeColours colours, bool blur) {
 }
 
 ui::Theme sidebar_theme(const background::AppStore& store, ui::Theme theme) {
-    if (!store.flag("blur", false)) return theme;
+    if (!store.flag("blur")) return theme;
     theme.text_secondary = theme.text;
     theme.text_muted = theme.text.faded(0.94f);
     theme.text_faint = theme.text.faded(0.82f);

@@ -28,7 +28,7 @@ constexpr std::string_view kPersistentMode =
 
 std::string initialize_params(const background::AppStore& store) {
     std::string instructions(kInstructions);
-    if (store.flag("persistent_mode", false)) instructions += kPersistentMode;
+    if (store.flag("persistent_mode")) instructions += kPersistentMode;
     std::string tools;
     json::Writer out(tools);
     declare_client_tools(out, store);

@@ -28,7 +28,7 @@ std::string typed(const ui::Entity<ui::TextInput>& input) { return std::string(i
 
 void begin_adding(MainWindow& window, Cx& cx, std::string id) {
     SettingsMemory& form = window.memory.of<SettingsMemory>();
-    const KnownProvider* provider = known_provider(id);
+    const background::KnownProvider* provider = background::known_provider(id);
     for (const auto* input : {&form.name, &form.url, &form.key, &form.model}) input->cell().value.clear();
     if (provider) form.model.cell().value.set_text(std::string(provider->model));
     form.adding = std::move(id);
@@ -42,8 +42,8 @@ void begin_adding(MainWindow& window, Cx& cx, std::string id) {
 void finish_adding(MainWindow& window, Cx& cx) {
     SettingsMemory& form = window.memory.of<SettingsMemory>();
     form.settings_damaged = false;
-    NewProvider provider{.model = typed(form.model), .key = typed(form.key)};
-    if (const KnownProvider* chosen = known_provider(form.adding)) {
+    background::NewProvider provider{.model = typed(form.model), .key = typed(form.key)};
+    if (const background::KnownProvider* chosen = background::known_provider(form.adding)) {
         provider.id = chosen->id, provider.base_url = chosen->base_url, provider.messages = chosen->messages;
         if (chosen->needs_key && provider.key.empty()) {
             form.error = translate("The key is empty");
@@ -52,9 +52,9 @@ void finish_adding(MainWindow& window, Cx& cx) {
     } else {
         provider.id = typed(form.name), provider.base_url = typed(form.url);
     }
-    if (auto added = add_provider(provider); !added) {
+    if (auto added = background::add_provider(provider); !added) {
         form.error = translate(added.error().text);
-        form.settings_damaged = is_damaged_settings(added.error());
+        form.settings_damaged = background::is_damaged_settings(added.error());
         return cx.notify();
     }
     form.key.cell().value.clear();
@@ -84,7 +84,7 @@ Element field(std::string_view label, const ui::Entity<ui::TextInput>& input, Cx
 Element form(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     SettingsMemory& memory = window.memory.of<SettingsMemory>();
-    const KnownProvider* provider = known_provider(memory.adding);
+    const background::KnownProvider* provider = background::known_provider(memory.adding);
     Element card =
         ui::column().gap(14).padding(18).radius(16).fill(theme.surface_low).border(1, theme.tint_faint);
     card.add(ui::text(provider ? std::string(provider->label) : translate("Your own server"))
@@ -118,7 +118,7 @@ Element form(MainWindow& window, Cx& cx) {
 }
 
 // Its own where one is carried: that of "moonshot-cn" is "moonshot".
-std::string provider_icon(const KnownProvider& provider) {
+std::string provider_icon(const background::KnownProvider& provider) {
     std::string name = "providers/" + std::string(provider.id.substr(0, provider.id.find('-')));
     if (!asset("icons/" + name + ".svg").empty()) return name;
     return provider.needs_key ? "cloud" : "laptop";
@@ -150,8 +150,8 @@ Element choices(MainWindow& window, Cx& cx, ui::Justify place) {
         all ? lower_case(trim(window.memory.of<SettingsMemory>().provider_search->text())) : "";
     Element list = ui::row().wrap().gap(8).justify(place);
     size_t shown = 0;
-    for (const KnownProvider& provider : known_providers()) {
-        if (!is_offered(provider)) continue;
+    for (const background::KnownProvider& provider : background::known_providers()) {
+        if (!background::is_offered(provider)) continue;
         if (!all && shown == kFirstProviders) break;
         if (!lower_case(provider.label).contains(wanted) && !provider.id.contains(wanted)) continue;
         list.add(choice(cx, provider.id, std::string(provider.label), provider_icon(provider)));
@@ -208,12 +208,12 @@ Element remove_button(Cx& cx, const std::string& id, bool armed) {
             event.stop();
             const bool removes = armed && event.clicks < 2;  // a double click only asks
             in.open_menu = removes ? "" : "remove:" + id;
-            if (removes) after_change(in, remove_provider(id));
+            if (removes) after_change(in, background::remove_provider(id));
             now.notify();
         }));
 }
 
-Element provider_row(Cx& cx, const ConfiguredProvider& provider, bool removes) {
+Element provider_row(Cx& cx, const background::ConfiguredProvider& provider, bool removes) {
     const Theme& theme = cx.theme();
     std::string detail = provider.model.empty() ? provider.base_url : provider.model;
     Element names = ui::column().fill_rest().child(
@@ -235,7 +235,7 @@ Element provider_row(Cx& cx, const ConfiguredProvider& provider, bool removes) {
                   .hover({.opacity = 0.85f})
                   .tooltip(translate("Use for new tasks"))
                   .on_click(cx.listen([id = provider.id](MainWindow& in, Cx& now) {
-                      after_change(in, choose_provider(id));
+                      after_change(in, background::choose_provider(id));
                       now.notify();
                   }));
     if (provider.removable) row.add(remove_button(cx, provider.id, removes));
@@ -245,8 +245,8 @@ Element provider_row(Cx& cx, const ConfiguredProvider& provider, bool removes) {
 }  // namespace
 
 void read_providers(MainWindow& window) {
-    window.memory.of<SettingsMemory>().providers = configured_providers();
-    window.memory.of<SettingsMemory>().ready = has_provider();
+    window.memory.of<SettingsMemory>().providers = background::configured_providers();
+    window.memory.of<SettingsMemory>().ready = background::has_provider();
 }
 
 void connect_providers(MainWindow& window, Cx& cx) {
@@ -263,7 +263,7 @@ void connect_providers(MainWindow& window, Cx& cx) {
 Element providers_page(MainWindow& window, Cx& cx) {
     SettingsMemory& memory = window.memory.of<SettingsMemory>();
     std::vector<Element> rows;
-    for (const ConfiguredProvider& provider : memory.providers)
+    for (const background::ConfiguredProvider& provider : memory.providers)
         rows.push_back(provider_row(cx, provider, window.open_menu == "remove:" + provider.id));
     Element page = ui::column().child(settings_header(
         "Providers", "Connect accounts or add API keys. Keys stay on this device.", cx.theme()));

@@ -2,7 +2,7 @@
 #include <string>
 #include <vector>
 
-#include "app/config/providers.h"
+#include "background/providers/providers.h"
 #include "ui/element.h"
 #include "ui/input/text_input.h"
 #include "ui/state/cx.h"
@@ -14,8 +14,8 @@ using Cx = ui::Cx<MainWindow>;
 
 // The providers as they were last read, and the form by which one is connected.
 struct SettingsMemory {
-    std::vector<ConfiguredProvider> providers;  // as last read
-    bool ready = false;                         // a turn can be begun
+    std::vector<background::ConfiguredProvider> providers;  // as last read
+    bool ready = false;                                     // a turn can be begun
 
     bool all_providers = false;  // not only the best known ones
     ui::Entity<ui::TextInput> provider_search = ui::make_text_input({.placeholder = "Search providers..."});

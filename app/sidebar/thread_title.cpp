@@ -10,9 +10,9 @@
 #include <unordered_map>
 
 #include "app/config/letters.h"
-#include "app/config/secret_text.h"
 #include "app/sidebar/title_words.h"
 #include "app/state/prompt_content.h"
+#include "background/notes/secret_text.h"
 #include "base/contains.h"
 #include "base/files/fd.h"
 #include "base/files/home.h"
@@ -158,7 +158,7 @@ std::string title_from_log(std::string_view id) {
         if (!line.contains(R"("user")") || !record.read(line) || record["type"].text() != "user") continue;
         const std::string shown = shown_prompt(strip_context_blocks(record["data"]["text"].text()));
         std::string_view words = shown;
-        if (words.empty() || words[0] == '<' || looks_like_secret(words)) continue;
+        if (words.empty() || words[0] == '<' || background::looks_like_secret(words)) continue;
         std::string title = title_from_message(words);
         if (is_placeholder_title(title) || title == translate("New task")) continue;
         if (title != translate("Quick chat") && title != "Quick chat") return title;

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "app/config/secret_text.h"
 #include "app/state/prompt_content.h"
+#include "background/notes/secret_text.h"
 #include "base/json/json.h"
 #include "tests/temp_folder.h"
 
@@ -50,10 +50,11 @@ TEST(ThreadTitle, ComesFromTheLogWhereNoneWasStored) {
 }
 
 TEST(SecretText, IsFoundInTheMiddleOfASentence) {
-    EXPECT_TRUE(looks_like_secret("use (sk-abcdefghijklmnopqrstuvwxyz), please"));
-    EXPECT_TRUE(looks_like_secret("-----BEGIN RSA PRIVATE KEY-----"));
-    EXPECT_TRUE(looks_like_secret("eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxMjM0NTY3ODkwIn0.abc"));
-    EXPECT_FALSE(looks_like_secret("the password is in the safe; an API key would help, sk-learn too"));
+    EXPECT_TRUE(background::looks_like_secret("use (sk-abcdefghijklmnopqrstuvwxyz), please"));
+    EXPECT_TRUE(background::looks_like_secret("-----BEGIN RSA PRIVATE KEY-----"));
+    EXPECT_TRUE(background::looks_like_secret("eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxMjM0NTY3ODkwIn0.abc"));
+    EXPECT_FALSE(
+        background::looks_like_secret("the password is in the safe; an API key would help, sk-learn too"));
 }
 
 }  // namespace

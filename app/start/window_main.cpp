@@ -3,8 +3,8 @@
 #include <cstdio>
 
 #include "app/assets/assets.h"
-#include "app/config/provider_repairs.h"
 #include "app/window/open_window.h"
+#include "background/providers/provider_repairs.h"
 #include "base/files/home.h"
 #include "ui/application.h"
 #include "ui/input/text_input.h"
@@ -19,7 +19,7 @@ int window_main(int, char**) {
         return 1;
     }
     const std::unique_ptr<background::AppStore> store = background::AppStore::open(state_folder());
-    repair_providers(store->text("last_model"));
+    background::repair_providers(store->text("last_model"));
     ui::set_paste_folder(state_path("attachments"));
     open_main_window(**application, *store);
     return (*application)->run();

@@ -99,11 +99,11 @@ void ask_permission(App& app, ThreadState& thread, json::Value params, std::stri
                                   .connection = thread.connection});
     thread.recovery_message.clear();  // now it waits for the person
     const Backstage& backstage = *app.backstage;
-    if (!backstage.host.is_active() && backstage.store.flag("notifications", true)) {
+    if (!backstage.host.is_active() && backstage.store.flag("notifications")) {
         show_notification(translate(is_question ? "Zelk has a question" : "Zelk needs your OK"),
                           thread.title.empty() ? translate("Task") : thread.title);
     }
-    if (backstage.store.flag("sound", true)) play_question_sound();
+    if (backstage.store.flag("sound")) play_question_sound();
     if (thread.id == app.current_thread_id) app.follow_transcript = true;
 }
 

@@ -1,6 +1,5 @@
 #include "app/state/submit.h"
 
-#include "app/config/secret_text.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -10,6 +9,7 @@
 #include "app/state/session_options.h"
 #include "app/state/threads.h"
 #include "app/state/turn.h"
+#include "background/notes/secret_text.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 
@@ -26,7 +26,8 @@ void clear_composer(App& app) {
 void begin_first_or_next_turn(App& app, ThreadState& thread, std::string_view text, QueuedPrompt prompt) {
     const bool was_fresh = std::exchange(thread.fresh, false);
     if (is_generic_title(thread.title)) {
-        thread.title = looks_like_secret(text) ? translate("Private task") : title_from_message(text);
+        thread.title =
+            background::looks_like_secret(text) ? translate("Private task") : title_from_message(text);
         if (!was_fresh) show_title(app, thread);
     }
     if (was_fresh)

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "app/checkpoints/turn_checkpoints.h"
-#include "app/config/providers.h"
 #include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -17,6 +16,7 @@
 #include "app/state/project_list.h"
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
+#include "background/providers/providers.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/json/json.h"
@@ -48,7 +48,7 @@ void take_new_session(App& app, const std::string& folder, Result<OpenedSession>
     if (!session) {
         const Error& error = session.error();
         if (!app.current_thread_id.empty() || error == "Cancelled") return;
-        app.provider_missing = !has_provider() || error.text.contains("SORVANE_API_KEY");
+        app.provider_missing = !background::has_provider() || error.text.contains("SORVANE_API_KEY");
         if (!app.provider_missing) app.notice = error.text.empty() ? error_notice(error.name) : error.text;
         return;
     }

@@ -8,13 +8,13 @@
 #include "app/checkpoints/turn_checkpoints.h"
 #include "app/config/desktop.h"
 #include "app/config/letters.h"
-#include "app/config/secret_text.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
 #include "app/state/engine_events.h"
 #include "app/state/project_list.h"
 #include "app/state/transcript.h"
+#include "background/notes/secret_text.h"
 #include "base/json/edit.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
@@ -36,7 +36,7 @@ void update_keep_awake(App& app) {
     Backstage& backstage = *app.backstage;
     const bool busy =
         std::ranges::any_of(app.threads, [](const auto& entry) { return entry.second.running; });
-    if (!busy || !backstage.store.flag("keep_awake", true)) {
+    if (!busy || !backstage.store.flag("keep_awake")) {
         backstage.awake.reset();
     } else if (!backstage.awake) {
         if (auto child = keep_awake()) backstage.awake = *std::move(child);
@@ -66,7 +66,7 @@ std::string first_text(const ThreadState& thread) {
 void improve_title(App& app, ThreadState& thread) {
     if (!is_generic_title(thread.title) && count_characters(thread.title) >= 5) return;
     const std::string asked = first_text<UserMessage>(thread);
-    if (asked.empty() || looks_like_secret(asked)) return;
+    if (asked.empty() || background::looks_like_secret(asked)) return;
     std::string title = title_from_exchange(asked, first_text<AgentMessage>(thread));
     if (is_placeholder_title(title) || title == thread.title) return;
     thread.title = std::move(title);
@@ -77,10 +77,10 @@ void tell_the_person(App& app, const ThreadState& thread, bool completed, uint64
     const Backstage& backstage = *app.backstage;
     const bool is_watching = backstage.host.is_active();
     if (thread.id != app.current_thread_id || !is_watching) app.unread_threads.insert(thread.id);
-    if ((!is_watching || secs >= kLongTurnSecs) && backstage.store.flag("notifications", true))
+    if ((!is_watching || secs >= kLongTurnSecs) && backstage.store.flag("notifications"))
         show_notification(translate(completed ? "Task finished" : "Task stopped"),
                           thread.title.empty() ? translate("Task") : thread.title);
-    if (completed && backstage.store.flag("sound", true)) play_completion_sound();
+    if (completed && backstage.store.flag("sound")) play_completion_sound();
 }
 
 std::string prompt_params(const ThreadState& thread, const QueuedPrompt& prompt, std::string_view more = {}) {

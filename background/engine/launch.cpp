@@ -67,9 +67,9 @@ Command engine_command(const AppStore& store, const std::vector<std::string>& wo
     environment.set("PATH", fmt::format("/opt/homebrew/bin:/usr/local/bin:{}/.local/bin:{}", home_folder(),
                                         path.empty() ? "/usr/bin:/bin" : path));
     add_proxy(environment);
-    environment.set("ZELK_TRIVIAL_FAST_PATH", store.flag("trivial_fast_path", true) ? "1" : "0");
-    environment.set("ZELK_PROMPT_CACHING", store.flag("prompt_caching", true) ? "1" : "0");
-    environment.set("ZELK_CACHE_WARMING", store.flag("cache_warming", false) ? "1" : "0");
+    environment.set("ZELK_TRIVIAL_FAST_PATH", store.flag("trivial_fast_path") ? "1" : "0");
+    environment.set("ZELK_PROMPT_CACHING", store.flag("prompt_caching") ? "1" : "0");
+    environment.set("ZELK_CACHE_WARMING", store.flag("cache_warming") ? "1" : "0");
     environment.set("ZELK_AUTO_COMPACT_PERCENT", std::to_string(auto_compact_percent(settings)));
     environment.set("ZELK_PARENT_PID", std::to_string(getpid()));
 

@@ -10,6 +10,7 @@
 #include <tuple>
 
 #include "background/store/database.h"
+#include "background/store/preferences.h"
 #include "background/store/schema.h"
 #include "base/files/file.h"
 #include "base/json/json.h"
@@ -49,6 +50,11 @@ std::vector<std::string> texts_of(std::string_view json) {  // none unless all a
         values.emplace_back(item.text());
     }
     return values;
+}
+
+std::string_view if_not_set(std::string_view key) {
+    const Preference* known = preference(key);
+    return known ? known->otherwise : std::string_view();
 }
 
 // Changes with each write of other connections to the same file, never with one of its own.
@@ -317,14 +323,26 @@ Result<void> AppStore::set_pref(std::string_view key, std::string_view json) {
     return {};
 }
 
-bool AppStore::flag(std::string_view key, bool otherwise) const {
-    std::string value = pref(key);
-    return value == "true" || (value != "false" && otherwise);
+bool AppStore::flag(std::string_view key) const {
+    const std::string value = pref(key);
+    return value == "true" || (value != "false" && if_not_set(key) == "true");
 }
 
 std::string AppStore::text(std::string_view key) const {
-    auto value = json::Document::parse(pref(key));
-    return value ? std::string(value->root().text()) : std::string();
+    for (const std::string& json : {pref(key), std::string(if_not_set(key))}) {
+        auto value = json::Document::parse(json);
+        if (value && value->root().string()) return std::string(value->root().text());
+    }
+    return {};
+}
+
+uint64_t AppStore::number(std::string_view key) const {
+    for (const std::string& json : {pref(key), std::string(if_not_set(key))}) {
+        auto value = json::Document::parse(json);
+        if (!value) continue;
+        if (auto number = value->root().integer(); number && *number >= 0) return uint64_t(*number);
+    }
+    return 0;
 }
 
 std::vector<std::string> AppStore::list(std::string_view key) const { return texts_of(pref(key)); }

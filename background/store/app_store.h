@@ -68,9 +68,10 @@ public:
     std::string pref(std::string_view key) const;
     Result<void> set_pref(std::string_view key, std::string_view json);
 
-    // The usual readings: a value of another kind counts as missing.
-    bool flag(std::string_view key, bool otherwise) const;
+    // The usual readings: where none is set, or one of another kind, what preferences() says counts.
+    bool flag(std::string_view key) const;
     std::string text(std::string_view key) const;
+    uint64_t number(std::string_view key) const;
     std::vector<std::string> list(std::string_view key) const;  // empty unless all are texts
     Result<void> set_flag(std::string_view key, bool value);
     Result<void> set_text(std::string_view key, std::string_view value);

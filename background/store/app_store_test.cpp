@@ -19,7 +19,7 @@ TEST(AppStore, KeepsWhatItIsToldForTheNextStart) {
         EXPECT_EQ(store->problem(), "");
         EXPECT_TRUE(store->set_flag("sound", false));
         EXPECT_TRUE(store->set_text("theme", "moss \"x\""));
-        EXPECT_TRUE(store->set_pref("accent", "null"));
+        EXPECT_TRUE(store->set_pref("keep_awake", "null"));
         EXPECT_TRUE(store->change([](StoreEdit& edit) {
             edit.set_list("known_projects", {"/b", "/a"});
             edit.set_project_style("/b", {.icon = "globe", .colour = 0x5aa9e6, .pinned = true});
@@ -32,10 +32,10 @@ TEST(AppStore, KeepsWhatItIsToldForTheNextStart) {
         store->save_draft("/b", "");
     }
     auto store = AppStore::open(home.path());
-    EXPECT_FALSE(store->flag("sound", true));
+    EXPECT_FALSE(store->flag("sound"));
     EXPECT_EQ(store->text("theme"), "moss \"x\"");
     EXPECT_EQ(store->list("known_projects"), (std::vector<std::string>{"/b", "/a"}));
-    EXPECT_TRUE(store->flag("accent", true)) << "null stands for the default";
+    EXPECT_TRUE(store->flag("keep_awake")) << "null stands for the default";
     EXPECT_EQ(store->project_style("/b"), (ProjectStyle{"globe", 0x5aa9e6, true}));
     ASSERT_EQ(store->threads().size(), 3u);
     EXPECT_EQ(store->threads()[0].id, "one");

@@ -1,6 +1,6 @@
-#include "app/config/providers.h"
+#include "background/providers/providers.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 // The first ones are offered at once, the others behind a search.
@@ -69,4 +69,4 @@ constexpr KnownProvider kKnown[] = {
 
 std::span<const KnownProvider> known_providers() { return kKnown; }
 
-}  // namespace zelk::app
+}  // namespace zelk::background

@@ -1,11 +1,11 @@
-#include "app/config/provider_repairs.h"
+#include "background/providers/provider_repairs.h"
 
 #include <algorithm>
 #include <vector>
 
-#include "app/config/model_abilities.h"
-#include "app/config/providers.h"
 #include "background/engine/engine_files.h"
+#include "background/providers/model_abilities.h"
+#include "background/providers/providers.h"
 #include "base/contains.h"
 #include "base/json/edit.h"
 #include "base/json/writer.h"
@@ -14,19 +14,19 @@
 #include "engine/config/key_files.h"
 #include "engine/config/write_settings.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 using json::Value;
 
 // The engine reads the gateway's key there, whichever of its faces it has.
 void move_gateway_key() {
-    const json::Document keys = background::read_provider_keys();
+    const json::Document keys = read_provider_keys();
     const std::string_view older = trim(keys["gateway"].text());
     if (older.empty()) return;
     auto now = config::read_pasted_key(config::PastedKey::sorvane);
     if (now && !*now && config::save_pasted_key(config::PastedKey::sorvane, Secret(older)))
-        (void)background::remove_provider_key("gateway");
+        (void)remove_provider_key("gateway");
 }
 
 bool is_blank(Value text) { return trim(text.text()).empty(); }
@@ -152,13 +152,13 @@ private:
 
 void repair_providers(std::string_view last_model) {
     move_gateway_key();
-    if (!background::read_engine_settings()["providers"]) return;
+    if (!read_engine_settings()["providers"]) return;
     std::vector<std::string> saved_keys;
-    const json::Document keys = background::read_provider_keys();
+    const json::Document keys = read_provider_keys();
     for (const json::Member& key : keys.root().members()) saved_keys.emplace_back(key.key);
     auto repaired = config::write_settings(
         config::FileChange{[&](json::Editor& file) { return Repairs(file, last_model, saved_keys).run(); }});
     if (!repaired) trace("config", "the providers stay as they are: {}", repaired.error().name);
 }
 
-}  // namespace zelk::app
+}  // namespace zelk::background

@@ -1,9 +1,9 @@
-#include "app/config/providers.h"
+#include "background/providers/providers.h"
 
 #include <algorithm>
 
-#include "app/config/model_abilities.h"
 #include "background/engine/engine_files.h"
+#include "background/providers/model_abilities.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/json/writer.h"
@@ -18,7 +18,7 @@
 #include "engine/config/words.h"
 #include "engine/config/write_settings.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 std::string connection_json(const NewProvider& provider) {
@@ -104,8 +104,7 @@ bool is_offered(const KnownProvider& provider) {
 
 std::vector<ConfiguredProvider> configured_providers() {
     std::vector<ConfiguredProvider> found;
-    const json::Document settings = background::read_engine_settings(),
-                         keys = background::read_provider_keys();
+    const json::Document settings = read_engine_settings(), keys = read_provider_keys();
     const Secret pasted = gateway_key();
     const std::string_view chosen = settings["provider"].text();
     if (!pasted.empty() || has_key_in_environment())
@@ -129,7 +128,7 @@ std::vector<ConfiguredProvider> configured_providers() {
 }
 
 bool has_provider() {
-    const json::Document settings = background::read_engine_settings();
+    const json::Document settings = read_engine_settings();
     const ProviderRef chosen = chosen_provider(settings).value_or(ProviderRef());
     // Signed in elsewhere: whether that still holds is the engine's to say.
     auto is_there = [](std::string_view file) { return ::access(state_path(file).c_str(), F_OK) == 0; };
@@ -175,7 +174,7 @@ Result<void> add_provider(const NewProvider& provider) {
                                       .model = std::string(trim(known.model)),
                                       .choose = true}));
     if (known.key.empty()) return {};
-    return background::store_provider_key(known.id, known.key);
+    return store_provider_key(known.id, known.key);
 }
 
 Result<void> remove_provider(std::string_view id) {
@@ -183,13 +182,13 @@ Result<void> remove_provider(std::string_view id) {
         if (auto removed = config::remove_pasted_key(config::PastedKey::sorvane); !removed)
             return fail(removed.error().name,
                         "The key could not be removed: " + error_reason(removed.error().name));
-        return background::remove_provider_key(id);  // as earlier versions kept it
+        return remove_provider_key(id);  // as earlier versions kept it
     }
-    const bool was_chosen = background::read_engine_settings()["provider"].text() == id;
+    const bool was_chosen = read_engine_settings()["provider"].text() == id;
     TRY(save(config::ConnectionChange{.id = std::string(id)}));
     if (was_chosen)
         if (auto left = configured_providers(); !left.empty()) TRY(choose_provider(left.front().id));
-    return background::remove_provider_key(id);
+    return remove_provider_key(id);
 }
 
-}  // namespace zelk::app
+}  // namespace zelk::background

@@ -8,7 +8,7 @@
 
 // The model providers that the engine is connected to, and those that are known well enough to need only a
 // key.
-namespace zelk::app {
+namespace zelk::background {
 
 struct KnownProvider {
     std::string_view id, label, base_url;
@@ -45,4 +45,4 @@ bool is_damaged_settings(const Error& error);  // nothing can be saved before se
 Result<void> remove_provider(std::string_view id);
 Result<void> choose_provider(std::string_view id);  // new tasks use it
 
-}  // namespace zelk::app
+}  // namespace zelk::background

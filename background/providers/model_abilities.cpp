@@ -1,4 +1,4 @@
-#include "app/config/model_abilities.h"
+#include "background/providers/model_abilities.h"
 
 #include <algorithm>
 #include <iterator>
@@ -6,7 +6,7 @@
 
 #include "base/text/cut.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 // How a request asks for an effort.
@@ -120,4 +120,4 @@ void write_model_abilities(json::Writer& out, std::string_view provider, bool me
     out.end_object();
 }
 
-}  // namespace zelk::app
+}  // namespace zelk::background

@@ -1,11 +1,11 @@
-#include "app/config/secret_text.h"
+#include "background/notes/secret_text.h"
 
 #include <algorithm>
 #include <string>
 
 #include "base/text/cut.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 // In any case of their letters, anywhere.
@@ -36,4 +36,4 @@ bool looks_like_secret(std::string_view text) {
     return false;
 }
 
-}  // namespace zelk::app
+}  // namespace zelk::background

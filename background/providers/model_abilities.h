@@ -3,10 +3,10 @@
 
 #include "base/json/writer.h"
 
-namespace zelk::app {
+namespace zelk::background {
 
 // What a provider's models can do, where it doesn't say so itself: the members "model_defaults" and, for
 // models that differ from those, "model_metadata" of its connection.
 void write_model_abilities(json::Writer& out, std::string_view provider, bool messages_protocol);
 
-}  // namespace zelk::app
+}  // namespace zelk::background

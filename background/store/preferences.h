@@ -1,0 +1,17 @@
+#pragma once
+#include <span>
+#include <string_view>
+
+// The small settings of the window: what each is when nobody has chosen, and how people are told of it.
+namespace zelk::background {
+
+// A row for the settings' pages and their search, and for every reader, who asks by the key alone.
+struct Preference {
+    std::string_view key, otherwise;  // JSON: when not set, or of another kind; empty: none
+    std::string_view label, about;    // English; empty: on no page
+    enum class Counts { at_once, next_task, next_start } counts{};
+};
+std::span<const Preference> preferences();
+const Preference* preference(std::string_view key);  // also of a family, as "extra_find" is
+
+}  // namespace zelk::background
