@@ -1,11 +1,13 @@
 #pragma once
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
 #include "app/chat/pictures.h"
+#include "app/chat/planned_rows.h"
 #include "app/markdown/document.h"
 #include "ui/input/text_input.h"
 #include "ui/window/scroll.h"
@@ -35,10 +37,14 @@ struct Changes {
     uint64_t used = 0;
 };
 
+constexpr size_t kTurnsAtOnce = 12;  // that are shown, and added by "Show earlier"
+
 // What the conversation's view remembers.
 struct ChatMemory {
-    ui::Scroll scroll;
-    std::string shown_thread;                             // whose place `scroll` is
+    PlannedRows planned;
+    ui::Rows rows;                                        // their heights, and where they are scrolled to
+    std::string shown_thread;                             // whose rows they are
+    std::optional<size_t> wanted_item;                    // to be brought into view
     std::set<std::string> open;                           // names of the rows that are folded open
     std::unordered_map<std::string, size_t> shown_turns;  // how many of the last ones, by thread; else 12
     RequestMemory request;

@@ -46,15 +46,13 @@ public:
         if (found != thread.restore_states.end()) state_ = &found->second;
     }
 
-    std::optional<Element> build() {
+    Element build() {
         Element all = ui::column().gap(6);
         if (!record_.changes.empty()) {
             all.add(header());
             if (window_.memory.of<ChatMemory>().is_open("cp-" + key_)) all.add(details());
         }
-        bool has_notes = false;
         auto note = [&](std::string words) {
-            has_notes = true;
             all.add(ui::text(std::move(words)).text_size(12.5f, 19).colour(theme_.text_muted));
         };
         if (!record_.undone && record_.skipped > 0)
@@ -62,11 +60,7 @@ public:
                          "{n} large files also changed and cannot be undone."));
         if (record_.why) note(translate(words_of(*record_.why)));
         if (const auto* said = state<std::string>()) note(printable(*said));
-        if (const auto* changed = state<ChangedFiles>()) {
-            has_notes = true;
-            all.add(conflict(*changed));
-        }
-        if (record_.changes.empty() && !has_notes) return {};
+        if (const auto* changed = state<ChangedFiles>()) all.add(conflict(*changed));
         return all;
     }
 
@@ -195,10 +189,17 @@ private:
 
 }  // namespace
 
-std::optional<Element> checkpoint_card(MainWindow& window, Cx& cx, const ThreadState& thread, uint64_t ord) {
-    const auto record = thread.checkpoints.find(ord);
-    if (record == thread.checkpoints.end()) return {};
-    return Card(window, cx, thread, record->second, ord).build();
+bool has_checkpoint_card(const ThreadState& thread, uint64_t ord) {
+    const auto found = thread.checkpoints.find(ord);
+    if (found == thread.checkpoints.end()) return false;
+    const CheckpointRecord& record = found->second;
+    if (!record.changes.empty() || record.why || (!record.undone && record.skipped > 0)) return true;
+    const auto state = thread.restore_states.find(ord);
+    return state != thread.restore_states.end() && !std::holds_alternative<RestoreRuns>(state->second);
+}
+
+Element checkpoint_card(MainWindow& window, Cx& cx, const ThreadState& thread, uint64_t ord) {
+    return Card(window, cx, thread, thread.checkpoints.at(ord), ord).build();
 }
 
 }  // namespace zelk::app

@@ -1,6 +1,5 @@
 #pragma once
 #include <cstdint>
-#include <optional>
 
 #include "app/state/thread_state.h"
 #include "app/window/main_window.h"
@@ -8,8 +7,8 @@
 
 namespace zelk::app {
 
-// What the turn did to files, with the button that takes it back. Nothing where there is nothing to tell.
-std::optional<ui::Element> checkpoint_card(MainWindow& window, Cx& cx, const ThreadState& thread,
-                                           uint64_t ord);
+// What the turn did to files, with the button that takes it back, where there is something to tell.
+bool has_checkpoint_card(const ThreadState& thread, uint64_t ord);
+ui::Element checkpoint_card(MainWindow& window, Cx& cx, const ThreadState& thread, uint64_t ord);
 
 }  // namespace zelk::app

@@ -1,7 +1,5 @@
 #include "app/chat/rows.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 
 #include "app/chat/chat_memory.h"
@@ -13,7 +11,7 @@
 #include "app/state/composer.h"
 #include "app/state/links.h"
 #include "app/state/prompt_content.h"
-#include "app/state/submit.h"
+#include "app/state/sent_message.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"
@@ -26,42 +24,10 @@ namespace {
 using ui::Element, ui::Theme;
 
 constexpr float kTextSize = 14;
-constexpr std::string_view kFollowUps = "[[followups:", kClip = "📎 ";
+constexpr std::string_view kFollowUps = "[[followups:";
 
 std::string_view without_end_space(std::string_view text) {
     return text.substr(0, text.find_last_not_of(" \t\r\n") + 1);
-}
-
-// What went with a prompt stands at its end, a line each: pictures and films as images, others by name.
-struct SplitMessage {
-    std::string text;
-    std::vector<std::string> files;  // paths, or only names
-};
-SplitMessage split_message(std::string_view message) {
-    SplitMessage out;
-    for (std::string_view line : split(message, '\n')) {
-        if (size_t middle = line.find("](");
-            line.starts_with("![") && line.ends_with(')') && middle != line.npos) {
-            std::string_view target = line.substr(middle + 2, line.size() - middle - 3);
-            std::string path = file_url_to_path(target).value_or(std::string(target));
-            if (path.starts_with('/') && media_kind(path) != MediaKind::other) {
-                out.files.push_back(std::move(path));
-                continue;
-            }
-        } else if (line.starts_with(kClip)) {
-            out.files.emplace_back(line.substr(kClip.size()));
-            continue;
-        }
-        out.text.append(out.text.empty() ? "" : "\n").append(line);
-    }
-    return out;
-}
-
-void attach_again(App& app, const SplitMessage& parts) {
-    for (const std::string& path : parts.files)
-        if (struct stat status{};
-            path.starts_with('/') && ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode))
-            attach_file(app, path);
 }
 
 Element document(MainWindow& window, Cx& cx, std::string_view text, std::string name,
@@ -140,7 +106,7 @@ Element sent_file(MainWindow& window, Cx& cx, const std::string& path, bool alon
 Element user_message(MainWindow& window, Cx& cx, const UserMessage& message, size_t item) {
     const Theme& theme = cx.theme();
     const std::string n = std::to_string(item);
-    SplitMessage parts = split_message(message.text);
+    SentMessage parts = split_message(message.text);
     Element all = ui::column().id("u-" + n).group("u-" + n).gap(6).align(ui::Align::end);
     if (!parts.files.empty()) {
         Element files = ui::row().gap(6).wrap().justify(ui::Justify::end);
@@ -173,14 +139,6 @@ Element user_message(MainWindow& window, Cx& cx, const UserMessage& message, siz
     return all;
 }
 
-// As a new message, with its files.
-void send_again(MainWindow& window, Cx& cx, const std::string& text) {
-    const SplitMessage parts = split_message(text);
-    attach_again(window.app, parts);
-    submit_composer_message(window.app, parts.text);
-    cx.notify();
-}
-
 Element agent_message(MainWindow& window, Cx& cx, const AgentMessage& message, size_t item,
                       const RowPlace& place) {
     const Theme& theme = cx.theme();
@@ -208,7 +166,8 @@ Element agent_message(MainWindow& window, Cx& cx, const AgentMessage& message, s
                           .cursor(ui::Cursor::hand)
                           .hover({.fill = theme.tint_soft, .text = theme.text})
                           .on_click(cx.listen([prompt = parts.prompts[i]](MainWindow& in, Cx& now) {
-                              send_again(in, now, prompt);
+                              send_again(in.app, prompt);
+                              now.notify();
                           }))
                           .child(ui::text(parts.prompts[i])));
         all.add(std::move(chips));
@@ -219,7 +178,8 @@ Element agent_message(MainWindow& window, Cx& cx, const AgentMessage& message, s
         buttons.add(ui::icon_button("ar-" + n, "retry", 14, theme)
                         .tooltip(translate("Retry"))
                         .on_click(cx.listen([prompt = *place.last_prompt](MainWindow& in, Cx& now) {
-                            send_again(in, now, prompt);
+                            send_again(in.app, prompt);
+                            now.notify();
                         })));
     return std::move(all).child(std::move(buttons));
 }
@@ -337,29 +297,27 @@ FollowUps split_follow_ups(std::string_view message) {
     return out;
 }
 
-ChatRow transcript_row(MainWindow& window, Cx& cx, const RowPlace& place) {
+Element transcript_row(MainWindow& window, Cx& cx, const RowPlace& place) {
     const TranscriptGroup& group = place.groups[place.group];
-    if (group.kind != TranscriptGroup::single)
-        return {ChatRow::tool, tool_run(window, cx, place.thread, group)};
+    if (group.kind != TranscriptGroup::single) return tool_run(window, cx, place.thread, group);
     const Theme& theme = cx.theme();
     const size_t item = group.items[0];
     const TranscriptItem& shown = place.thread.items[item];
     if (const auto* message = std::get_if<UserMessage>(&shown))
-        return {ChatRow::user, user_message(window, cx, *message, item)};
+        return user_message(window, cx, *message, item);
     if (const auto* message = std::get_if<AgentMessage>(&shown))
-        return {ChatRow::agent, agent_message(window, cx, *message, item, place)};
+        return agent_message(window, cx, *message, item, place);
     if (const auto* thinking = std::get_if<Thought>(&shown))
-        return {ChatRow::tool, thought(window, cx, *thinking, item, place.thread)};
-    if (const auto* list = std::get_if<PlanItem>(&shown)) return {ChatRow::plan, plan(*list, theme)};
+        return thought(window, cx, *thinking, item, place.thread);
+    if (const auto* list = std::get_if<PlanItem>(&shown)) return plan(*list, theme);
     if (const auto* error = std::get_if<ErrorNotice>(&shown))
-        return {ChatRow::agent, notice("alert", 14, translate(error->text), 13, theme.red)};
+        return notice("alert", 14, translate(error->text), 13, theme.red);
     if (const auto* said = std::get_if<Notice>(&shown)) {
         bool serious = said->severity == "error" || said->severity == "warning";
         std::string text = said->detail.empty() ? said->title : said->title + "  " + said->detail;
-        return {ChatRow::tool,
-                notice(serious ? "alert" : "info", 13, std::move(text), 12.5f, theme.text_faint)};
+        return notice(serious ? "alert" : "info", 13, std::move(text), 12.5f, theme.text_faint);
     }
-    return {ChatRow::tool, tool_card(window, cx, std::get<ToolCallItem>(shown))};
+    return tool_card(window, cx, std::get<ToolCallItem>(shown));
 }
 
 }  // namespace zelk::app

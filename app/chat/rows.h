@@ -9,19 +9,13 @@
 
 namespace zelk::app {
 
-// A row of the conversation, and what it is: the space above it depends on that.
-struct ChatRow {
-    enum Kind : uint8_t { none, user, agent, plan, tool } kind = none;
-    ui::Element element;
-};
-
 struct RowPlace {
     const ThreadState& thread;
     const std::vector<TranscriptGroup>& groups;
     size_t group = 0;
-    std::string* last_prompt = nullptr;  // of the last user message so far: what "retry" sends again
+    const std::string* last_prompt = nullptr;  // of the last user message so far: what "retry" sends again
 };
-ChatRow transcript_row(MainWindow& window, Cx& cx, const RowPlace& place);
+ui::Element transcript_row(MainWindow& window, Cx& cx, const RowPlace& place);
 
 // The rule and the indent of everything that folds open.
 ui::Element detail_panel(const ui::Theme& theme);

@@ -24,7 +24,7 @@ Element jump_to_latest(Cx& cx) {
                          .cursor(ui::Cursor::hand)
                          .shadow({.y = 4, .blur = 14, .colour = ui::kBlack.faded(theme.dark ? 0.4f : 0.12f)})
                          .on_click(cx.listen([](MainWindow& window, Cx& now) {
-                             window.memory.of<ChatMemory>().scroll.to_end();
+                             window.memory.of<ChatMemory>().rows.scroll().to_end();
                              now.notify();
                          }))
                          .child(ui::icon("arrow-down", 17));
@@ -46,7 +46,7 @@ Element task_page(MainWindow& window, Cx& cx) {
     Element conversation = ui::column().fill_rest().child(transcript(window, cx));
     conversation.add(edge(true, cx.theme()));
     conversation.add(edge(false, cx.theme()));
-    const ui::Scroll& scroll = window.memory.of<ChatMemory>().scroll;
+    const ui::Scroll scroll = window.memory.of<ChatMemory>().rows.scroll();
     if (scroll.largest().y > 0 && !scroll.at_end(4)) conversation.add(jump_to_latest(cx));
     return ui::column()
         .fill_rest()

@@ -4,10 +4,10 @@
 
 #include "app/chat/chat_memory.h"
 #include "app/chat/checkpoint_card.h"
+#include "app/chat/find_bar.h"
 #include "app/chat/request_card.h"
 #include "app/chat/rows.h"
 #include "app/chat/tool_words.h"
-#include "app/chat/turn_groups.h"
 #include "app/state/transcript.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -19,141 +19,39 @@ namespace {
 
 using ui::Element;
 
-constexpr size_t kTurnsAtOnce = 12;
 constexpr float kColumn = 760;  // lines longer than this are hard to read
-
-float space_between(ChatRow::Kind before, ChatRow::Kind now) {
-    if (before == ChatRow::none) return 0;
-    if (now == ChatRow::user) return 20;
-    if (before == ChatRow::agent) return now == ChatRow::tool ? 8 : 10;
-    if (before == ChatRow::user) return 14;
-    if (before == ChatRow::tool && now == ChatRow::tool) return 3;
-    if (before == ChatRow::tool && now == ChatRow::agent) return 8;
-    return 10;
-}
 
 bool has_any(std::string_view text, std::initializer_list<std::string_view> words) {
     return std::ranges::any_of(words, [&](std::string_view word) { return text.contains(word); });
 }
 
-// Builds the rows of the groups, from top to bottom.
-class Rows {
-public:
-    Rows(MainWindow& window, Cx& cx, const ThreadState& thread, ShownPart part)
-        : window_(window),
-          cx_(cx),
-          thread_(thread),
-          groups_(group_items(thread, part.start)),
-          marks_(mark_turns(thread, groups_)),
-          messages_(count_user_messages(thread, part.start)) {}
+Element worked(const ChatMemory& chat, Cx& cx, const std::string& key, uint64_t seconds) {
+    const ui::Theme& theme = cx.theme();
+    std::string label =
+        seconds > 0 ? translate("Worked for {n}", {{"n", duration_text(seconds)}}) : translate("Worked");
+    return fold_header("fold-" + key, key, cx)
+        .child(ui::icon(chat.is_open(key) ? "chevron-down" : "chevron-right", 11, theme.text_faint))
+        .child(ui::text(std::move(label)).text_size(13, 21).colour(theme.text_muted));
+}
 
-    void add_to(Element& list) {
-        for (size_t i = 0; i < groups_.size();) {
-            if (const size_t item = groups_[i].items[0];
-                std::holds_alternative<UserMessage>(thread_.items[item])) {
-                if (begins_turn(item)) {
-                    add_checkpoint(list);
-                    turn_ = {item, messages_};
-                }
-                ++messages_;
-            }
-            if (auto summary = marks_.summaries.find(i); summary != marks_.summaries.end()) {
-                list.add(summary_row(i, summary->second));
-                before_ = ChatRow::tool;
-                i = summary->second.end;
-                continue;
-            }
-            if (auto reply = marks_.reply_durations.find(i); reply != marks_.reply_durations.end())
-                list.add(empty_work(i, reply->second));
-            ChatRow row = one(i);
-            float space = space_between(before_, row.kind);
-            before_ = row.kind;
-            list.add(entering(std::move(row.element), std::to_string(groups_[i].items[0]), space));
-            ++i;
-        }
-        if (!thread_.running) add_checkpoint(list);
-    }
+// A turn that began at once with its answer.
+Element no_work(const ChatMemory& chat, Cx& cx, const std::string& key, uint64_t seconds) {
+    Element all = ui::column().gap(4).child(worked(chat, cx, key, seconds));
+    if (chat.is_open(key))
+        all.add(ui::text(translate("No tool calls or thinking recorded for this reply"))
+                    .text_size(13, 21)
+                    .colour(cx.theme().text_faint));
+    return all;
+}
 
-private:
-    // Others are said while a turn runs.
-    bool begins_turn(size_t message) const {
-        const auto& known = thread_.turn_durations;
-        return !turn_ || !known.contains(turn_->first) || known.contains(message) ||
-               message == thread_.turn_start_index;
-    }
-
-    // Below the turn that has just been shown.
-    void add_checkpoint(Element& list) {
-        auto card = turn_ ? checkpoint_card(window_, cx_, thread_, turn_->second) : std::nullopt;
-        if (card) list.add(entering(*std::move(card), "cp" + std::to_string(turn_->second), 12));
-    }
-
-    ChatRow one(size_t group) {
-        RowPlace place{thread_, groups_, group, has_prompt_ ? &last_prompt_ : nullptr};
-        ChatRow row = transcript_row(window_, cx_, place);
-        if (row.kind == ChatRow::user) {
-            last_prompt_ = std::get<UserMessage>(thread_.items[groups_[group].items[0]]).text;
-            has_prompt_ = true;
-        }
-        return row;
-    }
-
-    Element entering(Element row, const std::string& item, float space) const {
-        row.style.margin.top += space;
-        return ui::fade_in(std::move(row), "ap-" + thread_.id + "-" + item, 6);
-    }
-
-    Element worked(const std::string& key, uint64_t seconds) {
-        const ui::Theme& theme = cx_.theme();
-        std::string label =
-            seconds > 0 ? translate("Worked for {n}", {{"n", duration_text(seconds)}}) : translate("Worked");
-        return fold_header("fold-" + key, key, cx_)
-            .child(ui::icon(window_.memory.of<ChatMemory>().is_open(key) ? "chevron-down" : "chevron-right",
-                            11, theme.text_faint))
-            .child(ui::text(std::move(label)).text_size(13, 21).colour(theme.text_muted));
-    }
-
-    Element summary_row(size_t first, const TurnSummary& summary) {
-        const std::string user = std::to_string(summary.user_item), key = "wk-" + thread_.id + "-" + user;
-        Element all = ui::column().gap(6).child(worked(key, summary.seconds));
-        if (window_.memory.of<ChatMemory>().is_open(key)) {
-            Element work = detail_panel(cx_.theme());
-            ChatRow::Kind before = ChatRow::none;
-            for (size_t i = first; i < summary.end; ++i) {
-                ChatRow row = one(i);
-                if (before != ChatRow::none)
-                    row.element.style.margin.top +=
-                        before == ChatRow::tool && row.kind == ChatRow::tool ? 6.f : 12.f;
-                before = row.kind;
-                work.add(std::move(row.element));
-            }
-            all.add(std::move(work));
-        }
-        float space = before_ == ChatRow::none ? 0.f : before_ == ChatRow::user ? 14.f : 12.f;
-        return entering(std::move(all), "g" + user, space);
-    }
-
-    Element empty_work(size_t reply, uint64_t seconds) {
-        const std::string key = "wk-empty-" + thread_.id + "-" + std::to_string(reply);
-        Element all = ui::column().gap(4).margin(ui::Edges{0, 12, 0, 0}).child(worked(key, seconds));
-        if (window_.memory.of<ChatMemory>().is_open(key))
-            all.add(ui::text(translate("No tool calls or thinking recorded for this reply"))
-                        .text_size(13, 21)
-                        .colour(cx_.theme().text_faint));
-        return all;
-    }
-
-    MainWindow& window_;
-    Cx& cx_;
-    const ThreadState& thread_;
-    std::vector<TranscriptGroup> groups_;
-    TurnMarks marks_;
-    ChatRow::Kind before_ = ChatRow::none;
-    size_t messages_;                                // that the person has written so far
-    std::optional<std::pair<size_t, size_t>> turn_;  // its first message: the item and its number
-    std::string last_prompt_;
-    bool has_prompt_ = false;
-};
+// The rule at the left goes through from row to row.
+Element within_work(Element row, float space, bool first, const ui::Theme& theme) {
+    return ui::column()
+        .margin(ui::Edges{6, first ? 8.f : 0.f, 0, 0})
+        .padding(ui::Edges{16, space, 0, 0})
+        .border(ui::Edges{1, 0, 0, 0}, theme.tint_soft)
+        .child(std::move(row));
+}
 
 Element show_earlier(Cx& cx, const std::string& thread, size_t hidden) {
     std::string count = std::to_string(std::min(hidden, kTurnsAtOnce));
@@ -179,6 +77,84 @@ Element recovery(const std::string& message, const ui::Theme& theme) {
                        .child(ui::icon("alert", 13))
                        .child(ui::text(message + "  " + translate("Press stop to cancel")));
     return ui::fade_in(std::move(line), "recovery", 4);
+}
+
+// What waits at the end of the conversation, and for whom.
+Element below(MainWindow& window, Cx& cx, const ThreadState& thread) {
+    const PermissionRequest* request = thread.pending_permission();
+    Element all = ui::column().gap(14);
+    if (thread.opening) all.add(ui::activity_dots_row("load-task", translate("Opening task"), cx.theme()));
+    if (thread.running && !request)
+        all.add(ui::activity_dots_row("work-live", live_status(thread), cx.theme()));
+    if (thread.running && !thread.recovery_message.empty())
+        all.add(recovery(thread.recovery_message, cx.theme()));
+    if (request) all.add(request_card(window, cx, *request));
+    return all;
+}
+
+Element build_row(MainWindow& window, Cx& cx, const ThreadState& thread, size_t number) {
+    const ChatMemory& chat = window.memory.of<ChatMemory>();
+    const PlannedRow& row = chat.planned.rows()[number];
+    const std::string place = std::to_string(row.place), folds = "wk-" + thread.id + "-" + place;
+    auto enters = [&](Element element, const char* name) {
+        return ui::fade_in(std::move(element), "ap-" + thread.id + "-" + name + place, 6);
+    };
+    switch (row.kind) {
+        case PlannedRow::earlier: return show_earlier(cx, thread.id, chat.planned.hidden());
+        case PlannedRow::work: return enters(worked(chat, cx, folds, row.seconds), "g");
+        case PlannedRow::no_work:
+            return no_work(chat, cx, "wk-empty-" + thread.id + "-" + place, row.seconds);
+        case PlannedRow::checkpoint: return enters(checkpoint_card(window, cx, thread, row.place), "cp");
+        case PlannedRow::below: return below(window, cx, thread);
+        case PlannedRow::item: break;
+    }
+    const bool has_prompt = row.prompt != PlannedRow::kNone;
+    const UserMessage* prompt = has_prompt ? std::get_if<UserMessage>(&thread.items[row.prompt]) : nullptr;
+    Element shown = transcript_row(
+        window, cx, {thread, chat.planned.groups(), row.group, prompt ? &prompt->text : nullptr});
+    if (is_found(window, thread, row.place)) shown = ring_of_match(std::move(shown), cx.theme());
+    if (!row.within) return enters(std::move(shown), "");
+    const bool first = number > 0 && chat.planned.rows()[number - 1].kind == PlannedRow::work;
+    return within_work(std::move(shown), row.space, first, cx.theme());
+}
+
+// Rows that are the same as before keep their heights and their place.
+void follow(ui::Rows& list, const std::vector<PlannedRow>& before, const std::vector<PlannedRow>& now) {
+    auto same = [](const PlannedRow& a, const PlannedRow& b) { return a.is_same_row(b); };
+    const auto first = std::ranges::mismatch(before, now, same);
+    if (first.in1 == before.end() && first.in2 == now.end()) return;
+    const auto from = static_cast<size_t>(first.in1 - before.begin());
+    size_t end = 0;
+    while (end < std::min(before.size(), now.size()) - from &&
+           same(before[before.size() - 1 - end], now[now.size() - 1 - end]))
+        ++end;
+    list.replace(from, before.size() - end, now.size() - end - from);
+}
+
+void plan_rows(MainWindow& window, const ThreadState& thread) {
+    ChatMemory& chat = window.memory.of<ChatMemory>();
+    if (std::exchange(chat.shown_thread, thread.id) != thread.id) {
+        chat.rows = ui::Rows(0, 60);
+        chat.planned = {};
+        chat.rows.scroll().to_end();
+    }
+    const auto turns = chat.shown_turns.find(thread.id);
+    const std::vector<PlannedRow> before = chat.planned.rows();
+    chat.planned.plan(
+        thread,
+        {.turns = turns == chat.shown_turns.end() ? kTurnsAtOnce : turns->second,
+         .work_shows =
+             [&](size_t user) { return chat.is_open("wk-" + thread.id + "-" + std::to_string(user)); },
+         .has_checkpoint = [&](size_t turn) { return has_checkpoint_card(thread, turn); },
+         .has_below = thread.opening || thread.running || thread.pending_permission() != nullptr});
+    const std::vector<PlannedRow>& rows = chat.planned.rows();
+    follow(chat.rows, before, rows);
+    if (const auto item = std::exchange(chat.wanted_item, std::nullopt)) {
+        const auto row = std::ranges::find_if(rows, [&](const PlannedRow& each) {
+            return each.kind == PlannedRow::item && each.place == *item;
+        });
+        if (row != rows.end()) chat.rows.show_at(static_cast<size_t>(row - rows.begin()), 28 - row->space);
+    }
 }
 
 }  // namespace
@@ -222,38 +198,24 @@ Element transcript(MainWindow& window, Cx& cx) {
         return ui::column().full().centred().child(
             ui::activity_dots_row("load-task", translate("Opening task"), cx.theme()));
     chat.begin_frame();
-    if (std::exchange(chat.shown_thread, thread->id) != thread->id) {
-        chat.scroll = {};
-        chat.scroll.to_end();
-    }
-    if (std::exchange(window.app.follow_transcript, false)) chat.scroll.to_end();
-
-    auto turns = chat.shown_turns.find(thread->id);
-    ShownPart part = shown_part(*thread, turns == chat.shown_turns.end() ? kTurnsAtOnce : turns->second);
-    Element list = ui::column().width(ui::percent(100)).max_width(kColumn);
-    if (part.hidden > 0) list.add(show_earlier(cx, thread->id, part.hidden));
-    Rows(window, cx, *thread, part).add_to(list);
-
-    const PermissionRequest* request = thread->pending_permission();
-    auto below = [&](Element row) {
-        row.style.margin.top += 14;
-        list.add(std::move(row));
+    plan_rows(window, *thread);
+    if (std::exchange(window.app.follow_transcript, false)) chat.rows.scroll().to_end();
+    // Rows are built while this frame is laid out.
+    auto row = [&window, thread, cx](size_t i) mutable {
+        const PlannedRow& planned = window.memory.of<ChatMemory>().planned.rows()[i];
+        return ui::row()
+            .justify(ui::Justify::center)
+            .margin(ui::Edges{0, planned.within ? 0.f : planned.space, 0, 0})
+            .child(ui::column()
+                       .width(ui::percent(100))
+                       .max_width(kColumn)
+                       .child(build_row(window, cx, *thread, i)));
     };
-    if (thread->opening) below(ui::activity_dots_row("load-task", translate("Opening task"), cx.theme()));
-    if (thread->running && !request)
-        below(ui::activity_dots_row("work-live", live_status(*thread), cx.theme()));
-    if (thread->running && !thread->recovery_message.empty())
-        below(recovery(thread->recovery_message, cx.theme()));
-    if (request) below(request_card(window, cx, *request));
-
-    return ui::column()
+    return ui::rows(chat.rows, std::move(row))
         .id("transcript")
         .fill_rest()
-        .align(ui::Align::center)
         .padding(ui::Edges{24, 20, 24, 28})
-        .text_size(14, 23)
-        .scroll_y(chat.scroll)
-        .child(std::move(list).rigid());
+        .text_size(14, 23);
 }
 
 }  // namespace zelk::app

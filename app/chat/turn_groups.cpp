@@ -37,15 +37,15 @@ ShownPart shown_part(const ThreadState& thread, size_t turns) {
     return {};
 }
 
-std::vector<TranscriptGroup> group_items(const ThreadState& thread, size_t start) {
-    std::vector<TranscriptGroup> groups;
+std::vector<TranscriptGroup> group_items(const ThreadState& thread, size_t start, size_t end,
+                                         std::vector<TranscriptGroup> groups) {
     auto join = [&](TranscriptGroup::Kind kind, size_t item) {
         if (kind != TranscriptGroup::single && !groups.empty() && groups.back().kind == kind)
             groups.back().items.push_back(item);
         else
             groups.push_back({kind, {item}});
     };
-    for (size_t i = start; i < thread.items.size(); ++i) {
+    for (size_t i = start; i < std::min(end, thread.items.size()); ++i) {
         const auto* call = std::get_if<ToolCallItem>(&thread.items[i]);
         if (!call)
             join(TranscriptGroup::single, i);
@@ -62,10 +62,12 @@ std::vector<TranscriptGroup> group_items(const ThreadState& thread, size_t start
     return groups;
 }
 
-TurnMarks mark_turns(const ThreadState& thread, const std::vector<TranscriptGroup>& groups) {
-    TurnMarks marks;
+TurnMarks mark_turns(const ThreadState& thread, const std::vector<TranscriptGroup>& groups, size_t from,
+                     TurnMarks marks) {
+    marks.summaries.erase(marks.summaries.lower_bound(from), marks.summaries.end());
+    marks.reply_durations.erase(marks.reply_durations.lower_bound(from), marks.reply_durations.end());
     auto is_user = [&](size_t i) { return only<UserMessage>(thread, groups[i]) != nullptr; };
-    size_t user = 0;
+    size_t user = from;
     while (user < groups.size() && !is_user(user)) ++user;
     while (user < groups.size()) {
         size_t next = user + 1;

@@ -21,7 +21,9 @@ struct ShownPart {
 };
 ShownPart shown_part(const ThreadState& thread, size_t turns);
 
-std::vector<TranscriptGroup> group_items(const ThreadState& thread, size_t start);
+// Of the items [start, end), behind the groups that are there.
+std::vector<TranscriptGroup> group_items(const ThreadState& thread, size_t start, size_t end = SIZE_MAX,
+                                         std::vector<TranscriptGroup> groups = {});
 
 // The work of a finished turn, folded into one row: groups [first, end), told by its user message's place.
 struct TurnSummary {
@@ -32,6 +34,8 @@ struct TurnMarks {
     std::map<size_t, TurnSummary> summaries;     // by the first group
     std::map<size_t, uint64_t> reply_durations;  // of turns without work, by the reply's group; seconds
 };
-TurnMarks mark_turns(const ThreadState& thread, const std::vector<TranscriptGroup>& groups);
+// From that group on, which begins a turn unless it is the first; what was marked of later ones is forgotten.
+TurnMarks mark_turns(const ThreadState& thread, const std::vector<TranscriptGroup>& groups, size_t from = 0,
+                     TurnMarks marks = {});
 
 }  // namespace zelk::app

@@ -73,6 +73,9 @@ struct App {
     // One line about what went wrong, in the person's language. Shown for 8 seconds, or until it is clicked.
     std::string notice;
 
+    // The same of what went well, or of what a person could do first; it lies nowhere in the way.
+    std::string toast;
+
     Page page_over;  // covers the task; of the kind `task`: none does
     std::vector<Page> back_history, forward_history;
 

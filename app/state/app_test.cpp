@@ -365,6 +365,44 @@ TEST_F(Window, KeepsATitleWhole) {
     close();
 }
 
+// With all that was said and done, and once for each prompt.
+TEST_F(Window, GoesOnWithTheNextModelOfTheRoute) {
+    open();
+    ASSERT_TRUE(until_ready());
+    (void)store->set_flag("route_on", true);
+    (void)store->set_pref("route", R"(["gone/model",7,"local/second","local/third"])");
+    auto offer = [&] {
+        for (ConfigOption& option : shown().config_options)
+            if (option.category == "model")
+                option.choices = {
+                    {"local/tiny", "Tiny"}, {"local/second", "Second"}, {"local/third", "Third"}};
+    };
+    offer();
+    model.add({.calls = {{"read_file", R"({"path":"notes.txt"})"}}});
+    for (int i = 0; i < 2; ++i) model.add({.status = 503});  // a second try might have done
+    model.add({.text = "Milk."});
+    submit_composer_message(*app, "what must I buy?");
+    ASSERT_TRUE(until_idle());
+    EXPECT_TRUE(transcript().ends_with("A:Milk.|")) << transcript();
+    EXPECT_TRUE(
+        transcript().contains("Tiny failed: the provider is unavailable. Route switched to Second and is "
+                              "trying again."))
+        << transcript();
+    ASSERT_FALSE(model.requests().empty());
+    EXPECT_EQ(model.requests().back().model, "second");
+    EXPECT_EQ(model.requests().back().results.size(), 1u);  // of the call that was made before
+
+    // What only a person could settle isn't tried again; and the next one's trouble is told.
+    offer();
+    for (int i = 0; i < 2; ++i)
+        model.add({.status = 402, .body = R"({"error":{"message":"No credits are left.","code":402}})"});
+    submit_composer_message(*app, "and else?");
+    ASSERT_TRUE(until_idle());
+    EXPECT_TRUE(transcript().contains("Route switched to Third")) << transcript();
+    EXPECT_TRUE(transcript().ends_with("No credits are left.|")) << transcript();
+    close();
+}
+
 TEST_F(Window, ChangesOptionsAndKeepsThemForNewTasks) {
     open();
     ASSERT_TRUE(until_ready());

@@ -9,6 +9,7 @@
 #include "app/state/backstage.h"
 #include "app/state/project_list.h"
 #include "app/state/prompt_content.h"
+#include "app/state/reroute.h"
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
 #include "base/files/resolve_path.h"
@@ -64,6 +65,8 @@ void take_news(App& app, uint64_t connection, const json::Document& message) {
     ThreadState* thread = thread_of(app, connection, params["sessionId"].text());
     if (!thread) return;
     apply_update(*thread, update);
+    if (json::Value recovery = update["_meta"]["zelk"]["modelResponseRecovery"]; recovery["state"])
+        reroute(app, *thread, recovery);
     if (update["sessionUpdate"].text() == "session_info_update") {
         const std::string before = thread->title;
         take_title(*thread, update["title"].text());

@@ -9,6 +9,8 @@
 #include "app/state/composer.h"
 #include "app/state/engine_events.h"
 #include "app/state/option_values.h"
+#include "app/state/sent_message.h"
+#include "app/state/threads.h"
 #include "app/state/transcript.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -110,6 +112,35 @@ void select_model(App& app, std::string value) {
     Change change{option->id, value, std::exchange(option->current_value, value)};
     show_options(app, *thread);
     ask_for(app, *thread, std::move(change), take_model_reply);
+}
+
+void retry_with_model(App& app, std::string value) {
+    ThreadState* thread = current_thread(app);
+    const UserMessage* last = nullptr;
+    for (size_t i = thread ? thread->items.size() : 0; i-- > 0 && !last;)
+        last = std::get_if<UserMessage>(&thread->items[i]);
+    if (!last || thread->running) {
+        app.toast = translate(last ? "Wait for this reply to finish, or stop it first."
+                                   : "Send a message first, then try it with another model.");
+        return;
+    }
+    if (!thread->connection || !thread->connection->alive()) {
+        app.notice = reconnecting_notice();
+        return reconnect(app);
+    }
+    const ConfigOption* option = find_option(thread->config_options, "model");
+    if (!option) return;
+    ask_engine(
+        app, *thread, "session/set_config_option", set_option_params(thread->id, option->id, value),
+        [message = last->text](App& state, ThreadState& asked, background::EngineConnection::Reply reply) {
+            if (!reply) {
+                state.toast = reply.error().text;
+                return;
+            }
+            take_options(asked, *reply);
+            show_options(state, asked);
+            if (asked.id == state.current_thread_id) send_again(state, message);
+        });
 }
 
 bool run_settings_command(App& app, std::string_view text) {

@@ -8,6 +8,8 @@
 namespace zelk::app {
 
 void set_session_option(App& app, std::string_view option_id, std::string value);
+// Asks the last question again, of another model.
+void retry_with_model(App& app, std::string value);
 void select_model(App& app, std::string value);
 
 // "/model sonnet", "/effort high", "/mode plan", "/permissions …", "/fast on". False: an ordinary message.

@@ -135,7 +135,8 @@ struct ThreadState {
     bool fresh = false;    // a new task that had no prompt yet: it has no row in the sidebar
     bool running = false;  // a turn is in progress
 
-    uint64_t stops = 0;  // how often the person stopped it
+    uint64_t stops = 0;     // how often the person stopped it
+    bool rerouted = false;  // the turn goes on with another model than it began with
 
     size_t turn_start_index = 0;                // of the user message that began the turn
     int64_t turn_started_ms = 0;                // monotonic; 0: no turn yet

@@ -13,6 +13,7 @@
 #include "app/state/composer.h"
 #include "app/state/engine_events.h"
 #include "app/state/project_list.h"
+#include "app/state/reroute.h"
 #include "app/state/transcript.h"
 #include "background/notes/secret_text.h"
 #include "base/json/edit.h"
@@ -103,13 +104,17 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     finish_thoughts(thread);
     add_item(thread, UserMessage{.text = prompt.text});
     thread.running = true;
+    thread.rerouted = false;
     thread.turn_start_index = thread.items.size() - 1;
     thread.turn_started_ms = monotonic_ms();
     update_keep_awake(app);
     send_after_snapshot(app, thread, prompt, [prompt](App& now, ThreadState& ready) {
         QueuedPrompt sent = prompt;
         sent.content = with_restored_files(ready, prompt.content);
-        ask_engine(now, ready, "session/prompt", prompt_params(ready, sent),
+        // The engine needn't give up then where only a person could help.
+        const std::string_view helps =
+            has_other_model(now, ready) ? R"(,"_meta":{"zelk":{"hasOtherModel":true}})" : "";
+        ask_engine(now, ready, "session/prompt", prompt_params(ready, sent, helps),
                    [](App& state, ThreadState& asked, background::EngineConnection::Reply reply) {
                        // Else its engine's end was the turn's.
                        if (asked.running) end_turn(state, asked, std::move(reply));

@@ -1,84 +1,48 @@
 #include "app/window/actions.h"
 
-#include "app/sidebar/sidebar_view.h"
-#include "app/state/page.h"
-#include "app/state/threads.h"
-#include "app/state/turn.h"
+#include <vector>
+
+#include "app/window/commands.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"
+#include "ui/input/text_input.h"
 
 namespace zelk::app {
 namespace {
 
-constexpr ui::Binding kKeys[] = {
-    {"ctrl-q", "zelk::Quit"},          {"ctrl-n", "zelk::NewThread"},     {"ctrl-[", "zelk::GoBack"},
-    {"ctrl-]", "zelk::GoForward"},     {"ctrl-b", "zelk::ToggleSidebar"}, {"ctrl-,", "zelk::OpenSettings"},
-    {"ctrl-k", "zelk::SearchThreads"}, {"ctrl-o", "zelk::OpenFolder"},    {"ctrl-.", "zelk::StopTask"},
-    {"ctrl-l", "zelk::FocusComposer"}, {"ctrl-/", "zelk::ShowShortcuts"},
-};
+// A command under the name that it has everywhere, or under its own.
+ui::MenuItem item(std::string_view action, std::string_view label = {}) {
+    return {translate(label.empty() ? command_of(action).label : label), std::string(action)};
+}
 
 }  // namespace
 
 void install_actions(ui::Application& application, const ui::Entity<MainWindow>& window) {
     application.bind(ui::text_input_keys());
-    application.bind(kKeys);
-    auto with = [&](std::string name, std::function<void(MainWindow&, Cx&)> act) {
-        application.on_action(std::move(name),
-                              [weak = window.weak(), act = std::move(act)](ui::ActionEvent&) {
+    std::vector<ui::Binding> keys;
+    for (const Command& command : commands()) {
+        if (!command.keys.empty()) keys.push_back({command.keys, command.action, {}});
+        application.on_action(std::string(command.action),
+                              [weak = window.weak(), &command](ui::ActionEvent&) {
                                   weak.update([&](MainWindow& in, Cx& cx) {
-                                      act(in, cx);
+                                      if (!is_switched_on(*in.store, command)) return;
+                                      command.run(in, cx);
                                       cx.notify();
                                   });
                               });
-    };
-    auto on = [&](std::string name, std::function<void(MainWindow&)> act) {
-        with(std::move(name), [act = std::move(act)](MainWindow& in, Cx&) { act(in); });
-    };
-    on("zelk::Quit", [](MainWindow&) { ui::Application::current().quit(); });
-    on("zelk::NewThread", [](MainWindow& in) {
-        open_new_task(in.app);
-        in.app.focus_composer = true;
-    });
-    on("zelk::GoBack", [](MainWindow& in) { navigate_back(in.app); });
-    on("zelk::GoForward", [](MainWindow& in) { navigate_forward(in.app); });
-    on("zelk::ToggleSidebar", [](MainWindow& in) {
-        in.memory.of<SidebarMemory>().panel.open(!in.memory.of<SidebarMemory>().panel.is_open());
-    });
-    on("zelk::OpenSettings",
-       [](MainWindow& in) { show_page(in.app, {Page::Kind::settings, std::string(kProvidersPage)}); });
-    with("zelk::SearchThreads", search_threads);
-    with("zelk::OpenFolder", [](MainWindow&, Cx& cx) { ask_for_project(cx); });
-    on("zelk::StopTask", [](MainWindow& in) { stop_current_task(in.app); });
-    on("zelk::FocusComposer", [](MainWindow& in) {
-        in.app.page_over = {};
-        in.app.focus_composer = true;
-    });
-    on("zelk::ShowShortcuts", [](MainWindow& in) { in.shortcuts_open = !in.shortcuts_open; });
-    on("zelk::Minimize", [](MainWindow&) {
-        for (const auto& shown : ui::Application::current().windows()) shown->minimise();
-    });
-    on("zelk::Zoom", [](MainWindow&) {
-        for (const auto& shown : ui::Application::current().windows()) shown->toggle_maximised();
-    });
+    }
+    application.bind(keys);
 
-    auto item = [](std::string_view label, std::string action) {
-        return ui::MenuItem{translate(label), std::move(action)};
-    };
     application.set_menus(
-        {{"Zelk", {item("Settings", "zelk::OpenSettings"), {}, item("Quit Zelk", "zelk::Quit")}},
-         {translate("File"),
-          {item("New task", "zelk::NewThread"),
-           item("Open folder", "zelk::OpenFolder"),
-           {},
-           item("Stop task", "zelk::StopTask")}},
+        {{"Zelk", {item("zelk::OpenSettings"), {}, item("zelk::Quit")}},
+         {translate("File"), {item("zelk::NewThread"), item("zelk::OpenFolder"), {}, item("zelk::StopTask")}},
          {translate("Edit"),
-          {item("Cut", "text_input::Cut"), item("Copy", "text_input::Copy"),
-           item("Paste", "text_input::Paste"), item("Select all", "text_input::SelectAll")}},
+          {item("text_input::Cut", "Cut"), item("text_input::Copy", "Copy"),
+           item("text_input::Paste", "Paste"), item("text_input::SelectAll", "Select all")}},
          {translate("View"),
-          {item("Toggle sidebar", "zelk::ToggleSidebar"), item("Search", "zelk::SearchThreads"),
-           item("Focus message box", "zelk::FocusComposer"),
-           item("Keyboard shortcuts", "zelk::ShowShortcuts")}},
-         {translate("Window"), {item("Minimize", "zelk::Minimize"), item("Zoom", "zelk::Zoom")}}});
+          {item("zelk::ToggleSidebar"), item("zelk::SearchThreads", "Search"), item("zelk::FocusComposer"),
+           item("zelk::ShowShortcuts")}},
+         {translate("Window"), {item("zelk::Minimize"), item("zelk::Zoom")}}});
 }
 
 }  // namespace zelk::app

@@ -1,11 +1,13 @@
 #include "app/window/open_window.h"
 
 #include "app/chat/composer_view.h"
+#include "app/chat/find_bar.h"
 #include "app/config/theme.h"
 #include "app/settings/pages.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/app.h"
 #include "app/window/actions.h"
+#include "app/window/palette.h"
 #include "app/window/root_view.h"
 #include "ui/application.h"
 
@@ -27,6 +29,8 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         in.store = &store;
         connect_composer(in, cx);
         connect_sidebar(in, cx);
+        connect_palette(in, cx);
+        connect_find(in, cx);
         connect_settings(in, cx);
         start_app(in.app, store,
                   {.post = [](std::function<void()> f) { ui::post(std::move(f)); },

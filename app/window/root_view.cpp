@@ -1,6 +1,7 @@
 #include "app/window/root_view.h"
 
 #include "app/chat/composer_view.h"
+#include "app/chat/find_bar.h"
 #include "app/chat/home.h"
 #include "app/chat/task_page.h"
 #include "app/config/theme.h"
@@ -10,6 +11,7 @@
 #include "app/sidebar/thread_list.h"
 #include "app/state/app.h"
 #include "app/state/composer.h"
+#include "app/window/palette.h"
 #include "app/window/shortcuts_sheet.h"
 #include "app/window/title_bar.h"
 #include "base/text/interface_language.h"
@@ -51,23 +53,43 @@ Element notice(Cx& cx, const std::string& words) {
         .child(ui::fade_in(std::move(banner), "notice-" + words, -6));
 }
 
+Element toast(Cx& cx, const std::string& words) {
+    const ui::Theme& theme = cx.theme();
+    Element box = ui::row()
+                      .id("toast")
+                      .max_width(520)
+                      .padding(14, 9)
+                      .radius(14)
+                      .fill(theme.surface_high)
+                      .border(1, theme.tint_soft)
+                      .text_size(12.5f, 18)
+                      .colour(theme.text)
+                      .child(ui::text(words));
+    return ui::row()
+        .absolute(0, 58, 0)
+        .justify(ui::Justify::center)
+        .child(ui::fade_in(std::move(box), "exn-" + words, -6));
+}
+
 struct RootMemory {
-    std::string timed_notice;  // the notice that `notice_end` takes away
-    ui::Task notice_end;
+    // What a timer takes away.
+    struct Timed {
+        std::string words;
+        ui::Task end;
+    } notice, toast;
     bool was_active = true;         // in the last frame…
     uint64_t settings_changes = 0;  // …and what had come from other windows by then
 };
 
-void time_notice(MainWindow& window, Cx& cx) {
-    auto& memory = window.memory.of<RootMemory>();
-    const std::string& words = window.app.notice;
-    if (words == memory.timed_notice) return;
-    memory.timed_notice = words;
-    memory.notice_end =
-        words.empty() ? ui::Task() : cx.after(std::chrono::seconds(8), [](MainWindow& in, Cx& now) {
-            in.app.notice.clear();
-            now.notify();
-        });
+void take_away(RootMemory::Timed& timed, std::string App::* words, std::chrono::seconds time,
+               MainWindow& window, Cx& cx) {
+    const std::string& now_shown = window.app.*words;
+    if (now_shown == timed.words) return;
+    timed.words = now_shown;
+    timed.end = now_shown.empty() ? ui::Task() : cx.after(time, [words](MainWindow& in, Cx& now) {
+        (in.app.*words).clear();
+        now.notify();
+    });
 }
 
 // What is typed goes where it can be seen: to the composer, unless another field is written in.
@@ -151,8 +173,11 @@ Element root_view(MainWindow& window, Cx& cx) {
     if (screen && screen->active()) window.app.unread_threads.erase(window.app.current_thread_id);
     const bool connects = empty && (!window.memory.of<SettingsMemory>().ready || window.app.provider_missing);
     keep_focus(window, cx, window.app.page_over.kind == Page::Kind::task && !connects);
-    time_notice(window, cx);
+    auto& memory = window.memory.of<RootMemory>();
+    take_away(memory.notice, &App::notice, std::chrono::seconds(8), window, cx);
+    take_away(memory.toast, &App::toast, std::chrono::seconds(4), window, cx);
     main.add(title_bar(window, cx));
+    if (auto strip = find_strip(window, cx)) main.add(*std::move(strip));
     switch (window.app.page_over.kind) {
         case Page::Kind::task:
             main.add(connects ? connect_page(window, cx)
@@ -177,6 +202,8 @@ Element root_view(MainWindow& window, Cx& cx) {
         root.add(sidebar_view(window, cx, share));
     root.add(std::move(main));
     if (window.shortcuts_open) root.add(shortcuts_sheet(cx));
+    if (auto list = palette(window, cx)) root.add(*std::move(list));
+    if (!window.app.toast.empty()) root.add(toast(cx, window.app.toast));
     if (loose) add_resize_edges(root);
     return root;
 }

@@ -1,17 +1,19 @@
 #include "app/window/shortcuts_sheet.h"
 
+#include "app/window/commands.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 
 namespace zelk::app {
 
 ui::Element shortcuts_sheet(Cx& cx) {
-    constexpr std::pair<std::string_view, std::string_view> kKeys[] = {
-        {"Ctrl+N", "New task"},  {"Ctrl+K", "Search tasks"},       {"Ctrl+L", "Focus message box"},
-        {"Ctrl+.", "Stop task"}, {"Ctrl+B", "Toggle sidebar"},     {"Ctrl+O", "Open folder"},
-        {"Ctrl+,", "Settings"},  {"Ctrl+/", "Keyboard shortcuts"}, {"/", "Commands"},
-        {"@", "Mention a file"},
-    };
+    std::vector<std::pair<std::string, std::string_view>> keys;
+    for (std::string_view action :
+         {"zelk::NewThread", "zelk::SearchThreads", "zelk::FocusComposer", "zelk::StopTask",
+          "zelk::ToggleSidebar", "zelk::OpenFolder", "zelk::OpenSettings", "zelk::ShowShortcuts"})
+        keys.emplace_back(shown_keys(command_of(action)), command_of(action).label);
+    keys.emplace_back("/", "Commands");
+    keys.emplace_back("@", "Mention a file");
     const ui::Theme& theme = cx.theme();
     ui::Element sheet = ui::column()
                             .id("shortcuts")
@@ -27,13 +29,13 @@ ui::Element shortcuts_sheet(Cx& cx) {
                                        .weight(ui::Weight::medium)
                                        .colour(theme.text)
                                        .padding(ui::Edges{0, 0, 0, 4}));
-    for (auto [key, what] : kKeys)
+    for (const auto& [key, what] : keys)
         sheet.add(ui::row()
                       .align(ui::Align::center)
                       .text_size(13)
                       .colour(theme.text_secondary)
                       .child(ui::text(translate(what)).fill_rest())
-                      .child(ui::text(std::string(key)).text_size(12.5f).colour(theme.text_muted)));
+                      .child(ui::text(key).text_size(12.5f).colour(theme.text_muted)));
     return ui::row()
         .id("shortcuts-scrim")
         .absolute(0, 0, 0, 0)

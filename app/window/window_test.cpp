@@ -10,6 +10,7 @@
 #include "app/chat/composer_view.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/app.h"
+#include "app/state/composer.h"
 #include "app/state/project_list.h"
 #include "app/window/open_window.h"
 #include "base/files/file.h"
@@ -411,6 +412,130 @@ TEST_F(MainWindowTest, ThreadsAreFoundByWhatWasSaidInThem) {
     window->type("platypus");
     window->pass_time(std::chrono::milliseconds(400));
     EXPECT_TRUE(sees("threads", "Which animal"));
+}
+
+// A task of 2,000 turns, which nobody has to build each time that something changes.
+void fill_long_task(MainWindow& window) {
+    ThreadState& thread = window.app.threads.begin()->second;
+    thread.fresh = false;
+    thread.title = "Long";
+    for (int i = 0; i < 2000; ++i) {
+        thread.turn_durations[thread.items.size()] = 3;
+        thread.items.emplace_back(UserMessage{"question " + std::to_string(i)});
+        thread.items.emplace_back(Thought{.text = "well", .finished = true});
+        thread.items.emplace_back(AgentMessage{i == 2 ? "Here is the needle." : "An answer."});
+        thread.items.emplace_back(Thought{.text = "more", .finished = true});
+        thread.items.emplace_back(AgentMessage{"That is all."});
+    }
+}
+
+TEST_F(MainWindowTest, ATextIsFoundInALongTask) {
+    connect_provider();
+    open();
+    ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+    main.update([](MainWindow& in, Cx& cx) {
+        fill_long_task(in);
+        cx.notify();
+    });
+    ASSERT_TRUE(sees("transcript", "question 1999"));
+    EXPECT_FALSE(window->text_of("transcript").contains("question 1990"));  // out of sight, and not built
+    window->key("ctrl-f");
+    window->type(" NEEDLE");
+    EXPECT_TRUE(window->text_of("find-bar").contains("1 of 1"));
+    EXPECT_TRUE(window->text_of("match").contains("Here is the needle."));  // its turn's work is unfolded
+    EXPECT_NEAR(window->box_of("match")->y + 6, window->box_of("transcript")->y + 28, 1);
+    for (int i = 0; i < 6; ++i) window->key("backspace");
+    window->type("question 19");
+    EXPECT_TRUE(window->text_of("find-bar").contains("111 of 111"));  // the newest first
+    window->key("enter");
+    EXPECT_TRUE(window->text_of("match").contains("question 1998"));
+    window->key("down");
+    window->key("down");
+    EXPECT_EQ(window->text_of("match"), "question 19");  // around the end
+    window->key("escape");
+    EXPECT_EQ(window->find("find-bar"), nullptr);
+    window->type("x");
+    EXPECT_EQ(main->app.composer.text, "x");
+}
+
+TEST_F(MainWindowTest, ThePaletteFindsCommandsTasksAndSettings) {
+    connect_provider();
+    model.add({.text = "It is a platypus."});
+    open();
+    say("which animal is this?");
+    ASSERT_TRUE(sees("transcript", "platypus"));
+    ASSERT_TRUE(sees("threads", "Which animal"));
+    window->key("ctrl-n");
+    window->key("ctrl-shift-p");
+    EXPECT_FALSE(window->text_of("palette").contains("Fork task"));  // there is nothing to fork
+    window->type("animal");
+    window->key("enter");
+    EXPECT_TRUE(sees("transcript", "platypus"));
+    window->key("ctrl-shift-p");
+    window->type("set prov");
+    window->key("enter");
+    EXPECT_TRUE(sees("settings-page", "Providers"));
+    window->key("ctrl-shift-p");
+    window->type("zzz");
+    EXPECT_TRUE(window->text_of("palette").contains("No matches"));
+    window->key("escape");
+    EXPECT_EQ(window->find("palette"), nullptr);
+    EXPECT_EQ(main->app.page_over.kind, Page::Kind::settings);  // only the palette heard it
+}
+
+TEST_F(MainWindowTest, PromptsAreKeptAndUsedAgain) {
+    connect_provider();
+    open();
+    ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+    auto save = [&] {
+        window->key("ctrl-shift-s");
+        window->key("up");  // the last one
+        window->key("enter");
+    };
+    window->type("my key is ghp_0123456789");
+    save();
+    EXPECT_TRUE(window->text_of("toast").contains("wasn't saved"));
+    main.update([](MainWindow& in, Cx&) { set_composer_text(in.app, "  review this\nclosely "); });
+    save();
+    EXPECT_EQ(store->list("saved_prompts"), (std::vector<std::string>{"review this\nclosely"}));
+    main.update([](MainWindow& in, Cx&) { set_composer_text(in.app, "Hi"); });
+    window->key("ctrl-shift-s");
+    window->key("enter");
+    EXPECT_EQ(main->app.composer.text, "Hi\nreview this\nclosely");
+    window->key("ctrl-shift-s");
+    EXPECT_TRUE(window->click("ib-prompt-del/0"));
+    EXPECT_TRUE(store->list("saved_prompts").empty());
+}
+
+TEST_F(MainWindowTest, ATaskBecomesAFileAndItsQuestionGoesToAnotherModel) {
+    home.write("work/a.txt", "one\n");
+    connect_provider();
+    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    model.add({.text = "Let me see.", .calls = {{"shell", R"({"action":"run","command":"echo `date`"})"}}});
+    model.add({.text = "It is late.\n\n[[followups: And now?]]"});
+    open();
+    say("what time is it?");
+    ASSERT_TRUE(sees("transcript", "It is late."));
+    application->answer_next_question({home / "task.md"});
+    window->key("ctrl-shift-p");
+    window->type("export");
+    window->key("enter");
+    EXPECT_TRUE(sees("toast", "Saved task.md"));
+    const std::string written = home.read("task.md");
+    EXPECT_TRUE(
+        written.contains("## You\n\nwhat time is it?\n\n## Zelk\n\nLet me see.\n\n- `` echo `date` ``\n\n"
+                         "## Zelk\n\nIt is late.\n"))
+        << written;
+
+    model.add({.text = "Early, I think."});
+    window->type("unsent");
+    window->key("ctrl-shift-p");
+    window->type("another model");
+    window->key("enter");
+    ASSERT_TRUE(window->text_of("palette").contains("tiny"));
+    window->key("enter");
+    EXPECT_TRUE(sees("transcript", "Early, I think."));
+    EXPECT_EQ(main->app.composer.text, "unsent");
 }
 
 TEST_F(MainWindowTest, ACommandEndsWithTheWindow) {

@@ -204,8 +204,10 @@ Answer set_mode(ServerState& server, RequestQueue::Incoming& request) {
 
 Answer set_config_option(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params, id = params["configId"], value = params["value"];
-    // The model can't change under a turn; how it may act can.
-    if (server.session && server.session->busy() && id.text() != "mode")
+    // The model can't change under a turn, unless that waits for one; how it may act can.
+    const bool is_model = id.text() == "model" || id.text() == "provider";
+    const bool waits = server.session && server.session->host.waits_for_model();
+    if (server.session && server.session->busy() && id.text() != "mode" && !(is_model && waits))
         return refuse(errors::prompt_in_progress);
     if (!params) return refuse(errors::missing_params);
     if (!params.is(json::Kind::object)) return refuse(errors::params_no_object);

@@ -258,7 +258,12 @@ void ClientHost::take(const SessionText& text) {
     }
 }
 
-void ClientHost::take(const TurnState& state) { (void)client_.update(session_id_, recovery_update(state)); }
+void ClientHost::take(const TurnState& state) {
+    waits_for_model_ = state.state == TurnState::State::waiting ||
+                       state.state == TurnState::State::retrying ||
+                       state.state == TurnState::State::need_user;
+    (void)client_.update(session_id_, recovery_update(state));
+}
 
 // The client's own words; what agents write among themselves has no request.
 void ClientHost::take_steering(const UserContent& content, const std::string& ref) {
@@ -273,6 +278,7 @@ void ClientHost::report(const agent::SessionEvent& event) {
     if (auto* output = std::get_if<agent::CommandOutput>(&event)) return cards_->take(*output);
     if (auto* state = std::get_if<TurnState>(&event)) return take(*state);
     if (auto* news = std::get_if<extensions::ServerNews>(&event)) return servers_.take(*news);
+    if (std::holds_alternative<ModelChoice>(event)) has_other_model_ = false;
     if (auto* tokens = std::get_if<agent::TokenUpdate>(&event)) {
         if (tokens->context_tokens.value_or(0) > 0 && tokens->context_window)
             (void)client_.update(session_id_, usage(*tokens->context_tokens, *tokens->context_window));

@@ -42,6 +42,12 @@ public:
 
     // Something for the person, beside what the agent says.
     void remark(std::string_view text, bool warning);
+    bool waits_for_model() const { return waits_for_model_; }
+    // The client has another model for the next turn: where only a person could help the turn waits for that,
+    // once, and doesn't fail.
+    void expect_other_model(bool has_one) { has_other_model_ = has_one; }
+    bool person_can_help() const override { return has_other_model_; }
+
     bool shows_notices() const { return abilities_.notices; }
 
     // What the client wants to know of all that happens; none: nothing.
@@ -76,6 +82,7 @@ private:
     const std::shared_ptr<agent::Team> team_;
     ServerQuestions servers_;
     bool compacts_ = false;
+    std::atomic<bool> waits_for_model_{}, has_other_model_{};
     UsageRecord usage_;
     std::mutex mutex_;  // of the next three
     std::optional<AgentWords> words_;

@@ -1,5 +1,8 @@
 #include "tests/window/chat_sample.h"
 
+#include "app/chat/chat_memory.h"
+#include "app/settings/providers_page.h"
+
 namespace zelk::app {
 namespace {
 

@@ -1,12 +1,16 @@
 // window_sample                  opens a window with every element in every state
 // window_sample PREFIX           writes it to PREFIX-dark.png and PREFIX-light.png
 // window_sample PREFIX chat      the main window with a conversation; "asking": one that waits for an answer;
-//                                "home": before the first message. A width and a height may follow.
+//                                "home": before the first message. A width and a height may follow, and
+//                                then keys to press, "ctrl-shift-p", and text to type, "=words".
 #include <cstdio>
 #include <string>
 #include <string_view>
 
 #include "app/assets/assets.h"
+#include "app/chat/find_bar.h"
+#include "app/window/actions.h"
+#include "app/window/palette.h"
 #include "app/window/root_view.h"
 #include "base/files/file.h"
 #include "tests/window/chat_sample.h"
@@ -29,11 +33,21 @@ int main(int argc, char** argv) {
         app::fill_with_sample(main_window.cell().value, argv[2]);
         main_window.cell().value.store = store.get();
         view = ui::view_of(main_window, app::root_view);
+        app::install_actions(**application, main_window);
+        main_window.update([](app::MainWindow& in, app::Cx& cx) {
+            app::connect_palette(in, cx);
+            app::connect_find(in, cx);
+        });
     }
     ui::WindowOptions options{.title = "Sample"};
     if (argc > 4) options.width = std::stof(argv[3]), options.height = std::stof(argv[4]);
     auto window = (*application)->open(options, view);
     if (argc < 2) return (*application)->run();
+    window->pass_time(std::chrono::milliseconds(300));
+    for (int i = 5; i < argc; ++i) {
+        const std::string_view step = argv[i];
+        step.starts_with('=') ? window->type(step.substr(1)) : window->key(step);
+    }
     for (bool dark : {true, false}) {
         (*application)->set_theme(dark ? ui::dark_sample_theme() : ui::light_sample_theme());
         window->pass_time(std::chrono::milliseconds(300));

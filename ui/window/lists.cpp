@@ -88,7 +88,9 @@ std::map<size_t, Element> measured_rows(const Frame& list, ListMeasure& kept, si
         if (brings) {
             const double height = measure(heights.wanted);
             const double top = heights.top_of(heights.wanted) + list.before - offset;
-            if (top < 0 || top + height > list.view) {
+            if (!std::isnan(heights.wanted_top)) {
+                anchor = heights.wanted, at = heights.wanted_top;
+            } else if (top < 0 || top + height > list.view) {
                 anchor = heights.wanted;
                 at = top < 0 ? 0 : std::max(0.0, list.view - height);
             }

@@ -1,0 +1,71 @@
+#include "app/config/model_route.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "app/config/letters.h"
+#include "base/contains.h"
+#include "base/json/json.h"
+#include "base/text/cut.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr std::string_view kRoute = "route";
+constexpr size_t kLongestSummary = 120;
+
+std::vector<std::string> read(const std::string& json) {
+    std::vector<std::string> models;
+    auto stored = json::Document::parse(json);
+    if (!stored) return models;
+    for (json::Value model : stored->root().items())
+        if (auto text = model.string()) models.emplace_back(*text);
+    return models;
+}
+
+Result<void> change(background::AppStore& store, const std::function<void(std::vector<std::string>&)>& act) {
+    return store.change([&](background::StoreEdit& edit) {
+        std::vector<std::string> models = read(edit.pref(kRoute));
+        act(models);
+        edit.set_list(kRoute, models);
+    });
+}
+
+}  // namespace
+
+std::vector<std::string> model_route(const background::AppStore& store) { return read(store.pref(kRoute)); }
+
+Result<void> save_model_route(background::AppStore& store, const std::vector<std::string>& models) {
+    return change(store, [&](std::vector<std::string>& now) { now = models; });
+}
+
+Result<void> toggle_route_model(background::AppStore& store, std::string_view model) {
+    return change(store, [&](std::vector<std::string>& models) {
+        if (auto found = std::ranges::find(models, model); found != models.end())
+            models.erase(found);
+        else
+            models.emplace_back(model);
+    });
+}
+
+Result<void> raise_route_model(background::AppStore& store, std::string_view model) {
+    return change(store, [&](std::vector<std::string>& models) {
+        auto found = std::ranges::find(models, model);
+        if (found != models.end() && found != models.begin()) std::iter_swap(found, found - 1);
+    });
+}
+
+std::string next_route_model(const std::vector<std::string>& route, const std::vector<std::string>& offered,
+                             const std::vector<std::string>& tried) {
+    for (const std::string& model : route)
+        if (contains(offered, model) && !contains(tried, model)) return model;
+    return {};
+}
+
+std::string error_summary(std::string_view text) {
+    const std::string_view line = trim(text.substr(0, text.find('\n')));
+    if (count_characters(line) <= kLongestSummary) return std::string(line);
+    return std::string(first_characters(line, kLongestSummary)) + "…";
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,55 @@
+#include "app/state/changed_files.h"
+
+#include <algorithm>
+
+#include "app/state/transcript.h"
+#include "base/json/json.h"
+#include "base/text/line_diff.h"
+
+namespace zelk::app {
+namespace {
+
+LineTotals count_lines(const ToolCallItem& call) {
+    LineTotals total;
+    for (const DiffItem& diff : call.diffs) {
+        const std::string before = diff.old_text.value_or("");
+        for (const LineEdit& edit : diff_lines(split_lines(before), split_lines(diff.new_text))) {
+            total.added += edit.kind == LineEdit::inserted;
+            total.removed += edit.kind == LineEdit::deleted;
+        }
+    }
+    if (!call.diffs.empty()) return total;
+    // A call that says nothing of its change may at least have brought the file.
+    if (auto input = json::Document::parse(call.raw_input))
+        total.added = split_lines((*input)["content"].text()).size();
+    return total;
+}
+
+std::string path_of(const ToolCallItem& call) {
+    return !call.diffs.empty() && !call.diffs[0].path.empty() ? call.diffs[0].path : tool_call_subject(call);
+}
+
+}  // namespace
+
+std::vector<TouchedFile> touched_files(const ThreadState& thread) {
+    std::vector<TouchedFile> files;
+    for (const TranscriptItem& item : thread.items) {
+        const auto* call = std::get_if<ToolCallItem>(&item);
+        const bool changes = call && (call->kind == "edit" || call->kind == "move" ||
+                                      call->kind == "delete" || !call->diffs.empty());
+        const std::string path = changes ? path_of(*call) : std::string();
+        if (path.empty()) continue;
+        auto file = std::ranges::find(files, path, &TouchedFile::path);
+        if (file == files.end()) file = files.insert(files.end(), TouchedFile{.path = path});
+        const LineTotals lines = count_lines(*call);
+        file->lines.added += lines.added;
+        file->lines.removed += lines.removed;
+        file->changes.insert(file->changes.end(), call->diffs.begin(), call->diffs.end());
+        file->running = !call->ended();
+        file->failed = call->status == "failed";
+        file->deleted = call->kind == "delete";
+    }
+    return files;
+}
+
+}  // namespace zelk::app

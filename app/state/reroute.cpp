@@ -1,0 +1,88 @@
+#include "app/state/reroute.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "app/config/model_route.h"
+#include "app/state/backstage.h"
+#include "app/state/engine_events.h"
+#include "app/state/option_values.h"
+#include "app/state/transcript.h"
+#include "base/text/interface_language.h"
+
+namespace zelk::app {
+namespace {
+
+const ConfigOption* model_option(const ThreadState& thread) {
+    const auto option = std::ranges::find(thread.config_options, "model", &ConfigOption::category);
+    return option == thread.config_options.end() ? nullptr : &*option;
+}
+
+std::string next_model(const App& app, const ConfigOption& option) {
+    std::vector<std::string> offered;
+    for (const ConfigChoice& choice : option.choices) offered.push_back(choice.value);
+    return next_route_model(model_route(app.backstage->store), offered, {option.current_value});
+}
+
+std::string label_of(const ConfigOption& option, const std::string& value) {
+    const auto choice = std::ranges::find(option.choices, value, &ConfigChoice::value);
+    return choice == option.choices.end() ? value : choice->name;
+}
+
+// The trouble by its cause, in a word or two.
+std::string_view trouble(std::string_view cause) {
+    constexpr std::pair<std::string_view, std::string_view> kCauses[] = {
+        {"offline", "it could not be reached"},
+        {"dropped", "the connection broke off"},
+        {"server", "the provider is unavailable"},
+        {"rate_limited", "its rate limit is reached"},
+        {"too_long", "the conversation is too long for it"},
+        {"rejected", "the provider refused the request"},
+        {"sign_in", "the sign-in has ended"},
+        {"quota", "the credits are used up"},
+        {"daily_limit", "its daily limit is reached"},
+        {"content_filter", "its content filter stopped the answer"},
+        {"unreadable", "its answer ended early"},
+        {"refused", "the key was refused"}};
+    const auto found =
+        std::ranges::find(kCauses, cause, &std::pair<std::string_view, std::string_view>::first);
+    return found == std::end(kCauses) ? "it does not answer" : found->second;
+}
+
+}  // namespace
+
+bool has_other_model(const App& app, const ThreadState& thread) {
+    const ConfigOption* option = model_option(thread);
+    return option && app.backstage->store.flag("route_on") && !next_model(app, *option).empty();
+}
+
+void reroute(App& app, ThreadState& thread, json::Value recovery) {
+    const std::string_view state = recovery["state"].text();
+    // A second try may do where the first one failed. What a person would have to settle, none will.
+    const bool is_stuck =
+        state == "need_user" || (state == "waiting" && recovery["attempt"].unsigned_().value_or(0) > 1);
+    if (!thread.running || thread.rerouted || !is_stuck || !has_other_model(app, thread)) return;
+    thread.rerouted = true;
+    const ConfigOption& option = *model_option(thread);
+    const std::string before = option.current_value, next = next_model(app, option);
+    const std::string words =
+        translate("{from} failed: {error}. Route switched to {to} and is trying again.",
+                  {{"from", label_of(option, before)},
+                   {"error", error_summary(translate(trouble(recovery["cause"].text())))},
+                   {"to", label_of(option, next)}});
+    ask_engine(app, thread, "session/set_config_option", set_option_params(thread.id, option.id, next),
+               [words](App& state_now, ThreadState& asked, background::EngineConnection::Reply reply) {
+                   if (!reply) {
+                       add_item(asked,
+                                Notice{.severity = "warning", .title = reply.error().text, .detail = {}});
+                       return;
+                   }
+                   auto options = read_config_options((*reply)["result"]["configOptions"]);
+                   if (!options.empty()) asked.config_options = std::move(options);
+                   if (asked.id == state_now.current_thread_id)
+                       state_now.config_options = asked.config_options;
+                   add_item(asked, Notice{.severity = "info", .title = words, .detail = {}});
+               });
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,72 @@
+#include "app/state/saved_prompts.h"
+
+#include <functional>
+
+#include "app/state/backstage.h"
+#include "app/state/composer.h"
+#include "background/notes/secret_text.h"
+#include "base/json/json.h"
+#include "base/text/cut.h"
+#include "base/text/interface_language.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr std::string_view kPrompts = "saved_prompts";
+constexpr size_t kMostPrompts = 200;
+
+// Whatever isn't a text is passed over.
+std::vector<std::string> read(const std::string& json) {
+    std::vector<std::string> prompts;
+    auto stored = json::Document::parse(json);
+    if (!stored) return prompts;
+    for (json::Value prompt : stored->root().items())
+        if (auto text = prompt.string()) prompts.emplace_back(*text);
+    return prompts;
+}
+
+// Other windows keep some at the same time.
+Result<void> change(App& app, const std::function<void(std::vector<std::string>&)>& act) {
+    return app.backstage->store.change([&](background::StoreEdit& edit) {
+        std::vector<std::string> prompts = read(edit.pref(kPrompts));
+        act(prompts);
+        edit.set_list(kPrompts, prompts);
+    });
+}
+
+}  // namespace
+
+std::vector<std::string> saved_prompts(const background::AppStore& store) {
+    return read(store.pref(kPrompts));
+}
+
+void save_written_prompt(App& app) {
+    const std::string text(trim(app.composer.text));
+    if (text.empty()) {
+        app.toast = translate("Write a message first, then save it.");
+        return;
+    }
+    if (background::looks_like_secret(text)) {
+        app.toast = translate("This looks like it holds a key or token, so it wasn't saved.");
+        return;
+    }
+    auto saved = change(app, [&](std::vector<std::string>& prompts) {
+        std::erase(prompts, text);
+        prompts.insert(prompts.begin(), text);
+        if (prompts.size() > kMostPrompts) prompts.resize(kMostPrompts);
+    });
+    app.toast = saved ? translate("Saved. Open your prompts to use it again.") : saved.error().text;
+}
+
+void remove_prompt(App& app, std::string_view prompt) {
+    auto removed = change(app, [&](std::vector<std::string>& prompts) { std::erase(prompts, prompt); });
+    if (!removed) app.toast = removed.error().text;
+}
+
+void use_prompt(App& app, std::string_view prompt) {
+    const bool has_words = !trim(app.composer.text).empty();
+    set_composer_text(app, has_words ? app.composer.text + "\n" + std::string(prompt) : std::string(prompt));
+    app.focus_composer = true;
+}
+
+}  // namespace zelk::app

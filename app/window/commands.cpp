@@ -1,0 +1,172 @@
+#include "app/window/commands.h"
+
+#include <algorithm>
+
+#include "app/chat/export_task.h"
+#include "app/chat/find_bar.h"
+#include "app/sidebar/sidebar_view.h"
+#include "app/state/page.h"
+#include "app/state/threads.h"
+#include "app/state/turn.h"
+#include "app/window/palette.h"
+#include "base/text/cut.h"
+#include "ui/application.h"
+
+namespace zelk::app {
+namespace {
+
+void new_task(MainWindow& window, Cx&) {
+    open_new_task(window.app);
+    window.app.focus_composer = true;
+}
+
+void fork(MainWindow& window, Cx&) {
+    if (const ThreadState* thread = current_thread(std::as_const(window.app)))
+        fork_thread(window.app, thread->id);
+}
+
+void toggle_sidebar(MainWindow& window, Cx&) {
+    ui::Slide& panel = window.memory.of<SidebarMemory>().panel;
+    panel.open(!panel.is_open());
+}
+
+void focus_composer(MainWindow& window, Cx&) {
+    window.app.page_over = {};
+    window.app.focus_composer = true;
+}
+
+template <typename Act>
+void with_windows(Act act) {
+    for (const auto& shown : ui::Application::current().windows()) act(*shown);
+}
+
+constexpr Command kCommands[] = {
+    {.action = "zelk::NewThread",
+     .keys = "ctrl-n",
+     .label = "New task",
+     .icon = "compose",
+     .offered = Command::always,
+     .run = new_task},
+    {.action = "zelk::StopTask",
+     .keys = "ctrl-.",
+     .label = "Stop task",
+     .icon = "stop",
+     .offered = Command::while_running,
+     .run = [](MainWindow& window, Cx&) { stop_current_task(window.app); }},
+    {.action = "zelk_extras::FindInTask",
+     .keys = "ctrl-f",
+     .label = "Find in conversation",
+     .icon = "search",
+     .offered = Command::with_messages,
+     .extra = "find",
+     .run = open_find_bar},
+    {.action = "zelk_extras::RetryWithModel",
+     .label = "Try again with another model",
+     .icon = "retry",
+     .offered = Command::with_messages,
+     .extra = "retry",
+     .run = [](MainWindow& window, Cx& cx) { toggle_palette(window, cx, PaletteMode::models); }},
+    {.action = "zelk_extras::ExportTask",
+     .label = "Export to Markdown",
+     .icon = "download",
+     .offered = Command::with_messages,
+     .extra = "export",
+     .run = export_task},
+    {.action = "zelk::ForkTask",
+     .label = "Fork task",
+     .icon = "fork",
+     .offered = Command::with_messages,
+     .run = fork},
+    {.action = "zelk_extras::SavedPrompts",
+     .keys = "ctrl-shift-s",
+     .label = "Saved prompts",
+     .icon = "chat",
+     .offered = Command::always,
+     .extra = "prompts",
+     .run = [](MainWindow& window, Cx& cx) { toggle_palette(window, cx, PaletteMode::prompts); }},
+    {.action = "zelk::OpenFolder",
+     .keys = "ctrl-o",
+     .label = "Open folder",
+     .icon = "folder-open",
+     .offered = Command::always,
+     .run = [](MainWindow&, Cx& cx) { ask_for_project(cx); }},
+    {.action = "zelk::ToggleSidebar",
+     .keys = "ctrl-b",
+     .label = "Toggle sidebar",
+     .icon = "sidebar",
+     .offered = Command::when_searched,
+     .run = toggle_sidebar},
+    {.action = "zelk_extras::CommandPalette",
+     .keys = "ctrl-shift-p",
+     .label = "Command palette",
+     .extra = "palette",
+     .run = [](MainWindow& window, Cx& cx) { toggle_palette(window, cx, PaletteMode::commands); }},
+    {.action = "zelk::SearchThreads", .keys = "ctrl-k", .label = "Search tasks", .run = search_threads},
+    {.action = "zelk::OpenSettings",
+     .keys = "ctrl-,",
+     .label = "Settings",
+     .run = [](MainWindow& window,
+               Cx&) { show_page(window.app, {Page::Kind::settings, std::string(kProvidersPage)}); }},
+    {.action = "zelk::FocusComposer", .keys = "ctrl-l", .label = "Focus message box", .run = focus_composer},
+    {.action = "zelk::ShowShortcuts",
+     .keys = "ctrl-/",
+     .label = "Keyboard shortcuts",
+     .run = [](MainWindow& window, Cx&) { window.shortcuts_open = !window.shortcuts_open; }},
+    {.action = "zelk::GoBack",
+     .keys = "ctrl-[",
+     .run = [](MainWindow& window, Cx&) { navigate_back(window.app); }},
+    {.action = "zelk::GoForward",
+     .keys = "ctrl-]",
+     .run = [](MainWindow& window, Cx&) { navigate_forward(window.app); }},
+    {.action = "zelk::Minimize",
+     .label = "Minimize",
+     .run = [](MainWindow&, Cx&) { with_windows([](ui::Window& shown) { shown.minimise(); }); }},
+    {.action = "zelk::Zoom",
+     .label = "Zoom",
+     .run = [](MainWindow&, Cx&) { with_windows([](ui::Window& shown) { shown.toggle_maximised(); }); }},
+    {.action = "zelk::Quit",
+     .keys = "ctrl-q",
+     .label = "Quit Zelk",
+     .run = [](MainWindow&, Cx&) { ui::Application::current().quit(); }},
+};
+
+}  // namespace
+
+std::span<const Command> commands() { return kCommands; }
+
+const Command& command_of(std::string_view action) {
+    return *std::ranges::find(kCommands, action, &Command::action);
+}
+
+bool is_switched_on(const background::AppStore& store, const Command& command) {
+    return command.extra.empty() || store.flag("extra_" + std::string(command.extra));
+}
+
+bool is_offered(const MainWindow& window, const Command& command, bool searched) {
+    if (!is_switched_on(*window.store, command)) return false;
+    const ThreadState* thread = current_thread(window.app);
+    switch (command.offered) {
+        case Command::never: return false;
+        case Command::always: return true;
+        case Command::when_searched: return searched;
+        case Command::while_running: return thread && thread->running;
+        case Command::with_messages: break;
+    }
+    return window.app.page_over.kind == Page::Kind::task && thread && !thread->items.empty();
+}
+
+void take_focus(ui::Focus place) {
+    with_windows([&](ui::Window& shown) { shown.focus(place); });
+}
+
+std::string shown_keys(const Command& command, std::string_view joint) {
+    std::vector<std::string> words;
+    for (std::string_view key : split(command.keys, '-')) {
+        std::string word(key);
+        if (!word.empty() && word[0] >= 'a' && word[0] <= 'z') word[0] = static_cast<char>(word[0] - 32);
+        words.push_back(std::move(word));
+    }
+    return join(words, joint);
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,34 @@
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "app/window/main_window.h"
+#include "ui/element.h"
+
+namespace zelk::app {
+
+// A list over the window that is searched by typing: commands with tasks and settings, the person's own
+// prompts, or the models that could answer the last question again.
+enum class PaletteMode : uint8_t { commands, prompts, models };
+
+struct PaletteItem {
+    std::string label;     // translated
+    std::string keywords;  // searched as well
+    std::string icon;
+    std::function<void(MainWindow&, Cx&)> run;
+    std::string prompt{};  // a saved one, which can be removed here
+};
+// Those that hold each word of the query, the best first; all where it is blank.
+std::vector<PaletteItem> matching(std::vector<PaletteItem> items, std::string_view query);
+
+void toggle_palette(MainWindow& window, Cx& cx, PaletteMode mode);
+void close_palette(MainWindow& window);
+void connect_palette(MainWindow& window, Cx& cx);  // once
+
+std::optional<ui::Element> palette(MainWindow& window, Cx& cx);  // while it is open
+
+}  // namespace zelk::app
