@@ -24,6 +24,7 @@ constexpr auto kNames =
                             {TestSwitch::google_revoke_url, "ZELK_TEST_GOOGLE_REVOKE_URL"},
                             {TestSwitch::google_client_id, "ZELK_TEST_GOOGLE_CLIENT_ID"},
                             {TestSwitch::google_client_secret, "ZELK_TEST_GOOGLE_CLIENT_SECRET"},
+                            {TestSwitch::provider_accounts, "ZELK_TEST_PROVIDER_ACCOUNTS_URL"},
                             {TestSwitch::slack_origin, "ZELK_TEST_SLACK_ORIGIN"},
                             {TestSwitch::chatgpt_origin, "ZELK_TEST_CHATGPT_ORIGIN"},
                             {TestSwitch::grok_origin, "ZELK_TEST_GROK_ORIGIN"},

@@ -24,6 +24,7 @@ enum class TestSwitch {
     google_revoke_url,
     google_client_id,
     google_client_secret,
+    provider_accounts,  // below this address are OpenRouter, Kimi, GitHub and MiMo
     slack_origin,
     chatgpt_origin,  // where plans tell what is used of them
     grok_origin,

@@ -4,6 +4,7 @@
 
 #include "background/engine/engine_files.h"
 #include "background/providers/model_abilities.h"
+#include "background/sign_ins/sign_in.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/json/writer.h"
@@ -76,14 +77,19 @@ bool is_damaged_settings(const Error& error) {
     return error == "InvalidSettingsFormat" || error == "SettingsPrimaryTooLarge";
 }
 
-std::string key_command_auth(std::string_view connection) {
+std::string own_command_auth(std::initializer_list<std::string_view> words) {
     const std::string program = own_program_to_keep();
     std::string json;
     json::Writer out(json);
     out.begin_object().member("type", "command").key("command").begin_array();
-    out.value(program.empty() ? "zelk" : program).value("provider-key").value(connection);
+    out.value(program.empty() ? "zelk" : program);
+    for (std::string_view word : words) out.value(word);
     out.end_array().end_object();
     return json;
+}
+
+std::string key_command_auth(std::string_view connection) {
+    return own_command_auth({"provider-key", connection});
 }
 
 Result<void> choose_provider(std::string_view id) {
@@ -146,6 +152,13 @@ bool has_provider() {
     return has_its_key(chosen.connection, settings["providers"][chosen.connection]);
 }
 
+Result<void> save_connection(std::string_view id, std::string connection, std::string_view model) {
+    return save(config::ConnectionChange{.id = std::string(id),
+                                         .connection = std::move(connection),
+                                         .model = std::string(model),
+                                         .choose = true});
+}
+
 Result<void> add_provider(const NewProvider& provider) {
     NewProvider known = provider;
     known.id = trim(provider.id);
@@ -169,15 +182,13 @@ Result<void> add_provider(const NewProvider& provider) {
     std::string_view url = trim(known.base_url);
     if (!url.starts_with("http://") && !url.starts_with("https://"))
         return fail("InvalidBaseUrl", "The base URL must start with http:// or https://");
-    TRY(save(config::ConnectionChange{.id = known.id,
-                                      .connection = connection_json(known),
-                                      .model = std::string(trim(known.model)),
-                                      .choose = true}));
+    TRY(save_connection(known.id, connection_json(known), trim(known.model)));
     if (known.key.empty()) return {};
     return store_provider_key(known.id, known.key);
 }
 
 Result<void> remove_provider(std::string_view id) {
+    forget_sign_in(id);
     if (id == kGateway) {
         if (auto removed = config::remove_pasted_key(config::PastedKey::sorvane); !removed)
             return fail(removed.error().name,

@@ -1,4 +1,5 @@
 #pragma once
+#include <initializer_list>
 #include <span>
 #include <string>
 #include <string_view>
@@ -33,6 +34,7 @@ bool has_provider();
 
 // `auth` of a connection whose key we keep, as JSON: the engine asks this program for it.
 std::string key_command_auth(std::string_view connection);
+std::string own_command_auth(std::initializer_list<std::string_view> words);  // by another word of it
 
 struct NewProvider {
     std::string id, base_url, model;
@@ -41,6 +43,9 @@ struct NewProvider {
 };
 // Saves connection and key, and makes it the one that is used. The error's text is a sentence for people.
 Result<void> add_provider(const NewProvider& provider);
+// The same for a connection that stands already in the form of the settings, and with its key kept elsewhere.
+// Without a model, the one that was chosen stays.
+Result<void> save_connection(std::string_view id, std::string connection, std::string_view model);
 bool is_damaged_settings(const Error& error);  // nothing can be saved before set_settings_aside()
 Result<void> remove_provider(std::string_view id);
 Result<void> choose_provider(std::string_view id);  // new tasks use it

@@ -18,7 +18,9 @@ public:
     WaitingBrowser& operator=(WaitingBrowser&&) = delete;
     ~WaitingBrowser() { answer(false); }
 
-    void answer(bool success);  // once
+    // One of them, once.
+    void answer(bool success);
+    void send_to(std::string_view address);  // the issuer has a page of its own
 
 private:
     std::unique_ptr<Connection> connection_;

@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "background/sign_ins/tokens.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
@@ -154,9 +155,8 @@ bool is_internal_form(const Words& words) {
 
 // Words of the window's side, and of schedules, which this build doesn't have.
 bool is_missing_part(const Words& words) {
-    static constexpr std::string_view kNames[] = {"tides",         "crew",          "memory",
-                                                  "import",        "telegram",      "kimi-token",
-                                                  "copilot-token", "telegram-send", "remote-serve"};
+    static constexpr std::string_view kNames[] = {"tides",    "crew",          "memory",      "import",
+                                                  "telegram", "telegram-send", "remote-serve"};
     return !words.empty() && std::ranges::find(kNames, words[0]) != std::end(kNames);
 }
 
@@ -173,6 +173,13 @@ int print_provider_key(std::string_view id) {
     return written ? 0 : 1;
 }
 
+// The same for a provider that the person signed in to.
+int print_token(const Result<Secret>& token) {
+    if (token) return write_all(STDOUT_FILENO, std::string(token->reveal()) + "\n") ? 0 : 1;
+    (void)write_err(token.error().text + "\n");
+    return 1;
+}
+
 int run(Words words, std::string_view program, Secret token) {
     if (is_internal_form(words)) return not_in_this_build(words[0]);
     if (words.size() > 1 && words[0] == "--gui") words.erase(words.begin());
@@ -183,6 +190,10 @@ int run(Words words, std::string_view program, Secret token) {
     set_language(choose_language(language));
     if (!words.empty() && words[0] == "provider-key")
         return print_provider_key(words.size() > 1 ? words[1] : "");
+    if (!words.empty() && words[0] == "kimi-token")
+        return print_token(background::kimi_token(Cancel::never()));
+    if (!words.empty() && words[0] == "copilot-token")
+        return print_token(background::copilot_token(Cancel::never()));
     if (is_missing_part(words)) return not_in_this_build(words[0]);
 
     bool host_managed = is_host_managed();

@@ -82,6 +82,33 @@
 #ifndef ZELK_XAI_ORIGIN
 #define ZELK_XAI_ORIGIN ""
 #endif
+#ifndef ZELK_OPENROUTER_ORIGIN
+#define ZELK_OPENROUTER_ORIGIN "https://openrouter.ai"
+#endif
+#ifndef ZELK_KIMI_ISSUER
+#define ZELK_KIMI_ISSUER ""
+#endif
+#ifndef ZELK_KIMI_CLIENT_ID
+#define ZELK_KIMI_CLIENT_ID ""
+#endif
+#ifndef ZELK_KIMI_MODELS
+#define ZELK_KIMI_MODELS "https://api.kimi.com/coding/v1"
+#endif
+#ifndef ZELK_GITHUB_ORIGIN
+#define ZELK_GITHUB_ORIGIN "https://github.com"
+#endif
+#ifndef ZELK_GITHUB_API_ORIGIN
+#define ZELK_GITHUB_API_ORIGIN "https://api.github.com"
+#endif
+#ifndef ZELK_COPILOT_CLIENT_ID
+#define ZELK_COPILOT_CLIENT_ID ""
+#endif
+#ifndef ZELK_COPILOT_MODELS
+#define ZELK_COPILOT_MODELS "https://api.githubcopilot.com"
+#endif
+#ifndef ZELK_MIMO_ORIGIN
+#define ZELK_MIMO_ORIGIN ""
+#endif
 #ifndef ZELK_SKILL_REPOSITORIES
 #define ZELK_SKILL_REPOSITORIES "https://github.com/"
 #endif
@@ -124,6 +151,17 @@ constexpr std::string_view kReleaseKey = ZELK_RELEASE_KEY;        // vouches for
 constexpr std::string_view kReleaseNotesPage = ZELK_RELEASE_NOTES_PAGE;  // the version follows
 constexpr std::string_view kSourcePage = ZELK_SOURCE_PAGE;               // of the repository
 constexpr std::string_view kXaiOrigin = ZELK_XAI_ORIGIN;  // tells which of Grok's models see images
+
+// Providers that a person signs in to from the window. Without a client id they take a key.
+constexpr std::string_view kOpenRouterOrigin = ZELK_OPENROUTER_ORIGIN;
+constexpr std::string_view kKimiIssuer = ZELK_KIMI_ISSUER;
+constexpr std::string_view kKimiClientId = ZELK_KIMI_CLIENT_ID;
+constexpr std::string_view kKimiModels = ZELK_KIMI_MODELS;  // its path ends in "/v1"
+constexpr std::string_view kGitHubOrigin = ZELK_GITHUB_ORIGIN;
+constexpr std::string_view kGitHubApiOrigin = ZELK_GITHUB_API_ORIGIN;
+constexpr std::string_view kCopilotClientId = ZELK_COPILOT_CLIENT_ID;
+constexpr std::string_view kCopilotModels = ZELK_COPILOT_MODELS;
+constexpr std::string_view kMiMoOrigin = ZELK_MIMO_ORIGIN;  // of the page where a person lets us have a key
 
 constexpr std::string_view kSkillRepositories = ZELK_SKILL_REPOSITORIES;  // where "owner/name" is
 constexpr std::string_view kSkillCatalogue =

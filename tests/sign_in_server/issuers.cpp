@@ -24,6 +24,8 @@ constexpr std::string_view kGoogle[] = {
     "ZELK_TEST_GOOGLE_REVOKE_URL=/google/revoke",         "ZELK_TEST_GOOGLE_CLIENT_ID:zelk-desktop",
     "ZELK_TEST_GOOGLE_CLIENT_SECRET:hush-hush",           "ZELK_TEST_GEMINI_BASE_URL="};
 
+constexpr std::string_view kProviders[] = {"ZELK_TEST_PROVIDER_ACCOUNTS_URL="};
+
 constexpr Issuer kIssuers[] = {
     {.name = "zelk",
      .page = "/device",
@@ -65,7 +67,23 @@ constexpr Issuer kIssuers[] = {
      .revocation = "/revoke",
      .registration = "/register",
      .discovery = true},
-
+    {.name = "openrouter",
+     .root = "/openrouter",
+     .page = "/auth",
+     .token = "/api/v1/auth/keys",
+     .gives = Issuer::Gives::key,
+     .environment = kProviders},
+    {.name = "mimo", .root = "/mimo", .page = "/authorize", .gives = Issuer::Gives::sealed_key},
+    {.name = "kimi",
+     .root = "/kimi",
+     .page = "/activate",
+     .device = "/api/oauth/device_authorization",
+     .token = "/api/oauth/token"},
+    {.name = "github",
+     .root = "/github",
+     .page = "/login/device",
+     .device = "/login/device/code",
+     .token = "/login/oauth/access_token"},
 };
 
 }  // namespace

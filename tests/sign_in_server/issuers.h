@@ -12,6 +12,8 @@ struct Issuer {
     bool proofs = false;     // wants to see that the same key is behind each request
     bool id_tokens = false;
     bool json_refresh = false;  // takes a refresh token as JSON only
+    // In place of tokens: a key for a code, or for nobody but who made the page's "pk".
+    enum class Gives { tokens, key, sealed_key } gives{};
     enum class Access { opaque, with_account, with_team, with_owner } access{};
     // "VARIABLE=PATH" with the path below the server's address, or "VARIABLE:TEXT" as it is.
     std::span<const std::string_view> environment;

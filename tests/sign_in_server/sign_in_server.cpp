@@ -11,6 +11,7 @@
 #include <set>
 #include <stdexcept>
 
+#include "background/sign_ins/sealed_answer.h"
 #include "base/crypto/p256.h"
 #include "base/crypto/random.h"
 #include "base/json/json.h"
@@ -254,7 +255,14 @@ struct SignInServer::State {
                         std::string_view fault) {
         const std::string type = text_of(fields, "grant_type");
         std::shared_ptr<SignIn> sign_in;
-        if (type == "authorization_code") {
+        if (issuer.gives == Issuer::Gives::key) {
+            const auto code = codes.extract(text_of(fields, "code"));
+            if (!code || oauth::pkce_challenge(text_of(fields, "code_verifier")) != code.mapped().challenge)
+                return refuse("invalid_grant", 403);
+            Answer answer;
+            json::Writer(answer.body).begin_object().member("key", new_secret("sk")).end_object();
+            return answer;
+        } else if (type == "authorization_code") {
             auto code = codes.find(text_of(fields, "code"));
             if (code == codes.end() || code->second.sign_in->issuer != &issuer)
                 return refuse("invalid_grant");
@@ -376,8 +384,11 @@ struct SignInServer::State {
                     .body = "<!doctype html><h1>No such code.</h1>",
                     .type = std::string(kHtmlHead)};
         }
-        const std::string redirect = text_of(fields, "redirect_uri"), code = new_secret("code");
-        if (text_of(fields, "response_type") != "code" ||
+        if (issuer.gives == Issuer::Gives::sealed_key) return hand_over_key(issuer, fields, person);
+        const bool key = issuer.gives == Issuer::Gives::key;
+        const std::string redirect = text_of(fields, key ? "callback_url" : "redirect_uri"),
+                          code = new_secret("code");
+        if ((!key && text_of(fields, "response_type") != "code") ||
             text_of(fields, "code_challenge_method") != "S256" || redirect.empty())
             return refuse("invalid_request");
         std::string back = redirect + "?state=" + percent_encode(text_of(fields, "state"));
@@ -394,6 +405,38 @@ struct SignInServer::State {
             back += "&code=" + code;
         }
         return {.status = 302, .headers = {{"Location", back}}};
+    }
+
+    // The browser carries a key that only the program can read. Afterwards it comes back here.
+    Answer hand_over_key(const Issuer& issuer, const Fields& fields, std::string_view person) const {
+        std::string key;
+        json::Writer(key)
+            .begin_object()
+            .member("sk", person == "nobody" ? "" : new_secret("sk"))
+            .member("url", "https://models.mimo.example/v1")
+            .end_object();
+        const std::string sealed = background::SealedAnswer::seal(key, text_of(fields, "pk"));
+        if (sealed.empty()) return refuse("invalid_request");
+        const std::string back = text_of(fields, "redirect_uri") + "?u=" + base64url(sealed);
+        return {.status = 302, .headers = {{"Location", back}}};
+    }
+
+    // What GitHub's own program gets for an account's token: one for the models, for half an hour.
+    Answer answer_copilot(const http::ServerRequest& request) {
+        const std::string_view account = request.header("Authorization");
+        const Token* token = account.starts_with("token ") ? good_access(account.substr(6)) : nullptr;
+        Answer answer{.status = token ? 200 : 401};
+        json::Writer out(answer.body);
+        out.begin_object();
+        if (!token) {
+            out.member("message", "Bad credentials");
+        } else {
+            const std::string access = new_secret("copilot");
+            tokens[access] = {.sign_in = token->sign_in, .until_ms = wall_ms() + token_life.count() * 1000};
+            out.member("token", access).member("expires_at", wall_ms() / 1000 + token_life.count());
+        }
+        out.end_object();
+        return answer;
     }
 
     const Token* good_access(std::string_view token) const {
@@ -477,7 +520,8 @@ struct SignInServer::State {
             case Endpoint::page: return answer_page(issuer, request, fields);
             case Endpoint::device: return answer_device(issuer, fields);
             case Endpoint::token:
-                if (json != (issuer.json_refresh && text_of(fields, "grant_type") == "refresh_token"))
+                if (json != (issuer.gives == Issuer::Gives::key ||
+                             (issuer.json_refresh && text_of(fields, "grant_type") == "refresh_token")))
                     return refuse("invalid_request");
                 return answer_token(issuer, request, fields, fault);
             case Endpoint::user_info: return answer_user_info(request);
@@ -569,6 +613,19 @@ SignInServer::SignInServer(ModelServer& server) : state_(std::make_shared<State>
                          });
         }
     }
+    server.serve("/github-api/copilot_internal/v2/token",
+                 [state = state_](const http::ServerRequest& request, http::Responder& responder) {
+                     State::Answer answer;
+                     {
+                         std::lock_guard lock(state->mutex);
+                         answer = state->answer_copilot(request);
+                     }
+                     responder.reply(answer.status, {{"Content-Type", std::string(kJsonHead)}}, answer.body);
+                 });
+    server.serve("/mimo/authorize/callback", [](const http::ServerRequest& request,
+                                                http::Responder& responder) {
+        responder.reply(200, {}, request.target.contains("status=success") ? "Signed in." : "That failed.");
+    });
     // By hand: curl 'ADDRESS/misbehave?at=token&how=hotel'
     server.serve("/misbehave",
                  [state = state_](const http::ServerRequest& request, http::Responder& responder) {

@@ -3,7 +3,9 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include "background/sign_ins/sign_in.h"
 #include "base/files/resolve_path.h"
+#include "base/process/opener.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
@@ -122,9 +124,30 @@ Result<int> log_in(Account account, const config::LoadedSettings& loaded, const 
     return switched.saved ? 0 : 1;
 }
 
+// Its key then serves window and terminal alike.
+Result<int> log_in_openrouter(const Cancel& cancel) {
+    const Cancel stop = cancel.child();
+    bool opened = true;
+    auto show = [&](const background::SignInStep& step) {
+        opened = open_with_system(step.address);
+        if (!opened) stop.request();
+    };
+    auto signed_in = background::sign_in("openrouter", show, stop);
+    if (signed_in) {
+        TRY(write_out("Signed in to OpenRouter. Zelk and the zelk CLI both use this key.\n"));
+        return 0;
+    }
+    TRY(write_err((opened ? signed_in.error().text : "Could not open the browser") + "\n"));
+    return 1;
+}
+
 }  // namespace
 
 Result<int> run_login(const Invocation& invocation) {
+    if (!invocation.host_managed && invocation.words == std::vector<std::string>{"openrouter"}) {
+        const auto interrupts = TRY(InterruptGuard::install());
+        return interrupts->status_of(log_in_openrouter(interrupts->cancel()));
+    }
     const auto loaded = config::load_settings(TRY(current_folder())).value_or(config::LoadedSettings());
     const config::Settings& settings = loaded.settings;
     const Wish wish = TRY(read_words(invocation, settings));
