@@ -18,7 +18,10 @@ protected:
     std::unique_ptr<Terminal> start() {
         auto terminal = std::make_unique<Terminal>(zelk.command({}, environment),
                                                    Terminal::Options{.columns = 400, .rows = 40});
-        EXPECT_TRUE(terminal->shows("  auto · ")) << terminal->screen();
+        EXPECT_TRUE(terminal->wait_for([&] {
+            const std::string screen = terminal->screen();
+            return screen.contains("  auto · ") || screen.contains("Welcome to Zelk");
+        })) << terminal->screen();
         return terminal;
     }
     static void sign_in(Terminal& terminal, std::string_view person = "alex") {
@@ -36,8 +39,19 @@ protected:
 
 TEST_F(AccountScreens, LeadFromNothingToAnAnswerAndBack) {
     auto zelk = start();
+    // Six ways in, and back to them from each.
+    ASSERT_TRUE(zelk->shows("› Sign in with Brantel")) << zelk->screen();
+    for (const char* asks : {"Paste your Sorvane API key", "Waiting for auth"}) {
+        zelk->type("\x1b[A\r");
+        ASSERT_TRUE(zelk->shows(asks)) << zelk->screen();
+        zelk->type("\x1b[27u");
+        ASSERT_TRUE(zelk->shows("Welcome to Zelk")) << zelk->screen();
+        zelk->type("\x1b[A");
+    }
+    // Whoever knows what to do just writes it.
+    zelk->type("/");
     EXPECT_TRUE(zelk->shows("Run /login to sign in")) << zelk->screen();
-    zelk->type("/login\r");
+    zelk->type("login\r");
     ASSERT_TRUE(zelk->shows("Credential source  not connected")) << zelk->screen();
     zelk->type("\r");
     ASSERT_TRUE(zelk->shows("Brantel account")) << zelk->screen();

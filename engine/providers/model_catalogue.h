@@ -15,4 +15,12 @@ using FetchModels = std::function<Result<std::vector<ModelInfo>>()>;
 Result<std::vector<ModelInfo>> listed_models(const std::string& address, const ResolvedCredential& login,
                                              FetchModels fetch, const Cancel& cancel, Deadline deadline);
 
+// How the last load for that login went wrong; without a name: it didn't. Newer lists come by themselves.
+Error last_list_error(const ResolvedCredential& login);
+
+// For who opens a list: lists that are older than a few seconds are due now.
+void hurry_lists();
+// Waits for those that are on their way. False: there was none.
+bool await_lists(const Cancel& cancel);
+
 }  // namespace zelk::providers

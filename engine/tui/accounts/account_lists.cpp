@@ -42,7 +42,9 @@ bool AccountFacts::connected() const {
 AccountFacts look_at_accounts(const ProviderRef& provider, const config::Settings& settings,
                               const Cancel& cancel) {
     AccountFacts facts{.found = providers::summarize_credentials(), .provider = provider};
-    facts.in_use = providers::credential_state(provider, settings, settings.credential_source, cancel).source;
+    const auto state = providers::credential_state(provider, settings, settings.credential_source, cancel);
+    facts.in_use = state.source;
+    facts.has_team = !state.team.empty();
     for (size_t i = 0; i < facts.found.size(); ++i)
         facts.names.emplace_back(providers::credential_label(static_cast<Source>(i), settings));
     for (const config::Connection& connection : settings.connections)
@@ -61,14 +63,16 @@ std::string provider_name(const ProviderRef& provider) {
 }
 
 ListView setup_list(const AccountFacts& facts) {
-    return list_of(
-        {step("Connections", connected_word(facts.connected()), SetupStep::connections),
-         step("Model provider", provider_name(facts.provider), SetupStep::provider),
-         step("Brantel team", facts.has(Source::zelk_login) ? "choose a team" : "sign in to manage",
-              SetupStep::team),
-         step("Credential source",
-              facts.in_use ? facts.names[static_cast<size_t>(*facts.in_use)] : "not connected",
-              SetupStep::credential)});
+    return list_of({step("Connections", connected_word(facts.connected()), SetupStep::connections),
+                    step("Model provider", provider_name(facts.provider), SetupStep::provider),
+                    step("Brantel team",
+                         !facts.has(Source::zelk_login) ? "sign in to manage"
+                         : facts.has_team               ? "selected"
+                                                        : "choose a team",
+                         SetupStep::team),
+                    step("Credential source",
+                         facts.in_use ? facts.names[static_cast<size_t>(*facts.in_use)] : "not connected",
+                         SetupStep::credential)});
 }
 
 ListView connection_list(const AccountFacts& facts) {
@@ -85,11 +89,7 @@ ListView connection_list(const AccountFacts& facts) {
               facts.has(Source::stored_key)        ? "stored"
               : facts.has(Source::sorvane_api_key) ? "environment"
                                                    : "not configured",
-              ConnectStep::sorvane_key)},
-        {.note =
-             google
-                 ? "Google: /logout google signs out on this device, /logout google --disconnect everywhere"
-                 : ""});
+              ConnectStep::sorvane_key)});
 }
 
 ListView provider_list(const AccountFacts& facts) {
@@ -131,7 +131,7 @@ ListView credential_list(const AccountFacts& facts) {
                                   facts.in_use == source ? "current" : "available",
                                   static_cast<uint64_t>(source) + 1));
     items.push_back(entry("Automatic", "use the first available source", kAutomatic));
-    return list_of(std::move(items));
+    return list_of(std::move(items), {.none = "No credentials available"});
 }
 
 std::string team_name(const providers::Team& team) {

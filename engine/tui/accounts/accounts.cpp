@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -15,9 +16,12 @@
 #include "engine/config/write_settings.h"
 #include "engine/providers/auth/account_words.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/recent_events.h"
+#include "engine/tui/accounts/account_desk.h"
 #include "engine/tui/accounts/key_screen.h"
 #include "engine/tui/accounts/sign_in_screen.h"
 #include "engine/tui/accounts/sign_in_words.h"
+#include "engine/tui/accounts/welcome_screen.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/loop.h"
 #include "engine/tui/menus/menu.h"
@@ -28,6 +32,17 @@ namespace {
 using providers::Account;
 using providers::Team;
 using Source = CredentialSource;
+
+// How the login of a plan is ended, while that connection is looked at.
+std::vector<std::string> about_google(const ListView::Item& item) {
+    if (item.value != ListView::Value(std::to_underlying(ConnectStep::google))) return {};
+    std::vector<std::string> rows{"Sign out on this device: /logout google",
+                                  "Disconnect Google Account: /logout google --disconnect"};
+    if (!config::kGoogleConnectionsPage.empty())
+        rows.push_back("Manage access: " + std::string(config::kGoogleConnectionsPage));
+    if (!config::kGoogleHelpPage.empty()) rows.push_back("Help: " + std::string(config::kGoogleHelpPage));
+    return rows;
+}
 
 // A list from which escape leads back to the one before.
 class NextMenu : public Menu {
@@ -44,7 +59,23 @@ private:
     std::function<void()> back_;
 };
 
+bool waits_for_sign_in(const AgentTab& tab) {
+    const auto& trouble = tab.status().trouble;
+    return tab.needs_person() && trouble &&
+           (trouble->need == agent::TurnFailureKind::sign_in ||
+            (trouble->need == agent::TurnFailureKind::daily_limit && trouble->on_plan));
+}
+
+bool has_work(const AgentTab& tab) {
+    return !tab.waiting_prompts().empty() || (tab.running() && !waits_for_sign_in(tab));
+}
+
 }  // namespace
+
+std::string Accounts::gateway_endpoint_text() {
+    return "A gateway endpoint in " + config::user_settings_label() +
+           " is in use; this sign-in applies once it is removed.";
+}
 
 AgentTab& Accounts::tab() const {
     AgentTab* mine = face_.agents.find(agent_);
@@ -61,43 +92,73 @@ void Accounts::later(const char* name, std::function<Jobs::Done(const Cancel&)> 
     if (!started) say(Tone::error, "auth", "zelk could not start a background task. Try again.");
 }
 
-bool Accounts::busy() const {
-    if (!tab().waiting_prompts().empty()) return true;
-    return tab().running() && !turn_waits_for(tab().model().provider.kind);
+void Accounts::change(const char* name, std::function<Jobs::Done(const Cancel&)> work) const {
+    auto changing = face_.kept<AccountDesk>().change();
+    if (!changing)
+        return say(Tone::info, "auth", "A sign-in refresh is still finishing. Try again in a moment.");
+    later(name, [changing, work = std::move(work)](const Cancel& cancel) -> Jobs::Done {
+        // What follows may be the next change.
+        return [changing, done = work(cancel)]() mutable {
+            changing.reset();
+            done();
+        };
+    });
+}
+
+bool Accounts::busy() const { return has_work(tab()); }
+
+bool Accounts::busy_with(ProviderKind provider) const {
+    return std::ranges::any_of(face_.agents.all(), [&](const Agents::Entry& entry) {
+        return entry.tab->model().provider.kind == provider && has_work(*entry.tab);
+    });
 }
 
 bool Accounts::turn_waits_for(ProviderKind provider) const {
-    const auto& trouble = tab().status().trouble;
-    if (!tab().needs_person() || !trouble || tab().model().provider.kind != provider) return false;
-    return trouble->need == agent::TurnFailureKind::sign_in ||
-           (trouble->need == agent::TurnFailureKind::daily_limit && trouble->on_plan);
+    return tab().model().provider.kind == provider && waits_for_sign_in(tab());
 }
 
-// With the credential that there is now, whoever's it is: the person chose it for this turn.
-void Accounts::continue_turn() const { tab().set_model(tab().model()); }
+// With the credential that there is now, whoever's it is: the person chose it. It wakes all that waited.
+void Accounts::continue_turns(ProviderKind provider) const {
+    for (const Agents::Entry& entry : face_.agents.all())
+        if (entry.tab->model().provider.kind == provider && waits_for_sign_in(*entry.tab))
+            entry.tab->set_model(entry.tab->model());
+}
+
+void Accounts::go_back() const {
+    switch (from_) {
+        case From::nowhere: return;
+        case From::welcome: {
+            const auto now = face_.settings->now();
+            return welcome(providers::missing_credential_text(tab().model().provider, now->settings,
+                                                              now->settings.credential_source, true));
+        }
+        case From::setup: return open_setup();
+        case From::connections: return open_connections();
+    }
+}
 
 void Accounts::log_in(std::string_view argument) const {
     if (face_.launch.host_managed) return say(Tone::info, "auth", "Authentication is managed by the host.");
-    if (face_.settings->now()->settings.gateway_endpoint)
-        say(Tone::info, "auth",
-            "A gateway endpoint in " + config::user_settings_label() +
-                " is in use; this sign-in applies once it is removed.");
+    if (face_.settings->now()->settings.gateway_endpoint) say(Tone::info, "auth", gateway_endpoint_text());
     const std::string_view account = take_word(argument), way = take_word(argument);
     if (account.empty()) return open_setup();
     const auto named = providers::parse_account(account);
-    if (!named || !argument.empty() || !go(*named, way, [&] { sign_in(*named); }))
+    if (!named || !go(*named, way, argument, true))
         say(Tone::warning, {}, "usage: /login [brantel|google|codex|grok] [api-key]");
 }
 
 void Accounts::choose_provider(std::string_view argument) const {
     const std::string_view word = take_word(argument), way = take_word(argument);
-    if (word.empty()) return open_providers();
+    if (word.empty()) {
+        if (face_.settings->now()->settings.gateway_endpoint)
+            say(Tone::info, "auth", gateway_endpoint_text());
+        return open_providers();
+    }
     // Keys of the gateway, without its name.
     if (equal_ignoring_case(word, "env") && way.empty()) return use_credential(Source::sorvane_api_key);
     if (equal_ignoring_case(word, "api-key") && way.empty()) return enter_key(config::PastedKey::sorvane);
     if (const auto account = providers::parse_account(word)) {
-        const ProviderRef provider{.kind = providers::kAccountProviders[*account]};
-        if (argument.empty() && go(*account, way, [&] { activate(provider, std::nullopt); })) return;
+        if (go(*account, way, argument, false)) return;
         return say(Tone::warning, {}, "usage: /provider [brantel|google|codex|grok|NAME] [api-key]");
     }
     const auto settings = face_.settings->now();
@@ -107,63 +168,111 @@ void Accounts::choose_provider(std::string_view argument) const {
     activate(*bound, std::nullopt);
 }
 
-// By a key, by signing in, or as the command does where nothing is said. False: not a way to this account.
-bool Accounts::go(Account account, std::string_view way, const std::function<void()>& plainly) const {
-    const bool takes_key = account == Account::brantel || account == Account::google;
-    if (way.empty()) {
-        plainly();
-    } else if (equal_ignoring_case(way, "api-key") && takes_key) {
-        enter_key(account == Account::google ? config::PastedKey::gemini : config::PastedKey::sorvane);
-    } else if (equal_ignoring_case(way, account == Account::google ? "plan" : "oauth")) {
-        sign_in(account);
-    } else {
-        return false;
+// The way that was written out: by a key, wherever it comes from, or by signing in, perhaps for a team.
+// False: none to this account.
+bool Accounts::go(Account account, std::string_view way, std::string_view rest, bool signs_in) const {
+    const bool gateway = account == Account::brantel, google = account == Account::google;
+    // Whoever chooses a provider takes what is there.
+    auto use_or = [&](Source source, const std::function<void()>& otherwise) {
+        if (!signs_in && providers::probe_credential(source) == providers::Presence::stored)
+            use_credential(source);
+        else
+            otherwise();
+        return true;
+    };
+    if (way.empty() && signs_in) return sign_in(account), true;
+    if (way.empty()) return activate({.kind = providers::kAccountProviders[account]}, std::nullopt), true;
+    if (equal_ignoring_case(way, "api-key") && google && rest.empty())
+        return use_or(Source::gemini_api_key, [&] { enter_key(config::PastedKey::gemini); });
+    if (equal_ignoring_case(way, "api-key") && gateway) {
+        if (equal_ignoring_case(rest, "env")) return use_credential(Source::sorvane_api_key), true;
+        if (equal_ignoring_case(rest, "saved")) return use_credential(Source::stored_key), true;
+        if (!rest.empty() && !equal_ignoring_case(rest, "new")) return false;
+        return enter_key(config::PastedKey::sorvane), true;
     }
-    return true;
+    if (!equal_ignoring_case(way, google ? "plan" : "oauth")) return false;
+    if (gateway && !rest.empty()) return open_teams(rest), true;
+    return rest.empty() && use_or(providers::source_of(account), [&] { sign_in(account); });
 }
 
-void Accounts::open_list(const char* name, std::function<void(const AccountFacts&)> open) const {
-    later(name,
-          [open = std::move(open), provider = tab().model().provider,
-           settings = face_.settings->now()](const Cancel& cancel) -> Jobs::Done {
-              const AccountFacts facts = look_at_accounts(provider, settings->settings, cancel);
-              return [open, facts] { open(facts); };
-          });
+void Accounts::open_list(std::function<void(const AccountFacts&)> open) const {
+    auto started = face_.jobs.start(
+        "accounts",
+        [open = std::move(open), provider = tab().model().provider,
+         settings = face_.settings->now()](const Jobs::Running& cancel) -> Jobs::Done {
+            return [open, facts = look_at_accounts(provider, settings->settings, cancel)] { open(facts); };
+        });
+    if (!started)
+        say(Tone::error, "auth", "Authentication sources could not be checked. The picker remains closed.");
+}
+
+void Accounts::welcome(const std::string& trouble) const {
+    open_list([*this, trouble](const AccountFacts& facts) {
+        const bool can = std::ranges::any_of(
+            providers::kAccounts, [](Account account) { return providers::issuer_of(account).has_value(); });
+        const bool away = face_.layers.menu_open() || !tab().prompt().composer().empty() || tab().running();
+        if (can && !away && !facts.in_use && !facts.connected()) return open_welcome(facts, trouble);
+        if (!trouble.empty()) say(Tone::warning, "auth", trouble);
+    });
+}
+
+void Accounts::open_welcome(const AccountFacts& facts, const std::string& trouble) const {
+    face_.layers.open(std::make_unique<WelcomeScreen>(
+        facts, [*this](ConnectStep way) { from(From::welcome).connect(way); },
+        [*this, trouble] {
+            if (!trouble.empty()) say(Tone::warning, "auth", trouble);
+        }));
+}
+
+void Accounts::connect(ConnectStep way) const {
+    switch (way) {
+        case ConnectStep::brantel: return sign_in(Account::brantel);
+        case ConnectStep::codex: return sign_in(Account::codex);
+        case ConnectStep::grok: return sign_in(Account::grok);
+        case ConnectStep::google: return sign_in(Account::google);
+        case ConnectStep::gemini_key: return enter_key(config::PastedKey::gemini);
+        case ConnectStep::sorvane_key: return enter_key(config::PastedKey::sorvane);
+    }
+}
+
+// Credentials that are there and can't be used.
+void Accounts::tell_unusable(const AccountFacts& facts) const {
+    for (size_t i = 0; i < facts.found.size(); ++i)
+        if (facts.found[i] == providers::Presence::unusable)
+            say(Tone::warning, "auth",
+                facts.names[i] + " is unavailable. Check the saved credential or choose another option.");
 }
 
 void Accounts::open_setup() const {
-    open_list("accounts", [*this](const AccountFacts& facts) {
+    open_list([*this](const AccountFacts& facts) {
         auto choose = [*this](const ListView::Item& item) {
+            const Accounts next = from(From::setup);
             switch (static_cast<SetupStep>(std::get<uint64_t>(item.value))) {
-                case SetupStep::connections: return open_connections();
-                case SetupStep::provider: return open_providers();
-                case SetupStep::team: return open_teams();
-                case SetupStep::credential: return open_credentials();
+                case SetupStep::connections: return next.open_connections();
+                case SetupStep::provider: return next.open_providers();
+                case SetupStep::team: return next.open_teams();
+                case SetupStep::credential: return next.open_credentials();
             }
         };
+        if (from_ == From::nowhere) tell_unusable(facts);
         face_.layers.open(std::make_unique<Menu>("Setup", setup_list(facts), choose));
     });
 }
 
 void Accounts::open_connections() const {
-    open_list("accounts", [*this](const AccountFacts& facts) {
+    open_list([*this](const AccountFacts& facts) {
         auto choose = [*this](const ListView::Item& item) {
-            switch (static_cast<ConnectStep>(std::get<uint64_t>(item.value))) {
-                case ConnectStep::brantel: return sign_in(Account::brantel);
-                case ConnectStep::codex: return sign_in(Account::codex);
-                case ConnectStep::grok: return sign_in(Account::grok);
-                case ConnectStep::google: return sign_in(Account::google);
-                case ConnectStep::gemini_key: return enter_key(config::PastedKey::gemini);
-                case ConnectStep::sorvane_key: return enter_key(config::PastedKey::sorvane);
-            }
+            from(From::connections).connect(static_cast<ConnectStep>(std::get<uint64_t>(item.value)));
         };
-        face_.layers.open(std::make_unique<NextMenu>("Connections", connection_list(facts), choose,
-                                                     [*this] { open_setup(); }));
+        auto menu = std::make_unique<NextMenu>("Connections", connection_list(facts), choose,
+                                               [*this] { from(From::setup).open_setup(); });
+        if (facts.has(Source::google_subscription)) menu->explain(about_google);
+        face_.layers.open(std::move(menu));
     });
 }
 
 void Accounts::open_providers() const {
-    open_list("providers", [*this](const AccountFacts& facts) {
+    open_list([*this](const AccountFacts& facts) {
         auto choose = [*this](const ListView::Item& item) {
             const auto settings = face_.settings->now();
             const auto bound = config::bind_provider(chosen_provider(item), settings->settings.connections);
@@ -172,31 +281,56 @@ void Accounts::open_providers() const {
                 fmt::format("Configured provider {} is no longer defined. The current provider is unchanged.",
                             printable(item.name)));
         };
-        face_.layers.open(std::make_unique<Menu>("Model provider", provider_list(facts), choose));
+        if (from_ == From::nowhere) tell_unusable(facts);
+        face_.layers.open(std::make_unique<NextMenu>("Model provider", provider_list(facts), choose,
+                                                     [*this] { go_back(); }));
     });
 }
 
 void Accounts::open_credentials() const {
-    open_list("credentials", [*this](const AccountFacts& facts) {
+    open_list([*this](const AccountFacts& facts) {
         auto choose = [*this](const ListView::Item& item) {
             const uint64_t value = std::get<uint64_t>(item.value);
             use_credential(value == kAutomatic ? std::nullopt
                                                : std::optional(static_cast<Source>(value - 1)));
         };
         face_.layers.open(std::make_unique<NextMenu>("Credential source", credential_list(facts), choose,
-                                                     [*this] { open_setup(); }));
+                                                     [*this] { from(From::setup).open_setup(); }));
     });
+}
+
+// Whether nothing stands in the way that needs the login which the new one replaces. What is in the way is
+// told.
+bool Accounts::may_sign_in(Account account) const {
+    const ProviderKind provider = providers::kAccountProviders[account];
+    if (turn_waits_for(provider)) return true;
+    std::string_view reason;
+    if (!tab().waiting_prompts().empty())
+        reason = "prompt_waits";
+    else if (busy() || busy_with(provider))
+        reason = "work_active";
+    else if (tab().choosing().running())
+        reason = "preparation";
+    if (reason.empty()) return true;
+    providers::note_event(providers::Affair::sign_in, "refused", false,
+                          fmt::format("outcome=refused provider={} reason={}",
+                                      config::provider_word({.kind = provider}), reason));
+    if (reason == "preparation")
+        say(Tone::info, "provider", "Provider preparation is still in progress. ctrl+c cancels.");
+    else
+        say(Tone::warning, "auth",
+            fmt::format("{} sign-in is unavailable until active and queued work finishes.",
+                        providers::kAccountNames[account]));
+    return false;
 }
 
 void Accounts::sign_in(Account account, std::optional<TeamWish> wish) const {
     const ProviderKind provider = providers::kAccountProviders[account];
-    const bool for_turn = turn_waits_for(provider);
-    if (busy() && !for_turn)
-        return say(Tone::warning, "auth",
-                   fmt::format("{} sign-in is unavailable until active and queued work finishes.",
-                               providers::kAccountNames[account]));
-    auto ended = [*this, account, provider, wish, here = for_turn ? tab().begin_sign_in() : nullptr](
-                     const Result<providers::SignedIn>& result) {
+    if (!may_sign_in(account)) return;
+    face_.kept<AccountDesk>().choose();
+    auto ended = [*this, account, provider, wish,
+                  here = turn_waits_for(provider) ? tab().begin_sign_in()
+                                                  : nullptr](const Result<providers::SignedIn>& result) {
         if (result) return wish ? signed_in_to_team(*wish, *result) : signed_in(account, *result);
         trace("auth", "no sign-in to {}: {}", providers::kAccountNames[account], result.error().name);
         if (result.error() != "Cancelled")
@@ -204,6 +338,7 @@ void Accounts::sign_in(Account account, std::optional<TeamWish> wish) const {
         else if (account == Account::google)
             say(Tone::info, "auth", "Sign-in was canceled.");
         if (turn_waits_for(provider)) tab().close_sign_in();
+        if (result.error().text == kWentBack) go_back();
     };
     const providers::SignInWishes wishes{.team_id = wish ? wish->team.id : ""};
     later("sign in", [*this, account, wishes, ended](const Cancel& cancel) -> Jobs::Done {
@@ -236,7 +371,7 @@ void Accounts::signed_in(Account account, const providers::SignedIn& result) con
         if (team != result.teams.end()) current = static_cast<size_t>(team - result.teams.begin());
         if (for_turn && current) {
             say(Tone::success, "auth", fmt::format("Using Brantel team {}.", team_name(*team)));
-            return continue_turn();
+            return continue_turns(provider.kind);
         }
         say(Tone::success, "auth", "Signed in to Brantel. Choose a team to finish setup.");
         return offer_teams(result.teams, current, result.credential.token);
@@ -251,8 +386,8 @@ void Accounts::signed_in(Account account, const providers::SignedIn& result) con
                     std::string(config::kGoogleTermsPage);
     }
     say(Tone::success, "auth", text, extra);
-    if (for_turn) return continue_turn();
-    activate(provider, providers::source_of(account));
+    continue_turns(provider.kind);
+    if (!for_turn) activate(provider, providers::source_of(account));
 }
 
 }  // namespace zelk::tui

@@ -21,7 +21,13 @@ struct Face;
 // later has a copy.
 class Accounts {
 public:
-    Accounts(Face& face, AgentId agent) : face_(face), agent_(agent) {}
+    // The list that it was begun from: whoever gives up is back there.
+    enum class From : uint8_t { nowhere, welcome, setup, connections };
+    Accounts(Face& face, AgentId agent, From from = From::nowhere)
+        : face_(face), agent_(agent), from_(from) {}
+
+    // Who has no account yet is shown the ways in; others read what the trouble with theirs is.
+    void welcome(const std::string& trouble) const;
 
     // The commands; without an argument the first two open their lists.
     void log_in(std::string_view argument) const;
@@ -37,16 +43,23 @@ private:
     using Tone = Notice::Tone;
     void say(Tone tone, std::string_view about, std::string_view text, std::string_view extra = {}) const;
     void later(const char* name, std::function<Jobs::Done(const Cancel&)> work) const;
+    // The same for what changes a saved login, key or choice: while one is at it, others are refused.
+    void change(const char* name, std::function<Jobs::Done(const Cancel&)> work) const;
+    Accounts from(From list) const { return {face_, agent_, list}; }
+    void go_back() const;
 
-    bool go(providers::Account account, std::string_view way, const std::function<void()>& plainly) const;
+    bool go(providers::Account account, std::string_view way, std::string_view rest, bool signs_in) const;
 
     // Lists
-    void open_list(const char* name, std::function<void(const AccountFacts&)> open) const;
+    void open_list(std::function<void(const AccountFacts&)> open) const;
+    void open_welcome(const AccountFacts& facts, const std::string& trouble) const;
+    void connect(ConnectStep way) const;
+    void tell_unusable(const AccountFacts& facts) const;
     void open_setup() const;
     void open_connections() const;
     void open_providers() const;
     void open_credentials() const;
-    void open_teams() const;
+    void open_teams(std::string_view named = {}) const;  // or goes on with the one of that name
     void offer_teams(std::vector<providers::Team> teams, std::optional<size_t> current,
                      const Secret& token) const;
 
@@ -56,21 +69,29 @@ private:
         std::vector<providers::Team> before;  // what the old login can use
     };
     void sign_in(providers::Account account, std::optional<TeamWish> wish = {}) const;
+    bool may_sign_in(providers::Account account) const;
     void signed_in(providers::Account account, const providers::SignedIn& result) const;
     void signed_in_to_team(const TeamWish& wish, const providers::SignedIn& result) const;
     void enter_key(config::PastedKey kind) const;
+    void save_key(config::PastedKey kind, const Secret& key) const;
     bool turn_waits_for(ProviderKind provider) const;
-    void continue_turn() const;
+    void continue_turns(ProviderKind provider) const;
 
     // Choosing
     void activate(const ProviderRef& target, std::optional<CredentialSource> signed_in) const;
     struct Prepared;
     void take_provider(const ProviderRef& target, std::optional<CredentialSource> signed_in,
                        const Prepared& prepared) const;
+    void take_team(const std::vector<providers::Team>& teams, size_t place, std::optional<size_t> current,
+                   const Secret& token) const;
     void choose_team(const providers::Team& team, bool current, const Secret& token) const;
-    void take_credential(CredentialSource source) const;
+    void take_team_model(const std::string& model) const;
+    void take_credential(CredentialSource source, std::function<void(bool in_use)> told = {}) const;
     void use_credential(std::optional<CredentialSource> source) const;  // nothing: the first that there is
-    bool busy() const;                                                  // with what depends on the choice
+    void renew_models(ProviderKind provider) const;  // of all who use it: another login has others
+    void follow_plan() const;  // with the model, where the plan that pays for it has come or gone
+    bool busy() const;         // with what depends on the provider
+    bool busy_with(ProviderKind provider) const;  // some agent is, with what depends on its credential
 
     // Signing out
     void signed_out(providers::Account account, bool disconnect, const providers::SignedOut& out,
@@ -78,9 +99,11 @@ private:
     void revoke(providers::Account account, const providers::Revocation& revocation) const;
     void leave_provider(ProviderKind kind) const;
 
+    static std::string gateway_endpoint_text();
     AgentTab& tab() const;  // or the one that shows, when it has ended
     Face& face_;
     AgentId agent_;
+    From from_;
 };
 
 }  // namespace zelk::tui

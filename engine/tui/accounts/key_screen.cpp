@@ -16,6 +16,7 @@ bool KeyScreen::key(const Key& key) {
     if (is_for_program(key) && !key.is(Kind::control, 'c')) return false;
     if (key.kind == Kind::escape || key.is(Kind::control, 'c')) {
         closed = true;
+        if (key.kind == Kind::escape) left_();
     } else if (key.kind == Kind::enter) {
         const std::string_view text = trim(typed_);
         if (text.empty()) return true;

@@ -11,7 +11,9 @@ namespace zelk::tui {
 class KeyScreen : public Layer {
 public:
     using Entered = std::function<void(const Secret&)>;
-    KeyScreen(config::PastedKey kind, Entered entered) : kind_(kind), entered_(std::move(entered)) {}
+    // `left`: by escape.
+    KeyScreen(config::PastedKey kind, Entered entered, std::function<void()> left)
+        : kind_(kind), entered_(std::move(entered)), left_(std::move(left)) {}
     ~KeyScreen() override { wipe(typed_); }
 
     bool key(const Key& key) override;
@@ -20,6 +22,7 @@ public:
 private:
     const config::PastedKey kind_;
     const Entered entered_;
+    const std::function<void()> left_;
     std::string typed_, refusal_;
 };
 

@@ -5,10 +5,14 @@
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
+#include "engine/config/launch_options.h"
 #include "engine/config/model_choice.h"
+#include "engine/config/mods/installed.h"
 #include "engine/config/words.h"
+#include "engine/providers/account/plan.h"
 #include "engine/providers/auth/account_words.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/tui/accounts/account_desk.h"
 #include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/setting_changes.h"
@@ -33,6 +37,13 @@ ModelChoice choice_of(const ProviderRef& target, const std::vector<ModelInfo>& m
     return now;
 }
 
+// Where a connection is declared.
+std::string place_of(const ProviderRef& target, const config::Settings& settings) {
+    const auto* connection = config::find_connection(settings.connections, target.connection);
+    return connection && connection->mod ? "mod " + printable(connection->mod->name)
+                                         : config::user_settings_label();
+}
+
 }  // namespace
 
 // What was found out about a provider before it is taken.
@@ -46,7 +57,10 @@ struct Accounts::Prepared {
 void Accounts::activate(const ProviderRef& target, std::optional<Source> signed_in) const {
     if (tab().choosing().running())
         return say(Tone::info, "provider", "Provider preparation is still in progress. ctrl+c cancels.");
-    if (signed_in && tab().model().provider.is_same_provider(target)) return tab().models().ask();
+    if (signed_in && tab().model().provider.is_same_provider(target)) {
+        renew_models(target.kind);
+        return follow_plan();
+    }
     if (!tab().takes_model()) return;
     if (busy())
         return say(
@@ -54,6 +68,7 @@ void Accounts::activate(const ProviderRef& target, std::optional<Source> signed_
             signed_in ? "Subscription sign-in completed, but provider activation is unavailable until active "
                         "and queued work finishes. The current provider is unchanged."
                       : "Provider switching is unavailable until active and queued work finishes.");
+    if (!signed_in) face_.kept<AccountDesk>().choose();
     auto started = tab().choosing().start(
         "provider",
         [*this, target, signed_in, settings = face_.settings](const Jobs::Running& cancel) -> Jobs::Done {
@@ -77,6 +92,10 @@ void Accounts::activate(const ProviderRef& target, std::optional<Source> signed_
                     prepared->models = std::move(*models);
                 else
                     prepared->error = std::move(models).error();
+                // Whoever has saved a model for a connection needs no list.
+                if (models && prepared->models.empty() && provider && !prepared->wanted.empty() &&
+                    target.kind == ProviderKind::connection)
+                    prepared->models.push_back(provider->model_info(prepared->wanted));
             }
             return [*this, target, signed_in, prepared] { take_provider(target, signed_in, *prepared); };
         });
@@ -102,6 +121,16 @@ void Accounts::take_provider(const ProviderRef& target, std::optional<Source> si
         if (prepared.error == "ProviderNotConfigured" && signed_in)
             return;  // not in this build; the login is there
         std::string text = providers::credential_error_text(prepared.error.name);
+        if (prepared.error == "ConfiguredProviderRemoved")
+            text = fmt::format(
+                "This custom connection is no longer in {} or an installed mod. Restart zelk to update the "
+                "list.",
+                config::user_settings_label());
+        if (prepared.error == "ConfiguredProviderChanged")
+            text = fmt::format(
+                "This custom connection changed in {} or its mod after zelk started: its protocol, base_url, "
+                "or auth. Restart zelk to use it.",
+                config::user_settings_label());
         if (text.empty())
             text = fmt::format("The models of {} could not be loaded{}.", name,
                                prepared.error == "HttpStatus" ? " (HTTP " + prepared.error.text + ")" : "");
@@ -116,9 +145,20 @@ void Accounts::take_provider(const ProviderRef& target, std::optional<Source> si
         const auto account = providers::account_for(target.kind);
         if (account && target.kind != ProviderKind::gateway) return sign_in(*account);
         const auto now = face_.settings->now();
+        if (target.kind == ProviderKind::connection)
+            return say(
+                Tone::warning, "auth",
+                fmt::format("Configured provider authentication is unavailable. Check the connection's "
+                            "auth in {}.{}",
+                            place_of(target, now->settings), kUnchanged));
         return say(Tone::warning, "provider",
                    providers::missing_credential_text(target, now->settings, std::nullopt, true));
     }
+    if (prepared.models.empty() && target.kind == ProviderKind::connection)
+        return say(Tone::warning, "provider",
+                   fmt::format("{} declares no models; save one under \"models\" in {}, or add models to the "
+                               "connection.",
+                               name, config::user_settings_label()));
     if (prepared.models.empty())
         return say(
             Tone::error, "provider",
@@ -136,7 +176,11 @@ void Accounts::take_provider(const ProviderRef& target, std::optional<Source> si
     if (tab().child()) {
         tab().set_model(choice);
     } else {
-        SettingChange change{.agent = agent_, .about = "provider", .model = choice};
+        SettingChange change{
+            .agent = agent_,
+            .about = "provider",
+            .model = choice,
+            .not_saved = "Provider switched for this run, but the selection could not be saved."};
         change.values.set("provider", config::provider_word(choice.provider));
         change.values.model = config::SavedModel{config::provider_word(choice.provider), choice.model};
         change.made =
@@ -148,6 +192,44 @@ void Accounts::take_provider(const ProviderRef& target, std::optional<Source> si
     }
     say(Tone::info, "provider", fmt::format("Switched to {} with {}.", name, printable(choice.model)));
     tab().models().ask();
+}
+
+void Accounts::renew_models(ProviderKind provider) const {
+    for (const Agents::Entry& entry : face_.agents.all())
+        if (entry.tab->model().provider.kind == provider) entry.tab->models().renew();
+}
+
+// Only where nobody has ever chosen a model: the plan's is in use while the plan pays for it.
+void Accounts::follow_plan() const {
+    const auto now = face_.settings->now();
+    const auto is_gateway = [](const config::SavedModel& saved) { return saved.provider == "gateway"; };
+    if (tab().model().provider.kind != ProviderKind::gateway || tab().child() ||
+        now->settings.gateway_endpoint || face_.launch.flags.overrides.model ||
+        !now->settings.environment_model.empty() || std::ranges::any_of(now->settings.models, is_gateway))
+        return;
+    later("plan", [*this, now](const Cancel& cancel) -> Jobs::Done {
+        constexpr int64_t kWaitMs = 1500;
+        const auto credential =
+            providers::resolve_provider_credential({}, now->settings, now->settings.credential_source,
+                                                   providers::RefreshPolicy::stored, nullptr, cancel);
+        if (!credential || !*credential) return [] {};
+        const auto plan =
+            providers::find_out_plan(**credential, now->settings, Deadline::in_ms(kWaitMs), cancel);
+        return [*this, plan] {
+            if (plan == providers::PlanState::unknown || busy()) return;
+            const bool active = plan == providers::PlanState::active;
+            ModelChoice choice = tab().model();
+            const std::string_view wanted = active ? config::kPlanModel : config::kGatewayModel,
+                                   other = active ? config::kGatewayModel : config::kPlanModel;
+            if (choice.provider.kind != ProviderKind::gateway || choice.model != other) return;
+            choice.model = wanted;
+            choice.fast_mode = choice.ultrafast_mode = false;
+            tab().set_model(choice);
+            say(Tone::info, "model",
+                fmt::format("Quillet is {}active, so zelk uses {}. Change it with /model.",
+                            active ? "" : "not ", wanted));
+        };
+    });
 }
 
 }  // namespace zelk::tui

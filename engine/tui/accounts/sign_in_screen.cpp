@@ -84,9 +84,8 @@ bool SignInScreen::key(const Key& key) {
     using Kind = Key::Kind;
     if (is_for_program(key) && !key.is(Kind::control, 'c')) return false;
     if (key.kind == Kind::escape || key.is(Kind::control, 'c')) {
-        if (!std::exchange(pasting_, false)) end(fail("Cancelled"));
         wipe(typed_);
-        refusal_.clear();
+        end(fail("Cancelled", key.kind == Kind::escape ? std::string(kWentBack) : std::string()));
     } else if (key.kind == Kind::tab && !kWords[account_].offer.empty()) {
         pasting_ = !pasting_;
     } else if (key.kind == Kind::enter && !(pasting_ && !typed_.empty())) {
@@ -126,7 +125,9 @@ std::vector<Line> SignInScreen::page(int columns, const Theme& theme) const {
             rest.remove_prefix(part.size());
         }
     } else {
-        rows.push_back({{"  Open   " + address, theme.selected_completion, {}}});
+        const Line open{{"  Open   ", theme.selected_completion, {}}}, rest{{"         ", {}, {}}};
+        wrap({{address, theme.selected_completion, {}}},
+             {.columns = std::max(columns, 16), .first = open, .rest = rest}, rows);
     }
     if (!state_.code.empty())
         rows.push_back({{"  Code   " + printable(state_.code), theme.selected_completion, {}}});
@@ -145,7 +146,8 @@ std::vector<Line> SignInScreen::field(int columns, const Theme& theme) const {
 
 Layer::View SignInScreen::view(const Room& room, const Theme& theme) {
     constexpr std::string_view kHints[] = {"enter reopens browser · esc cancels", "esc cancels"};
-    constexpr std::string_view kPasteHints[] = {"enter submits · esc back", "enter  esc"};
+    constexpr std::string_view kPasteHints[] = {"enter submits or reopens browser · esc cancels",
+                                                "enter submits · esc cancels", "enter  esc"};
     Style strong = theme.text;
     strong.bold = true;
     Line head{{"  " + std::string(kWords[account_].title), strong, {}}};

@@ -8,6 +8,9 @@
 
 namespace zelk::tui {
 
+// What stands beside Cancelled when the person left by escape: what was there before may come back.
+inline constexpr std::string_view kWentBack = "went back";
+
 // A sign-in on the screen: the page to open, the code, a field for what a browser on another machine shows.
 // It opens the browser itself.
 class SignInScreen : public Layer {

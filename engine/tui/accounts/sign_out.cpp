@@ -11,6 +11,7 @@
 #include "engine/config/words.h"
 #include "engine/config/write_settings.h"
 #include "engine/providers/auth/account_words.h"
+#include "engine/tui/accounts/account_desk.h"
 #include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/face.h"
 
@@ -34,7 +35,7 @@ std::string not_revoked(Account account, bool tries_again) {
 }
 
 // What became of a pasted key that goes with the account.
-enum Key { none, gone, stays };
+enum KeyFate { none, gone, stays };
 
 }  // namespace
 
@@ -57,14 +58,15 @@ void Accounts::log_out(std::string_view argument) const {
     const Account account = named.value_or(providers::account_for(in_use).value_or(Account::brantel));
     if (disconnect && account != Account::google)
         return say(Tone::warning, {}, "/logout: --disconnect works only with google");
-    if (providers::kAccountProviders[account] == in_use && busy())
+    if (busy_with(providers::kAccountProviders[account]))
         return say(Tone::warning, "auth", "Sign out is unavailable until active and queued work finishes.");
     if (account == Account::brantel && face_.settings->now()->settings.gateway_endpoint)
         say(Tone::info, "auth",
             "The gateway endpoint in " + config::user_settings_label() +
                 " is still in use; signing out leaves it and its key file.");
 
-    later("sign out", [*this, account, disconnect, settings = face_.settings](const Cancel&) -> Jobs::Done {
+    face_.kept<AccountDesk>().choose();
+    change("sign out", [*this, account, disconnect, settings = face_.settings](const Cancel&) -> Jobs::Done {
         auto out = std::make_shared<Result<providers::SignedOut>>(providers::sign_out(account, disconnect));
         int key = none;
         if (*out && account == Account::google) {
@@ -137,9 +139,9 @@ void Accounts::revoke(Account account, const providers::Revocation& revocation) 
 // The session goes on with another provider that has a credential, where its own has none any more.
 void Accounts::leave_provider(ProviderKind kind) const {
     if (tab().model().provider.kind != kind) return;
-    open_list("credentials", [*this, kind](const AccountFacts& facts) {
+    open_list([*this, kind](const AccountFacts& facts) {
         using Source = CredentialSource;
-        if (facts.in_use) return tab().models().ask();  // another one of the same provider
+        if (facts.in_use) return renew_models(kind);  // another one of the same provider
         struct Way {
             ProviderKind provider;
             std::initializer_list<Source> sources;

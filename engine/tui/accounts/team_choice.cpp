@@ -3,11 +3,18 @@
 #include <algorithm>
 #include <memory>
 
+#include "base/contains.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
+#include "engine/config/model_choice.h"
 #include "engine/providers/account/plan.h"
+#include "engine/providers/offered_models.h"
+#include "engine/tui/accounts/account_desk.h"
 #include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/face.h"
+#include "engine/tui/app/setting_changes.h"
 #include "engine/tui/menus/menu.h"
 
 namespace zelk::tui {
@@ -61,6 +68,30 @@ std::string refusal_of_all(const Teams& teams) {
     return text;
 }
 
+// Of a team that Sorvane didn't answer for, whether or not it was taken all the same.
+std::string unchecked_text(const Team& team, bool taken) {
+    const std::string name = team_name(team);
+    if (team.http_status)
+        return fmt::format(
+            "Sorvane is busy (HTTP {}) and did not say whether {} may use it, so zelk {}", team.http_status,
+            name,
+            taken ? "could not check the team; zelk switched to it and retries on your next prompt."
+                  : "did not switch to Sorvane. Try again in a moment. The current team and provider are "
+                    "unchanged.");
+    return fmt::format("zelk could not reach Sorvane to check {}, {}", name,
+                       taken ? "but zelk switched to it; check your network connection if your next prompt "
+                               "fails."
+                             : "so it did not switch to Sorvane. Check your network connection or firewall.");
+}
+
+// By its name or short name; the number of teams: none is called so.
+size_t find_team(const Teams& teams, std::string_view named) {
+    const auto found = std::ranges::find_if(teams, [&](const Team& team) {
+        return equal_ignoring_case(team.slug, named) || equal_ignoring_case(team.name, named);
+    });
+    return static_cast<size_t>(found - teams.begin());
+}
+
 // Shows at once what teams there are, and soon which of them Sorvane serves.
 class TeamMenu : public Menu {
 public:
@@ -103,40 +134,51 @@ private:
     Jobs jobs_;
 };
 
+// The team may not have the model that is in use: then the one to go on with, else nothing.
+std::string model_of_team(providers::Provider& provider, const config::Settings& settings,
+                          const std::string& now, const Cancel& cancel) {
+    const auto offered = providers::offered_models(provider, settings, cancel);
+    auto has = [&](const std::string& model) {
+        return contains(offered.models, model, &providers::ModelInfo::id);
+    };
+    if (!offered.source || offered.models.empty() || has(now)) return {};
+    const auto usual = config::default_model(settings, {});
+    return usual && has(*usual) ? *usual : offered.models.front().id;
+}
+
 }  // namespace
 
-void Accounts::open_teams() const {
-    later("teams", [*this](const Cancel& cancel) -> Jobs::Done {
+void Accounts::open_teams(std::string_view named) const {
+    const unsigned choice = face_.kept<AccountDesk>().choose();
+    later("teams", [*this, choice, named = std::string(named)](const Cancel& cancel) -> Jobs::Done {
         auto login = std::make_shared<Result<providers::LoginTeams>>(providers::load_teams(cancel));
-        return [*this, login] {
-            if (*login && !(*login)->teams.empty())
-                return offer_teams(std::move((*login)->teams), (*login)->current, (*login)->token);
-            if (*login) return say(Tone::info, "auth", "No Brantel teams are available for this account.");
+        return [*this, login, choice, named] {
+            // Whoever has gone on to something else meanwhile isn't called back.
+            if (!face_.kept<AccountDesk>().is_last(choice) || face_.layers.menu_open())
+                return trace("auth", "the list of teams came too late");
+            if (*login && (*login)->teams.empty())
+                return say(Tone::info, "auth", "No Brantel teams are available for this account.");
+            if (*login && !named.empty()) {
+                const Teams& teams = (*login)->teams;
+                const size_t place = find_team(teams, named);
+                if (place < teams.size()) return take_team(teams, place, (*login)->current, (*login)->token);
+            }
+            if (*login) return offer_teams(std::move((*login)->teams), (*login)->current, (*login)->token);
             trace("auth", "no teams: {}", (*login).error().name);
+            if ((*login).error() == "NoSession" && !named.empty()) return sign_in(Account::brantel);
             say(Tone::error, "auth",
                 (*login).error() == "NoSession"
                     ? "The zelk login session is no longer available. Sign in to change teams."
-                    : "Could not load Brantel teams. The current team is unchanged.");
+                : named.empty() ? "Could not load Brantel teams. The current team is unchanged."
+                                : "Could not reach Brantel to list teams. The current team is unchanged.");
         };
     });
 }
 
 void Accounts::offer_teams(Teams teams, std::optional<size_t> current, const Secret& token) const {
     auto chosen = [*this, current, token](const Teams& all, size_t place) {
-        const Team& team = all[place];
-        if (team.access == Team::Access::refused) {
-            say(Tone::error, "auth", providers::team_refusal(team));
-            return offer_teams(all, current, token);  // the list stays open
-        }
-        if (team.access != Team::Access::needs_sign_in) return choose_team(team, place == current, token);
-        say(Tone::info, "auth",
-            fmt::format("{} {}. The current team stays until then; Esc cancels.", team_name(team),
-                        team.needs_sso
-                            ? "uses SAML single sign-on. Sign in with SSO on the Brantel page, then "
-                              "approve zelk"
-                            : "needs you to sign in to it again. Sign in on the Brantel page, then "
-                              "approve zelk"));
-        sign_in(Account::brantel, TeamWish{team, all});
+        take_team(all, place, current, token);
+        if (all[place].access == Team::Access::refused) offer_teams(all, current, token);  // it stays open
     };
     const bool known =
         std::ranges::none_of(teams, [](const Team& team) { return team.access == Team::Access::unchecked; });
@@ -146,6 +188,22 @@ void Accounts::offer_teams(Teams teams, std::optional<size_t> current, const Sec
             if (const std::string text = refusal_of_all(all); !text.empty()) say(Tone::warning, "auth", text);
         });
     face_.layers.open(std::move(menu));
+}
+
+// As far as it can be used: else it is said why, or signed in to once more.
+void Accounts::take_team(const Teams& teams, size_t place, std::optional<size_t> current,
+                         const Secret& token) const {
+    const Team& team = teams[place];
+    if (team.access == Team::Access::refused) return say(Tone::error, "auth", providers::team_refusal(team));
+    if (team.access != Team::Access::needs_sign_in) return choose_team(team, place == current, token);
+    if (!may_sign_in(Account::brantel)) return;
+    say(Tone::info, "auth",
+        fmt::format("{} {}. The current team stays until then; Esc cancels.", team_name(team),
+                    team.needs_sso ? "uses SAML single sign-on. Sign in with SSO on the Brantel page, then "
+                                     "approve zelk"
+                                   : "needs you to sign in to it again. Sign in on the Brantel page, then "
+                                     "approve zelk"));
+    sign_in(Account::brantel, TeamWish{team, teams});
 }
 
 void Accounts::signed_in_to_team(const TeamWish& wish, const providers::SignedIn& result) const {
@@ -176,44 +234,76 @@ void Accounts::signed_in_to_team(const TeamWish& wish, const providers::SignedIn
 }
 
 void Accounts::choose_team(const Team& team, bool current, const Secret& token) const {
-    if (busy())
+    if (busy() || busy_with(ProviderKind::gateway))
         return say(Tone::info, "provider",
                    "Provider switching is unavailable until active and queued work finishes.");
     const bool own_endpoint = face_.settings->now()->settings.gateway_endpoint.has_value();
-    later("team",
-          [*this, team, current, token, own_endpoint,
-           settings = face_.settings->now()](const Cancel& cancel) -> Jobs::Done {
-              auto checked = std::make_shared<Team>(team);
-              Result<void> saved;
-              if (!own_endpoint) saved = providers::check_team(*checked, token, cancel);
-              if (saved && checked->access != Team::Access::refused)
-                  saved = providers::save_team(*checked, token, cancel);
-              std::string plan;
-              if (saved && !own_endpoint) plan = plan_of_saved_team(settings->settings, cancel);
-              return [*this, checked, current, saved, plan] {
-                  if (checked->access == Team::Access::refused)
-                      return say(Tone::error, "auth", providers::team_refusal(*checked));
-                  if (!saved) {
-                      trace("auth", "the team stays: {}", saved.error().name);
-                      const bool changed = saved.error() == "NoSession" || saved.error() == "SessionChanged";
-                      return say(Tone::error, "auth",
-                                 changed
-                                     ? "The zelk login session changed before the team could be saved."
-                                     : "Could not change the Brantel team. The current team is unchanged.");
-                  }
-                  say(Tone::success, {},
-                      fmt::format("{} {}.", current ? "Using Brantel team" : "Changed Brantel team to",
-                                  team_name(*checked)),
-                      plan);
-                  if (checked->access == Team::Access::busy)
-                      say(Tone::warning, "auth",
-                          fmt::format(
-                              "Sorvane is busy and didn't say whether {} may use it; zelk switched to it and "
-                              "retries on your next prompt.",
-                              team_name(*checked)));
-                  take_credential(Source::zelk_login);
-              };
-          });
+    // Another provider is left only for a team that surely works.
+    const bool strict = tab().model().provider.kind != ProviderKind::gateway;
+    face_.kept<AccountDesk>().choose();
+    change(
+        "team",
+        [*this, team, current, token, own_endpoint, strict, provider = tab().provider(),
+         now = tab().model().model, settings = face_.settings->now()](const Cancel& cancel) -> Jobs::Done {
+            auto checked = std::make_shared<Team>(team);
+            Result<void> saved;
+            if (!own_endpoint) saved = providers::check_team(*checked, token, cancel);
+            const bool unchecked = checked->access == Team::Access::busy;
+            const bool takes = checked->access != Team::Access::refused && !(strict && unchecked);
+            if (saved && takes) saved = providers::save_team(*checked, token, cancel);
+            std::string plan, model;
+            if (saved && takes && !own_endpoint) {
+                plan = plan_of_saved_team(settings->settings, cancel);
+                if (!strict && provider) model = model_of_team(*provider, settings->settings, now, cancel);
+            }
+            return [*this, checked, current, saved, plan, takes, unchecked, model] {
+                if (checked->access == Team::Access::refused)
+                    return say(Tone::error, "auth", providers::team_refusal(*checked));
+                if (!takes) return say(Tone::error, "auth", unchecked_text(*checked, false));
+                if (!saved) {
+                    trace("auth", "the team stays: {}", saved.error().name);
+                    const bool changed = saved.error() == "NoSession" || saved.error() == "SessionChanged";
+                    return say(Tone::error, "auth",
+                               changed ? "The zelk login session changed before the team could be saved."
+                                       : "Could not change the Brantel team. The current team is unchanged.");
+                }
+                take_credential(Source::zelk_login, [*this, checked, current, plan, unchecked,
+                                                     model](bool in_use) {
+                    if (face_.settings->now()->settings.gateway_endpoint)
+                        return say(Tone::info, "auth", gateway_endpoint_text());
+                    if (!in_use)
+                        return say(
+                            Tone::error, "auth",
+                            "Changed the Brantel team, but the zelk login credential could not be loaded.");
+                    say(Tone::success, {},
+                        fmt::format("{} {}.", current ? "Using Brantel team" : "Changed Brantel team to",
+                                    team_name(*checked)),
+                        plan);
+                    if (unchecked) say(Tone::warning, "auth", unchecked_text(*checked, true));
+                    if (!model.empty()) take_team_model(model);
+                });
+            };
+        });
+}
+
+void Accounts::take_team_model(const std::string& model) const {
+    if (tab().child() || tab().model().provider.kind != ProviderKind::gateway) return;
+    SettingChange change{
+        .agent = agent_,
+        .about = "model",
+        .model = tab().model(),
+        .not_saved =
+            "The Brantel team changed and a valid model was selected for this run, but the model "
+            "preference could not be saved."};
+    change.model->model = model;
+    change.model->effort = "auto";
+    change.model->fast_mode = change.model->ultrafast_mode = false;
+    change.values.model = config::SavedModel{"gateway", model};
+    change.made = [model](AgentTab& its) {
+        tui::say(its, Tone::info, "model",
+                 "The team has other models: zelk uses " + printable(model) + " now.");
+    };
+    face_.changes.request(std::move(change));
 }
 
 }  // namespace zelk::tui

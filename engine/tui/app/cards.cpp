@@ -173,6 +173,7 @@ bool Card::take(WaitCard& card, const Key& key) {
         if (*action == WaitAction::retry) tab().retry();
         if (*action == WaitAction::stop) tab().cancel();
         if (*action == WaitAction::change_model) change_model();
+        if (*action == WaitAction::open_screen) show_agent(face_, agent_);
         if (*action == WaitAction::sign_in) Accounts(face_, agent_).sign_in_for_turn();
         if (*action == WaitAction::use_gemini_key) Accounts(face_, agent_).use_gemini_key_for_turn();
     }

@@ -20,6 +20,7 @@
 #include "engine/sessions/list/hosts.h"
 #include "engine/tools/shell/jobs.h"
 #include "engine/tools/workshop.h"
+#include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/bring_back.h"
 #include "engine/tui/app/face.h"
@@ -153,6 +154,9 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     const bool fresh = !opening.wanted.saved, replaces = &before != &tab;
     agent::PreparedSession& prepared = ready->session;
     std::string unsent;
+    std::optional<std::string> wish;
+    const std::string trouble =
+        !replaces && opening.wanted.replaces ? std::exchange(prepared.credential_trouble, {}) : "";
     const auto stopped = std::ranges::count_if(face.agents.all(), [&](const Agents::Entry& entry) {
         return replaces && entry.id != opening.id && entry.tab->running() &&
                face.agents.below(entry.id, opening.id);
@@ -172,6 +176,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
             face.launch.flags.overrides.permission_mode)
             prepared.session.access->set_mode(before.access()->now()->mode);
         unsent = unsent_prompts_text(before.leave());
+        wish = before.models().drop_wish();
         tab.prompt().take_draft(before.prompt());
         end_agents(face, face.agents.take_next(opening.id));
     }
@@ -188,6 +193,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
             "zelk v" + upgrade::version_label(upgrade::this_build()) + " runs now");
     }
     if (!unsent.empty()) say(tab, Tone::info, "session", unsent);
+    if (wish) say(tab, Tone::warning, "model", *wish);
     if (replaces && fresh) say(tab, Tone::info, "session", "a new one begins");
     if (const auto& jobs = tab.workshop().jobs; opening.wanted.keeps_commands && jobs && jobs->running()) {
         jobs->change_session();
@@ -207,6 +213,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     }
     put_back(tab, undelivered);
     if (!ready->without_profile.empty()) say(tab, Tone::error, "instances", ready->without_profile);
+    if (!trouble.empty()) Accounts(face, opening.id).welcome(trouble);
     bring_back_others(face, ready->beside);
     if (!opening.wanted.prompt.empty())
         tab.submit({.text = opening.wanted.prompt, .work_id = {}, .images = {}});

@@ -28,12 +28,14 @@ std::string_view source_word(config::Source source) {
     return "user";
 }
 
-Notice not_saved(std::string_view about, std::string_view error) {
+Notice not_saved(const SettingChange& change, std::string_view error) {
+    if (!change.not_saved.empty())
+        return {.tone = Notice::Tone::warning, .title = change.about, .text = change.not_saved, .extra = {}};
     std::string text =
         error == "SettingsCommitIndeterminate"
             ? fmt::format("global settings persistence uncertain (scope=global, error={})", error)
             : fmt::format("active for this process but not saved to global settings ({})", error);
-    return {.tone = Notice::Tone::error, .title = std::string(about), .text = std::move(text), .extra = {}};
+    return {.tone = Notice::Tone::error, .title = change.about, .text = std::move(text), .extra = {}};
 }
 
 std::string recoveries(const config::SettingsWritten& written) {
@@ -76,12 +78,11 @@ std::optional<Notice> saved(std::string_view about, const std::string& workspace
         .title = std::string(about), .text = "saved to global settings (scope=global)" + others, .extra = {}};
 }
 
-std::optional<Notice> write(std::string_view about, const std::string& workspace,
-                            const config::UserChange& change) {
-    auto written = config::write_settings(change);
-    if (written) return saved(about, workspace, change, *written);
-    trace("tui", "{} not saved: {}", about, written.error().name);
-    return not_saved(about, written.error().name);
+std::optional<Notice> write(const SettingChange& change, const std::string& workspace) {
+    auto written = config::write_settings(change.values);
+    if (written) return saved(change.about, workspace, change.values, *written);
+    trace("tui", "{} not saved: {}", change.about, written.error().name);
+    return not_saved(change, written.error().name);
 }
 
 // What the newer change sets as well needn't be written any more; false when nothing is left.
@@ -128,9 +129,9 @@ void SettingChanges::save_next() {
         save_next();
     };
     auto started = face_.jobs.start("settings", [tell, next, workspace = face_.workspace](const Cancel&) {
-        return [tell, notice = write(next.about, workspace, next.values)] { tell(notice); };
+        return [tell, notice = write(next, workspace)] { tell(notice); };
     });
-    if (!started) tell(not_saved(next.about, started.error().name));
+    if (!started) tell(not_saved(next, started.error().name));
 }
 
 }  // namespace zelk::tui

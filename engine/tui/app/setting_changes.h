@@ -19,6 +19,7 @@ struct SettingChange {
     config::UserChange values{};         // for all, and for later sessions
     std::optional<ModelChoice> model{};  // of that agent alone
     std::optional<PermissionMode> mode{};
+    std::string not_saved{};                    // what the person reads then; empty: what any change says
     std::function<void(AgentTab& tab)> made{};  // what follows once it holds: hooks may refuse it
 };
 

@@ -18,6 +18,7 @@ constexpr auto kLabels = enum_words<WaitAction>({{WaitAction::retry, "Retry"},
                                                  {WaitAction::sign_in, "Sign in"},
                                                  {WaitAction::use_gemini_key, "Use a Gemini API key"},
                                                  {WaitAction::change_model, "Change model"},
+                                                 {WaitAction::open_screen, "Open its screen"},
                                                  {WaitAction::stop, "Stop this turn"}});
 
 }  // namespace
@@ -33,22 +34,31 @@ WaitCard::WaitCard(const agent::TurnState& state, std::string subagent)
         if (need_ == Need::sign_in) actions_.push_back(sign_in);
         actions_.insert(actions_.end(), {change_model, stop});
     }
+    if (!subagent_.empty()) actions_.insert(actions_.end() - 1, open_screen);
     update(state);
 }
 
-std::string_view WaitCard::label(WaitAction action) const {
+std::string WaitCard::label(WaitAction action) const {
     using agent::LimitChoice;
+    constexpr int kMostName = 80;  // else it is just "the subagent"
+    const bool short_name = display_width(subagent_) <= kMostName;
+    if (action == WaitAction::open_screen && short_name)
+        return fmt::format("Open {}'s screen", printable(subagent_));
+    if (action == WaitAction::stop && !subagent_.empty())
+        return "Stop " + (short_name ? printable(subagent_) : std::string("the subagent"));
     const bool limited = need_ == Need::quota || need_ == Need::daily_limit;
-    if (need_ == Need::quota && action == WaitAction::retry) return limit_choice_label(LimitChoice::retry);
-    if (limited && action == WaitAction::change_model) return limit_choice_label(LimitChoice::switch_model);
-    if (limited && action == WaitAction::stop) return limit_choice_label(LimitChoice::cancel);
-    return kLabels[action];
+    if (need_ == Need::quota && action == WaitAction::retry)
+        return std::string(limit_choice_label(LimitChoice::retry));
+    if (limited && action == WaitAction::change_model)
+        return std::string(limit_choice_label(LimitChoice::switch_model));
+    if (limited && action == WaitAction::stop) return std::string(limit_choice_label(LimitChoice::cancel));
+    return std::string(kLabels[action]);
 }
 
 void WaitCard::update(const agent::TurnState& state) {
     const std::string text = printable(state.message);
     const size_t dot = text.find(" · ");
-    trouble_ = (subagent_.empty() ? "" : "Subagent " + subagent_ + ": ") + text.substr(0, dot);
+    trouble_ = (subagent_.empty() ? "" : printable(subagent_) + ": ") + text.substr(0, dot);
     detail_ = dot == text.npos ? std::string() : text.substr(dot + 4);
     if (detail_ == "press Esc") detail_.clear();  // the keys stand below
 }

@@ -12,7 +12,7 @@
 namespace zelk::tui {
 
 // What can be done about trouble with the model that only the person can end.
-enum class WaitAction { retry, sign_in, use_gemini_key, change_model, stop };
+enum class WaitAction { retry, sign_in, use_gemini_key, change_model, open_screen, stop };
 
 class WaitCard {
 public:
@@ -26,7 +26,7 @@ public:
                            Attention attention = Attention::listens) const;
 
 private:
-    std::string_view label(WaitAction action) const;
+    std::string label(WaitAction action) const;
 
     std::string trouble_, detail_;
     std::optional<agent::TurnFailureKind> need_;

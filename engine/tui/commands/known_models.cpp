@@ -4,48 +4,79 @@
 #include <utility>
 
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/fuzzy_match.h"
-#include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
+#include "engine/providers/model_catalogue.h"
 #include "engine/tui/app/agent_tab.h"
 
 namespace zelk::tui {
 
 using providers::ModelInfo;
 
+void KnownModels::forget() {
+    offered_ = {};
+    loading_ = asking_ = false;
+    ++asked_;
+    ++lists_read_;
+    if (const auto lost = drop_wish()) say(tab_, Notice::Tone::warning, "model", *lost);
+}
+
+void KnownModels::renew() {
+    if (of_ == tab_.model().provider) forget();
+    ask();
+}
+
 void KnownModels::ask() {
     const ProviderRef ref = tab_.model().provider;
     if (of_ != ref) {
         of_ = ref;
-        models_.clear();
-        loading_ = false;
-        waits_ = nullptr;
+        forget();
     }
-    if (loading_ || !models_.empty() || !tab_.provider()) return;
-    auto started = tab_.jobs().start("models",
-                                     [this, ref, provider = tab_.provider(),
-                                      settings = tab_.settings()->now()](const Cancel& cancel) -> Jobs::Done {
-                                         std::vector<ModelInfo> models;
-                                         auto credential = providers::resolve_provider_credential(
-                                             ref, settings->settings, std::nullopt,
-                                             providers::RefreshPolicy::if_needed, nullptr, cancel);
-                                         if (credential && *credential) {
-                                             auto loaded = provider->load_models(**credential, cancel);
-                                             if (loaded)
-                                                 models = std::move(*loaded);
-                                             else
-                                                 trace("tui", "no list of models: {}", loaded.error().name);
-                                         }
-                                         return [this, ref, models = std::move(models)] {
-                                             if (of_ != ref) return;
-                                             loading_ = false;
-                                             models_ = models;
-                                             ++lists_read_;
-                                             tab_.prompt().renew_list();
-                                             if (auto waits = std::exchange(waits_, nullptr)) waits();
-                                         };
-                                     });
-    loading_ = started && lists_all();  // else they are there at once
+    if (asking_ || !tab_.provider()) return;
+    auto started = tab_.jobs().start(
+        "models",
+        [this, asked = asked_, provider = tab_.provider(),
+         settings = tab_.settings()->now()](const Jobs::Running& running) -> Jobs::Done {
+            providers::hurry_lists();
+            auto offered = providers::offered_models(*provider, settings->settings, running);
+            if (providers::await_lists(running)) {
+                running.tell([this, asked, offered] {
+                    if (asked == asked_) take(offered);
+                });
+                offered = providers::offered_models(*provider, settings->settings, running);
+            }
+            return [this, asked, offered] {
+                if (asked != asked_) return;
+                asking_ = false;
+                take(offered);
+            };
+        });
+    asking_ = started.has_value();
+    loading_ = asking_ && offered_.models.empty() && lists_all();  // else they are there at once
+}
+
+void KnownModels::take(const providers::OfferedModels& offered) {
+    const bool news = loading_ || !(offered == offered_);
+    loading_ = false;
+    offered_ = offered;
+    if (news) {
+        ++lists_read_;
+        tab_.prompt().renew_list();
+    }
+    if (auto wish = std::exchange(wish_, std::nullopt)) wish->f();
+}
+
+void KnownModels::when_listed(std::string query, std::function<void()> f) {
+    wish_ = {std::move(query), std::move(f)};
+}
+
+std::optional<std::string> KnownModels::drop_wish() {
+    const auto wish = std::exchange(wish_, std::nullopt);
+    if (!wish) return std::nullopt;
+    return "Model not changed: the chat, provider, or sign-in changed before the model list loaded. Run "
+           "/model " +
+           printable(wish->query) + " again.";
 }
 
 bool KnownModels::lists_all() const {
@@ -57,15 +88,15 @@ bool KnownModels::lists_all() const {
 }
 
 ModelInfo KnownModels::info(std::string_view model) const {
-    auto listed = std::ranges::find(models_, model, &ModelInfo::id);
-    if (listed != models_.end()) return *listed;
+    auto listed = std::ranges::find(offered_.models, model, &ModelInfo::id);
+    if (listed != offered_.models.end()) return *listed;
     return tab_.provider() ? tab_.provider()->model_info(model) : ModelInfo{};
 }
 
 const ModelInfo* KnownModels::find(std::string_view query) const {
     const ModelInfo* best = nullptr;
     int rank = 0;
-    for (const ModelInfo& info : models_) {
+    for (const ModelInfo& info : offered_.models) {
         if (equal_ignoring_case(info.id, query)) return &info;
         const MatchField fields[] = {{info.id}, {std::string_view(info.id).substr(info.id.rfind('/') + 1)}};
         auto match = fuzzy_match(query, fields);

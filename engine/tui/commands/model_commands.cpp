@@ -7,6 +7,8 @@
 #include <optional>
 #include <utility>
 
+#include "base/contains.h"
+#include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/config/words.h"
@@ -15,6 +17,7 @@
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
+#include "engine/tui/app/loop.h"
 #include "engine/tui/app/open_agent.h"
 #include "engine/tui/app/setting_changes.h"
 #include "engine/tui/commands/model_lists.h"
@@ -81,6 +84,22 @@ std::vector<PaletteWord> levels_of(const AgentTab& tab, const ModelInfo& info,
     return levels;
 }
 
+// Why the mode can't be turned on.
+std::string_view no_speed_text(const AgentTab& tab, const ModelInfo& info, bool ultra) {
+    const ProviderKind provider = tab.model().provider.kind;
+    const bool never = ultra ? provider != ProviderKind::gateway || !info.id.starts_with("openai/")
+                             : provider == ProviderKind::google || provider == ProviderKind::connection;
+    if (never || (ultra ? info.ultrafast : info.fast).has_value())
+        return ultra ? "This model does not come with an Ultrafast mode."
+                     : "This model does not come with a fast mode.";
+    if (tab.models().loading())
+        return ultra ? "Ultrafast availability for this model is still loading; try /ultrafast on again in a "
+                       "moment."
+                     : "Fast mode availability for this model is still loading; try /fast again in a moment.";
+    return ultra ? "zelk cannot confirm that this model has an Ultrafast mode, so Ultrafast stays off."
+                 : "zelk cannot confirm that this model has a fast mode, so fast mode stays off.";
+}
+
 // "on", "off", or nothing for the other one.
 void change_speed(Face& face, std::string_view word, bool ultra) {
     AgentTab* tab = ready_agent(face);
@@ -99,22 +118,49 @@ void change_speed(Face& face, std::string_view word, bool ultra) {
                    ultra ? "usage: /ultrafast [on|off|status]" : "usage: /fast [on|off]");
     const std::string_view name = ultra ? "ultrafast" : "fast";
     if (on && !(ultra ? info.ultrafast : info.fast).value_or(false))
-        return say(*tab, Tone::info, name,
-                   ultra ? "This model does not come with an Ultrafast mode."
-                         : "This model does not come with a Fast mode.");
+        return say(*tab, Tone::info, name, no_speed_text(*tab, info, ultra));
     mode = on;
     if (on) (ultra ? choice.fast_mode : choice.ultrafast_mode) = false;  // one of them at a time
     change_model(face, face.agents.shown_id(), choice, name,
                  [choice](AgentTab& its) { say_model(choice, its); });
 }
 
-// The models to choose from, also those that come while it is open; then the efforts of the chosen one.
+// Choosing a model leads on to its efforts, and those to its speeds.
+void choose_speed(Face& face, const std::string& model, const std::string& effort) {
+    const AgentTab& tab = face.agents.shown();
+    ListView speeds = speed_list(tab.models().info(model), tab.model());
+    if (speeds.size() < 2) return run_model(face, model + " " + effort);
+    face.layers.open(std::make_unique<Menu>("Speed · " + printable(model), std::move(speeds),
+                                            [&face, model, effort](const ListView::Item& speed) {
+                                                run_model(face, model + " " + effort + " " + speed.name);
+                                            }));
+}
+
+void choose_effort(Face& face, const std::string& model) {
+    const AgentTab& tab = face.agents.shown();
+    const ModelInfo info = tab.models().info(model);
+    if (info.efforts.empty())
+        return choose_speed(face, model, tab.model().effort.empty() ? "auto" : tab.model().effort);
+    face.layers.open(std::make_unique<Menu>(
+        fmt::format("Effort {} · {}", info.efforts.size() + 1, printable(model)),
+        effort_list(info, tab.model().effort),
+        [&face, model](const ListView::Item& effort) { choose_speed(face, model, effort.name); }));
+}
+
+// The models to choose from, also those that come while it is open.
 class ModelMenu : public Menu {
 public:
     explicit ModelMenu(Face& face)
         : Menu("Models", list_of_models(face.agents.shown()),
-               [&face](const ListView::Item& item) { choose(face, item.name); }),
-          face_(face) {}
+               [&face](const ListView::Item& item) {
+                   choose_effort(face, std::get<std::string>(item.value));
+               }),
+          face_(face),
+          again_(face.loop, [this] { try_again(); }) {
+        most_rows_ = 25;
+        face_.agents.shown().models().ask();
+        try_again();
+    }
 
     bool key(const Key& key) override {
         closed = key.is(Key::Kind::control, 'p');
@@ -128,17 +174,17 @@ public:
     }
 
 private:
-    static void choose(Face& face, const std::string& model) {
-        const AgentTab& tab = face.agents.shown();
-        const ModelInfo info = tab.models().info(model);
-        if (info.efforts.empty()) return run_model(face, model);
-        face.layers.open(std::make_unique<Menu>(
-            "Effort · " + printable(model), effort_list(info, tab.model().effort),
-            [&face, model](const ListView::Item& effort) { run_model(face, model + " " + effort.name); }));
+    // As long as it is open, a list that couldn't be had is tried again.
+    void try_again() {
+        constexpr int64_t kAgainMs = 5000;
+        KnownModels& models = face_.agents.shown().models();
+        if (models.offered().failure) models.ask();
+        again_.at(Deadline::in_ms(kAgainMs));
     }
 
     Face& face_;
     unsigned lists_ = face_.agents.shown().models().lists_read();
+    Waker again_;
 };
 
 void use_model(Face& face, AgentId agent, std::string_view query) {
@@ -149,7 +195,8 @@ void use_model(Face& face, AgentId agent, std::string_view query) {
     const bool in_use = wanted == tab.model().model;  // whether or not the provider lists it
     const ModelInfo* found = in_use ? nullptr : models.find(wanted);
     if (!found && !in_use && models.loading()) {
-        models.when_listed([&face, agent, query = std::string(query)] { use_model(face, agent, query); });
+        models.when_listed(std::string(query),
+                           [&face, agent, query = std::string(query)] { use_model(face, agent, query); });
         return say(tab, Tone::info, "model", "Loading the model list to find " + printable(query) + ".");
     }
     // "MODEL EFFORT SPEED", as the palette completes it.
@@ -158,16 +205,25 @@ void use_model(Face& face, AgentId agent, std::string_view query) {
     ModelChoice choice = tab.model();
     choice.model = found ? found->id : std::string(words[0]);
     auto effort = config::parse_effort(words.size() > 1 ? words[1] : std::string_view(choice.effort));
-    if (!config::is_model_id(choice.model) || !effort || words.size() > 3)
+    if (!config::is_model_id(choice.model) || !effort)
         return say(tab, Tone::error, "model", "no model is called " + printable(query));
-    choice.effort = *effort;
-    if (words.size() > 2) {
-        choice.fast_mode = equal_ignoring_case(words[2], "fast");
-        choice.ultrafast_mode = equal_ignoring_case(words[2], "ultrafast");
-    }
     const ModelInfo info = models.info(choice.model);
-    choice.fast_mode = choice.fast_mode && info.fast.value_or(false);
-    choice.ultrafast_mode = choice.ultrafast_mode && info.ultrafast.value_or(false);
+    if (words.size() > 1 && *effort != "auto" && !info.efforts.empty() && !contains(info.efforts, *effort))
+        return say(tab, Tone::info, "model",
+                   fmt::format("Reasoning effort \"{}\" is not available for model \"{}\" (available: {})",
+                               printable(*effort), printable(choice.model), join(info.efforts, ", ")));
+    choice.effort = *effort;
+    const std::string_view speed = words.size() > 2 ? words[2] : speed_label(choice);
+    choice.fast_mode = equal_ignoring_case(speed, "fast");
+    choice.ultrafast_mode = equal_ignoring_case(speed, "ultrafast");
+    const bool has_it = (!choice.fast_mode || info.fast.value_or(false)) &&
+                        (!choice.ultrafast_mode || info.ultrafast.value_or(false));
+    const bool is_speed = choice.fast_mode || choice.ultrafast_mode || equal_ignoring_case(speed, "normal");
+    if (words.size() > 3 || !is_speed || (words.size() > 2 && !has_it))
+        return say(tab, Tone::error, {}, "usage: /model <id> <effort> [normal|fast|ultrafast]");
+    if (!has_it) choice.fast_mode = choice.ultrafast_mode = false;
+    if (words.size() == 1 && *effort != "auto" && !info.efforts.empty() && !contains(info.efforts, *effort))
+        choice.effort = "auto";
     change_model(face, agent, choice, "model", [choice](AgentTab& its) { say_model(choice, its); });
 }
 
@@ -179,7 +235,15 @@ ListView list_of_models(const AgentTab& tab) {
     const std::string& current = tab.model().model;
     if (!models.loading() && std::ranges::find(offered, current, &ModelInfo::id) == offered.end())
         offered.insert(offered.begin(), models.info(current));
-    return model_list(offered, current, models.loading() ? "loading models..." : "no matching models");
+    using providers::OfferedModels;
+    const ProviderKind provider = tab.model().provider.kind;
+    const std::optional<OfferedModels::Failure> failure = models.offered().failure;
+    return model_list(offered, current,
+                      {.none = models.loading() ? "loading models…"
+                               : failure        ? std::string(providers::failure_notice(*failure, provider))
+                                                : "no models.",
+                       .not_found = "no matching models.",
+                       .note = std::string(providers::offer_notice(models.offered(), provider))});
 }
 
 void set_model(Face& face, const std::string& model) {

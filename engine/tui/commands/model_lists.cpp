@@ -4,10 +4,26 @@
 
 #include <algorithm>
 
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/tui/render/theme.h"
 
 namespace zelk::tui {
+namespace {
+
+constexpr std::string_view kMakers[] = {"Anthropic", "OpenAI", "xAI", "Z.AI", "Others"};
+
+// By the first part of its id.
+std::string_view maker_of(std::string_view model) {
+    const std::string_view maker = model.substr(0, model.find('/'));
+    if (maker.size() == model.size()) return kMakers[4];
+    if (equal_ignoring_case(maker, "zai")) return kMakers[3];
+    const auto found = std::ranges::find_if(
+        kMakers, [&](std::string_view name) { return equal_ignoring_case(name, maker); });
+    return found == std::end(kMakers) ? kMakers[4] : *found;
+}
+
+}  // namespace
 
 std::string compact_count(uint64_t count) {
     if (count < 1000) return std::to_string(count);
@@ -23,17 +39,19 @@ std::string compact_count(uint64_t count) {
 }
 
 ListView model_list(std::span<const providers::ModelInfo> models, std::string_view current,
-                    std::string empty_message) {
+                    ListView::Words words) {
     auto count = [](const auto& tokens) { return tokens ? compact_count(*tokens) : std::string(); };
-    size_t window = 0, output = 0;
-    bool plan = false;
+    size_t window = 0, output = 0, in_plan = 0;
+    bool several = false;  // makers
     for (const providers::ModelInfo& model : models) {
-        plan |= model.in_plan;
+        in_plan += model.in_plan;
+        several |= maker_of(model.id) != maker_of(models.front().id);
         window = std::max(window, count(model.context_window).size());
         output = std::max(output, count(model.max_output_tokens).size());
     }
+    const bool plan = in_plan > 0, sections = plan && in_plan < models.size();
     std::vector<ListView::Item> items;
-    for (const providers::ModelInfo& model : models) {
+    auto add = [&](const providers::ModelInfo& model) {
         auto column = [&](const std::string& text, size_t width, std::string_view unit) {
             if (width == 0) return std::string();
             return text.empty() ? std::string(width + unit.size() + 4, ' ')
@@ -48,9 +66,23 @@ ListView model_list(std::span<const providers::ModelInfo> models, std::string_vi
         std::vector<ListView::Cell> cells{{.text = std::move(facts), .searched = true}};
         if (model.fast.value_or(false))
             cells.push_back({.text = "Fast \u26a1\ufe0e", .look = &Theme::warning});
-        items.push_back({.name = model.id, .cells = std::move(cells), .aliases = {printable(model.name)}});
-    }
-    ListView list(std::move(items), {.none = std::move(empty_message)}, {});
+        items.push_back({.name = printable(model.id),
+                         .cells = std::move(cells),
+                         .value = model.id,
+                         .aliases = {printable(model.name)},
+                         .group = several ? std::string(maker_of(model.id)) : ""});
+    };
+    auto heading = [&](std::string_view name) {
+        if (sections) items.push_back({.name = std::string(name), .kind = ListView::Item::Kind::heading});
+    };
+    heading("Quillet");
+    for (const providers::ModelInfo& model : models)
+        if (model.in_plan) add(model);
+    heading("All Models");
+    for (const providers::ModelInfo& model : models)
+        if (!model.in_plan) add(model);
+    words.groups.assign(std::begin(kMakers), std::end(kMakers));
+    ListView list(std::move(items), std::move(words), {.best_first = true});
     list.select(std::string(current));
     return list;
 }
@@ -61,8 +93,20 @@ ListView effort_list(const providers::ModelInfo& model, const Effort& current) {
     for (ListView::Item& item : items)
         if (item.name == current || (item.name == "default" && (current.empty() || current == "auto")))
             item.cells = {{.text = "current", .searched = true}};
-    ListView list(std::move(items), {.none = "no matching effort"}, {});
+    ListView list(std::move(items), {.none = "No levels found."}, {});
     list.select(current);
+    return list;
+}
+
+ListView speed_list(const providers::ModelInfo& model, const ModelChoice& current) {
+    std::vector<ListView::Item> items{{.name = "normal"}};
+    if (model.fast.value_or(false)) items.push_back({.name = "fast"});
+    if (model.ultrafast.value_or(false)) items.push_back({.name = "ultrafast"});
+    const std::string now = current.ultrafast_mode ? "ultrafast" : current.fast_mode ? "fast" : "normal";
+    for (ListView::Item& item : items)
+        if (item.name == now) item.cells = {{.text = "current", .searched = true}};
+    ListView list(std::move(items), {}, {});
+    list.select(now);
     return list;
 }
 

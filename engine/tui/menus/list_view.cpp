@@ -272,9 +272,14 @@ std::vector<Line> ListView::view(int columns, int rows, const Theme& theme) cons
     };
     if (shown_.empty()) {
         say(items_.empty() || words_.not_found.empty() ? words_.none : words_.not_found);
+        if (!words_.note.empty() && rows > 2) {
+            lines.emplace_back();
+            say(words_.note);
+        }
         return lines;
     }
     const bool note = !words_.note.empty() && rows > 1;
+    const bool apart = note && static_cast<size_t>(rows) >= shown_.size() + 2;
     // A heading is seen with the first of its entries.
     const bool below_heading = selected_ > 0 && item(selected_ - 1).kind == ItemKind::heading;
     const ListWindow window = list_window(
@@ -285,6 +290,7 @@ std::vector<Line> ListView::view(int columns, int rows, const Theme& theme) cons
     for (size_t i = window.first; i < window.first + window.visible; i++)
         lines.push_back(draw(i, widths, room, theme));
     if (window.below) say(fmt::format("↓ {} more", window.below));
+    if (apart) lines.emplace_back();
     if (note) say(words_.note);
     return lines;
 }

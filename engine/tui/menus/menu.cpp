@@ -11,12 +11,6 @@
 #include "engine/tui/view/status_rows.h"
 
 namespace zelk::tui {
-namespace {
-
-constexpr int kMostRows = 18;
-
-}  // namespace
-
 bool edit_filter(const Key& key, std::string& typed) {
     using Kind = Key::Kind;
     if (key.kind == Kind::escape)
@@ -60,6 +54,16 @@ Line with_tabs(Line line, const std::vector<std::string>& groups, size_t shown, 
     return fit_line(std::move(line), columns);
 }
 
+void Menu::renew(ListView list) {
+    std::vector<std::string> groups = list.groups();
+    const std::string shown = group_ ? groups_[group_ - 1] : "";
+    const auto still = std::ranges::find(groups, shown);
+    group_ = shown.empty() || still == groups.end() ? 0 : static_cast<size_t>(still - groups.begin()) + 1;
+    groups_ = std::move(groups);
+    list_.renew(std::move(list));
+    if (group_ == 0) list_.only("");
+}
+
 bool Menu::key(const Key& key) {
     using Kind = Key::Kind;
     if (is_for_program(key)) return false;
@@ -81,7 +85,7 @@ bool Menu::key(const Key& key) {
 }
 
 Layer::View Menu::view(const Room& room, const Theme& theme) {
-    return {.rows = rows(room.columns, std::min(room.rows, kMostRows), theme)};
+    return {.rows = rows(room.columns, std::min(room.rows, most_rows_), theme)};
 }
 
 Line Menu::header(int columns, const Theme& theme) const {
@@ -100,7 +104,14 @@ std::vector<Line> Menu::rows(int columns, int rows, const Theme& theme) const {
     constexpr std::string_view kTabHints[] = {"↑↓ navigate     tab category     enter open     esc close",
                                               "↑↓ move  tab category  enter  esc", "tab enter esc"};
     std::vector<Line> view{rule_row(columns, theme), header(columns, theme), {}};
-    for (Line& row : list_.view(columns, std::max(rows - 5, 1), theme)) view.push_back(std::move(row));
+    std::vector<std::string> more;
+    if (const ListView::Item* item = list_.selected(); item && explain_) more = explain_(*item);
+    const int left = std::max(rows - 5, 1), kept = std::min(static_cast<int>(list_.size()), left);
+    if (kept + 1 + static_cast<int>(more.size()) > left) more.clear();
+    for (Line& row : list_.view(columns, left, theme)) view.push_back(std::move(row));
+    if (!more.empty()) view.emplace_back();
+    for (const std::string& text : more)
+        view.push_back({{"  " + one_line(text, std::max(columns - 2, 1)), theme.dim, {}}});
     view.push_back(rule_row(columns, theme));
     if (groups_.empty())
         view.push_back(hint_row(kHints, columns, theme));

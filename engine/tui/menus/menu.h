@@ -34,8 +34,14 @@ public:
     bool key(const Key& key) override;
     View view(const Room& room, const Theme& theme) override;
 
-    void renew(ListView list) { list_.renew(std::move(list)); }
+    void renew(ListView list);
+    // What more there is to know of the selected entry, below the list where there is room.
+    using Explain = std::function<std::vector<std::string>(const ListView::Item&)>;
+    void explain(Explain explain) { explain_ = std::move(explain); }
     std::vector<Line> rows(int columns, int rows, const Theme& theme) const;
+
+protected:
+    int most_rows_ = 18;
 
 private:
     Line header(int columns, const Theme& theme) const;
@@ -45,6 +51,7 @@ private:
     ListView list_;
     std::vector<std::string> groups_;
     Choose choose_;  // it may open another menu
+    Explain explain_;
 };
 
 }  // namespace zelk::tui

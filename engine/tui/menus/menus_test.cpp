@@ -85,7 +85,7 @@ TEST(ListView, HasHeadingsATreeAndAnEnd) {
     ListView list = tree(4);
     EXPECT_EQ(drawn(list.view(40, 20, theme())),
               "  Here\n  <main>\n  ├ tests\n  │ └ one of them\n  └ review\n  Elsewhere\n  Main line\n"
-              "  more\n  enter shows it\n");
+              "  more\n\n  enter shows it\n");
     EXPECT_FALSE(list.key({::Kind::up}));
     for (int i = 0; i < 4; ++i) EXPECT_TRUE(list.key({::Kind::down}));
     EXPECT_EQ(list.selected()->name, "Main line");  // no heading on the way
@@ -94,7 +94,7 @@ TEST(ListView, HasHeadingsATreeAndAnEnd) {
     EXPECT_EQ(list.selected()->name, "review");
     list.filter("MAIN");
     EXPECT_EQ(drawn(list.view(40, 20, theme())),
-              "  Here\n  <main>\n  Elsewhere\n  Main line\n  more\n  enter shows it\n");
+              "  Here\n  <main>\n  Elsewhere\n  Main line\n  more\n\n  enter shows it\n");
     EXPECT_EQ(list.size(), 2u);
     list.select(uint64_t{6});
     list.renew(tree(4));  // what was typed holds, and the selection

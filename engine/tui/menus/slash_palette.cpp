@@ -113,8 +113,10 @@ void SlashPalette::list_words(const std::vector<PaletteWord>& words, string_view
     std::vector<ListView::Item> items;
     string_view selected;
     for (const PaletteWord& word : words) {
-        items.push_back(
-            {.name = word.name, .cells = {{.text = word.detail, .searched = true}}, .aliases = word.aliases});
+        items.push_back({.name = word.name,
+                         .cells = {{.text = word.detail, .searched = true}},
+                         .aliases = word.aliases,
+                         .kind = word.inert ? ListView::Item::Kind::disabled : ListView::Item::Kind::entry});
         if (word.goes_on) going_on_.push_back(word.name);
         if (typed.empty() ? word.current : is_same_word(word.name, typed)) selected = word.name;
     }
@@ -131,6 +133,7 @@ bool SlashPalette::key(const Key& key, Composer& composer) {
         return true;
     }
     if (key.kind != Key::Kind::tab || key.shift) return !key.shift && list_.key(key);
+    if (list_.selected()->kind == ListView::Item::Kind::disabled) return true;
     const std::string& word = list_.selected()->name;
     std::string line = before_ + word;
     const CommandEntry* command = find_command(line);
@@ -145,7 +148,9 @@ bool SlashPalette::key(const Key& key, Composer& composer) {
 
 std::string SlashPalette::line(const Composer& composer) const {
     // The table's own words change rights: those are written out.
-    return open() && chosen_by_enter_ ? before_ + list_.selected()->name : composer.text();
+    return open() && chosen_by_enter_ && list_.selected()->kind == ListView::Item::Kind::entry
+               ? before_ + list_.selected()->name
+               : composer.text();
 }
 
 std::vector<Line> SlashPalette::view(int columns, int rows, const Theme& theme) const {

@@ -18,6 +18,7 @@ struct PaletteWord {
     bool current{};                      // what holds now: selected while nothing is typed
     std::vector<PaletteWord> next{};
     bool goes_on{};  // more has to follow
+    bool inert{};    // only told: "loading teams..."
 };
 
 // What can follow while a command is typed in the composer: the commands themselves, and after one of them

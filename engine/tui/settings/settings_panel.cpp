@@ -120,7 +120,9 @@ private:
     void change(const SettingRow* row, bool back) {
         if (!row) return;
         if (row->is_model()) {
-            if (tab().is_open()) models_ = list_of_models(tab());
+            if (!tab().is_open()) return;
+            tab().models().ask();
+            models_ = list_of_models(tab());
             return;
         }
         const std::vector<std::string> choices = row->choices(face_);
@@ -135,7 +137,8 @@ private:
         using Kind = Key::Kind;
         if (models_->key(key)) return true;
         if (key.kind == Kind::enter || key.kind == Kind::right) {
-            if (const ListView::Item* item = models_->selected()) set_model(face_, item->name);
+            if (const ListView::Item* item = models_->selected())
+                set_model(face_, std::get<std::string>(item->value));
             leave_models();
         } else if (key.kind == Kind::left || (key.kind == Kind::escape && wanted_.empty())) {
             leave_models();

@@ -1,0 +1,40 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "engine/tui/accounts/account_lists.h"
+#include "engine/tui/app/jobs.h"
+
+namespace zelk::tui {
+
+struct Face;
+
+// What the errands about accounts know of each other.
+class AccountDesk {
+public:
+    explicit AccountDesk(Face& face);
+
+    // Each choice of the person counts: what an earlier one began changes nothing any more.
+    unsigned choose() { return ++choices_; }
+    bool is_last(unsigned choice) const { return choice == choices_; }
+
+    // For as long as the answer lives, nobody else changes what is saved; null: somebody does.
+    std::shared_ptr<void> change();
+
+    // For lists beside the composer, which are renewed when these are there. Null: not yet.
+    const AccountFacts* facts();
+    const std::vector<providers::Team>* teams();
+    std::optional<size_t> team() const { return login_ ? login_->current : std::nullopt; }
+
+private:
+    Face& face_;
+    unsigned choices_{};
+    std::weak_ptr<void> changing_;
+    std::optional<AccountFacts> facts_;
+    std::optional<providers::LoginTeams> login_;
+    int64_t looked_ms_{}, listed_ms_{};  // 0: never
+    Jobs jobs_;
+};
+
+}  // namespace zelk::tui

@@ -1,0 +1,89 @@
+#include "engine/tui/accounts/welcome_screen.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/tui/menus/menu.h"
+#include "engine/tui/render/theme.h"
+#include "engine/tui/render/wrap.h"
+#include "engine/tui/view/status_rows.h"
+
+namespace zelk::tui {
+
+WelcomeScreen::WelcomeScreen(const AccountFacts& facts, Choose choose, std::function<void()> left)
+    : ways_{{ConnectStep::brantel, "Sign in with Brantel"},
+            {ConnectStep::google, facts.has(CredentialSource::google_subscription)
+                                      ? "Google AI Ultra plan"
+                                      : "Sign in with Google (AI Ultra)"},
+            {ConnectStep::gemini_key, "Gemini API key"},
+            {ConnectStep::codex, "Sign in with Codex"},
+            {ConnectStep::grok, "Sign in with Grok"},
+            {ConnectStep::sorvane_key, "Add an API key"}},
+      choose_(std::move(choose)),
+      left_(std::move(left)) {}
+
+bool WelcomeScreen::key(const Key& key) {
+    using Kind = Key::Kind;
+    if (is_for_program(key)) return false;
+    const size_t count = ways_.size();
+    switch (key.kind) {
+        case Kind::up: selected_ = (selected_ + count - 1) % count; return true;
+        case Kind::down: selected_ = (selected_ + 1) % count; return true;
+        case Kind::tab: selected_ = (selected_ + (key.shift ? count - 1 : 1)) % count; return true;
+        case Kind::enter:
+            if (!seen_) return true;
+            closed = true;
+            choose_(ways_[selected_].step);
+            return true;
+        case Kind::escape:
+            closed = true;
+            left_();
+            return true;
+        case Kind::text:
+        case Kind::paste:  // somebody knows what to do
+            closed = true;
+            left_();
+            return false;
+        default: return true;
+    }
+}
+
+Layer::View WelcomeScreen::view(const Room& room, const Theme& theme) {
+    struct Row {
+        Line line;
+        int matters;  // 0 stays the longest where room is short
+    };
+    auto text = [&](std::string_view said, int matters) {
+        return Row{{{"  " + std::string(said), theme.hint, {}}}, matters};
+    };
+    Style strong = theme.text;
+    strong.bold = true;
+    std::vector<Row> rows{{{{"  Welcome to Zelk by Brantel", strong, {}}}, 11},
+                          {{}, 17},
+                          text("Zelk can access AI models with an account, subscription, or API key.", 12),
+                          text("Choose a sign-in option below, or add your own API key.", 13),
+                          {{}, 18},
+                          text("You can change this anytime with /provider.", 10),
+                          {{}, 14},
+                          text("Choose a provider", 8)};
+    for (size_t i = 0; i < ways_.size(); ++i) {
+        const bool selected = i == selected_;
+        rows.push_back({{{(selected ? "   › " : "     ") + ways_[i].name,
+                          selected ? theme.selected_completion : theme.dim,
+                          {}}},
+                        selected ? 0 : static_cast<int>(i) + 1});
+    }
+    rows.push_back({rule_row(room.columns, theme), 9});
+    constexpr std::string_view kHints[] = {"esc to set up later · explore all commands with /help",
+                                           "esc to set up later"};
+    rows.push_back({hint_row(kHints, room.columns, theme), 7});
+    rows.insert(rows.begin(), {rule_row(room.columns, theme), 16});
+
+    const size_t most = static_cast<size_t>(std::max(room.rows, 1));
+    while (rows.size() > most) rows.erase(std::ranges::max_element(rows, {}, &Row::matters));
+    View view;
+    for (Row& row : rows) view.rows.push_back(fit_line(std::move(row.line), room.columns));
+    return view;
+}
+
+}  // namespace zelk::tui
