@@ -15,7 +15,7 @@ namespace zelk::oauth {
 namespace {
 
 constexpr size_t kMostCallers = 256, kMostHead = 16 << 10;
-constexpr int64_t kPatienceMs = 250, kReplyMs = 30'000;
+constexpr int64_t kPatienceMs = 250;
 
 struct Caller {
     Connection connection;
@@ -120,9 +120,8 @@ void WaitingBrowser::answer(bool success) {
 
 void WaitingBrowser::send_to(std::string_view address) {
     if (!connection_) return;
-    const std::string head = "HTTP/1.1 302 Found\r\nLocation: " + std::string(address) +
-                             "\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
-    (void)connection_->write(head, {}, {}, Deadline::in_ms(kReplyMs), Cancel::never());
+    auto written = write_redirect_reply(*connection_, address);
+    if (!written) trace("auth", "the browser isn't sent on: {}", written.error().name);
     connection_.reset();
 }
 

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "base/net/url.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 
 namespace zelk {
 
@@ -29,6 +31,13 @@ Result<void> check_loopback_url(std::string_view text) {
     if (url->host != "localhost" && url->host != "127.0.0.1" && url->host != "::1")
         return fail("HostNotLoopback", "its host is not a loopback address");
     return {};
+}
+
+bool is_loopback_origin(std::string_view text) {
+    constexpr std::string_view kStart = "http://127.0.0.1:";
+    const std::string_view port = text.substr(std::min(text.size(), kStart.size()));
+    if (!text.starts_with(kStart) || !std::ranges::all_of(port, is_digit)) return false;
+    return read_number<uint16_t>(port).value_or(0) >= 1024;
 }
 
 }  // namespace zelk

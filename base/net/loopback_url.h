@@ -10,4 +10,7 @@ namespace zelk {
 // error's text says it for people ("it has no port").
 Result<void> check_loopback_url(std::string_view text);
 
+// "http://127.0.0.1:PORT" and nothing more, with a port that anybody may open.
+bool is_loopback_origin(std::string_view text);
+
 }  // namespace zelk

@@ -145,6 +145,13 @@ Result<void> write_callback_reply(Connection& connection, CallbackReply reply, s
     return connection.write(head, body, {}, Deadline::in_ms(kReplyMs), Cancel::never());
 }
 
+Result<void> write_redirect_reply(Connection& connection, std::string_view address) {
+    const std::string head = "HTTP/1.1 303 See Other\r\nLocation: " + std::string(address) +
+                             "\r\nCache-Control: no-store\r\nReferrer-Policy: no-referrer\r\n"
+                             "Content-Length: 0\r\nConnection: close\r\n\r\n";
+    return connection.write(head, {}, {}, Deadline::in_ms(kReplyMs), Cancel::never());
+}
+
 Result<void> write_preflight_reply(Connection& connection, std::string_view origin) {
     std::string head =
         "HTTP/1.1 204 No Content\r\nAccess-Control-Allow-Origin: " + std::string(origin) +

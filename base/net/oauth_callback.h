@@ -38,6 +38,7 @@ Result<std::optional<CallbackRequest>> read_callback(Connection& connection, con
 
 enum class CallbackReply { success, failure, not_found };
 Result<void> write_callback_reply(Connection& connection, CallbackReply reply, std::string_view origin = {});
+Result<void> write_redirect_reply(Connection& connection, std::string_view address);
 Result<void> write_preflight_reply(Connection& connection, std::string_view origin);
 
 // Of a query (without its "?") or a form body; the first of that name. MissingQueryParameter,

@@ -22,6 +22,7 @@
 #include "engine/cli/replay/command.h"
 #include "engine/cli/sessions/inspect.h"
 #include "engine/cli/sessions/saved_list.h"
+#include "engine/cli/slack/command.h"
 #include "engine/cli/status_report.h"
 #include "engine/cli/theme/command.h"
 #include "engine/cli/upgrade.h"
@@ -252,10 +253,7 @@ constexpr SubcommandSpec kSession[] = {
     {"last", "Inspect the current workspace session"},
     {"current", "Inspect the session of the zelk agent that runs this command"},
     {"resume [last|<id>|<folder>]", "Resume the latest workspace session or a session by id"},
-    {.form = "fork <last|id>",
-     .description = "Copy a saved or live session into a new session",
-     .flags = kForkFlags,
-     .missing = true},
+    {"fork <last|id>", "Copy a saved or live session into a new session", kForkFlags},
     {"recover <id>", "Copy a recoverable corrupt session into a new session"}};
 constexpr std::string_view kSessionNotes[] = {
     "<id>/<agent> reads a subagent by the name its parent gave it, and <id>/<agent>/<agent> that subagent's "
@@ -326,10 +324,7 @@ constexpr SubcommandSpec kConfig[] = {
     {"get <key>", "Print the value zelk uses for a setting", kConfigReadFlags, SubcommandSpec::Key::any},
     {"set <key> <value>", "Save a preference in ~/.zelk/settings.json", {}, SubcommandSpec::Key::preference},
     {"unset <key>", "Remove a preference from ~/.zelk/settings.json", {}, SubcommandSpec::Key::preference},
-    {.form = "schema",
-     .description = "Print the JSON Schema for ~/.zelk/settings.json",
-     .flags = kConfigSchemaFlags,
-     .missing = true}};
+    {"schema", "Print the JSON Schema for ~/.zelk/settings.json", kConfigSchemaFlags}};
 constexpr std::string_view kConfigNotes[] = {
     "Values come from .zelk.json, ~/.zelk/settings.json, and this workspace's override in it. When a key "
     "repeats, the last line is the one zelk uses.",
@@ -568,6 +563,7 @@ constexpr CommandSpec kCommands[] = {
     {.name = "slack",
      .usage = "slack <install|status|refresh> [--json]",
      .summary = "Install and manage the workspace Slack bot locally",
+     .run = run_slack,
      .flags = kSlackFlags,
      .subcommands = kSlack,
      .notes = kSlackNotes}};

@@ -35,7 +35,6 @@ struct SubcommandSpec {
     std::string_view form, description;  // "add NAME URL"
     std::span<const FlagSpec> flags;     // for the shell completion, as all below
     Key key = Key::none;                 // its first argument names a setting
-    bool missing = false;                // not part of this build yet
 };
 
 struct CommandSpec {

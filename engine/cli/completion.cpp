@@ -107,7 +107,7 @@ CompletionTables make_tables() {
         add_completion_pair(tables.nodes[0].words, command.name, command.summary);
         add_command_flags(tables, tables.find_or_add_completion_node(command.name), command.flags);
         for (const SubcommandSpec& subcommand : command.subcommands)
-            if (!subcommand.missing) add_subcommand(tables, command.name, subcommand);
+            add_subcommand(tables, command.name, subcommand);
     }
     std::string_view description;
     for (const LaunchFlag& flag : launch_flags()) {

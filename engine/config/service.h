@@ -109,6 +109,12 @@
 #ifndef ZELK_MIMO_ORIGIN
 #define ZELK_MIMO_ORIGIN ""
 #endif
+#ifndef ZELK_SLACK_RELAY
+#define ZELK_SLACK_RELAY ""
+#endif
+#ifndef ZELK_SLACK_API
+#define ZELK_SLACK_API "https://slack.com"
+#endif
 #ifndef ZELK_SKILL_REPOSITORIES
 #define ZELK_SKILL_REPOSITORIES "https://github.com/"
 #endif
@@ -162,6 +168,8 @@ constexpr std::string_view kGitHubApiOrigin = ZELK_GITHUB_API_ORIGIN;
 constexpr std::string_view kCopilotClientId = ZELK_COPILOT_CLIENT_ID;
 constexpr std::string_view kCopilotModels = ZELK_COPILOT_MODELS;
 constexpr std::string_view kMiMoOrigin = ZELK_MIMO_ORIGIN;  // of the page where a person lets us have a key
+constexpr std::string_view kSlackRelay = ZELK_SLACK_RELAY;  // installs the bot of a workspace
+constexpr std::string_view kSlackApi = ZELK_SLACK_API;
 
 constexpr std::string_view kSkillRepositories = ZELK_SKILL_REPOSITORIES;  // where "owner/name" is
 constexpr std::string_view kSkillCatalogue =

@@ -9,6 +9,7 @@
 #include "base/sync/date.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
+#include "engine/cli/moment_text.h"
 #include "engine/providers/account/documents.h"
 #include "engine/providers/account/usage_shares.h"
 #include "engine/providers/account/usage_words.h"
@@ -73,19 +74,6 @@ constexpr auto kBudgetWords = enum_words<Budget::Period>({{Budget::Period::daily
                                                           {Budget::Period::weekly, " this week"},
                                                           {Budget::Period::monthly, " this month"},
                                                           {Budget::Period::none, ""}});
-
-std::string clock_text(int64_t at_ms) {  // "09:05 CET"
-    const auto time = local_time(at_ms);
-    return time ? fmt::format("{:02}:{:02} {}", time->hour, time->minute, time->zone) : "unknown";
-}
-
-std::string moment_text(int64_t at_ms) {  // "Jan 7, 2027 09:05 CET"
-    constexpr std::string_view kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                            "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
-    const auto time = local_time(at_ms);
-    if (!time) return "unknown";
-    return fmt::format("{} {}, {} {}", kMonths[time->month - 1], time->day, time->year, clock_text(at_ms));
-}
 
 std::string updated(const std::optional<int64_t>& at_ms, int64_t now_ms) {
     if (!at_ms) return {};

@@ -7,6 +7,7 @@
 #include "base/files/resolve_path.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "engine/config/words.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::cli {
@@ -20,6 +21,29 @@ bool is_folder_id(std::string_view name) {
 }
 
 }  // namespace
+
+std::optional<SessionReference> read_session_reference(std::span<const FlagSpec> flags,
+                                                       std::span<const std::string> words) {
+    SessionReference reference;
+    std::optional<std::string_view> word, id;
+    FlagReader reader(flags, words);
+    while (auto item = reader.next()) {
+        if (item->flag == "--json") reference.json = true;
+        if (item->flag == "--id") id = item->value;
+        if (item->flag == "--tail") {
+            reference.tail = config::parse_count(item->value);
+            if (!reference.tail || *reference.tail < 1 || *reference.tail > 1000) return std::nullopt;
+        }
+        if (!item->flag.empty()) continue;
+        if (word) return std::nullopt;
+        word = item->value;
+    }
+    if (reader.problem() || (word && id)) return std::nullopt;
+    if (!word && !id) return reference;
+    reference.session = trim(id ? *id : *word);
+    reference.is_id = id.has_value();
+    return reference.session.empty() ? std::nullopt : std::optional(std::move(reference));
+}
 
 Result<std::string> session_of_folder(const std::string& path) {
     auto store = sessions::SessionStore::of_home();

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "base/error_words.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
@@ -102,8 +103,13 @@ Result<int> report_session_error(std::string_view command, const Error& error, b
 Result<int> report_open_failure(std::string_view id, const Error& store_error, bool json) {
     for (std::string_view known : {"NotInZelkSession", "NoSavedSessions", "NoReadableSessions"})
         if (store_error == known) return report_session_error("session", store_error, json);
-    const Error error = session_command_error(store_error);
-    const std::string text = sessions::unopenable_text(id, store_error);
+    Error error = session_command_error(store_error);
+    std::string text = sessions::unopenable_text(id, store_error);
+    if (is_one_of(store_error.name, {"InvalidAgentAddress", "AgentNotFound", "NoFinishedTurn"})) {
+        error = store_error;
+        text = store_error == "NoFinishedTurn" ? "session " + std::string(id) + " has no finished turn yet"
+                                               : store_error.text;
+    }
     if (text.empty()) return report_session_error("session", error, json);
     TRY(json ? write_out(json_error_line("session", text, error.name))
              : write_err("zelk session: " + printable(text) + "\n"));

@@ -12,14 +12,14 @@
 #include "base/text/display.h"
 #include "engine/agent/compaction/block.h"
 #include "engine/cli/console.h"
-#include "engine/cli/dispatch.h"
-#include "engine/cli/flags.h"
+#include "engine/cli/sessions/arguments.h"
 #include "engine/cli/sessions/errors.h"
+#include "engine/cli/sessions/fork.h"
 #include "engine/cli/sessions/recover.h"
 #include "engine/cli/usage_error.h"
-#include "engine/config/words.h"
 #include "engine/conversation/words.h"
 #include "engine/sessions/legacy/old_list.h"
+#include "engine/sessions/list/agents.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/history.h"
 #include "engine/sessions/load/rebuild.h"
@@ -32,33 +32,8 @@ namespace {
 
 using sessions::SessionStore;
 
-struct Request {
-    std::string session;  // "last", "current" or an id
-    bool is_id = false;   // whatever it reads like
-    std::optional<size_t> tail;
-    bool json = false;
-};
-
-std::optional<Request> read_request(const Invocation& invocation) {
-    Request request;
-    FlagReader reader(invocation.command.flags, invocation.words);
-    while (auto item = reader.next()) {
-        if (item->flag == "--json") request.json = true;
-        if (item->flag == "--tail") {
-            auto count = config::parse_count(item->value);
-            if (!count || *count < 1 || *count > 1000) return std::nullopt;
-            request.tail = *count;
-        }
-        if (!item->flag.empty() && item->flag != "--id") continue;
-        if (!request.session.empty()) return std::nullopt;
-        request.session = item->value;
-        request.is_id = !item->flag.empty();
-    }
-    return reader.problem() || request.session.empty() ? std::nullopt : std::optional(std::move(request));
-}
-
 struct Detail {
-    std::string id, language;
+    std::string id, address, language;  // address: of an agent, as it was asked for
     int64_t created_ms{}, updated_ms{};
     History history;    // with a summary wherever a compaction was made
     uint64_t before{};  // entries that aren't shown
@@ -82,12 +57,13 @@ Result<Detail> read_old_detail(SessionStore& store, const std::string& id, std::
 }
 
 // `tail`: only so many of the last entries.
-Result<Detail> read_detail(SessionStore& store, const std::string& id, std::optional<size_t> tail) {
+Result<Detail> read_detail(SessionStore& store, const std::string& id, bool is_agent,
+                           std::optional<size_t> tail) {
     auto opened = sessions::open_log(store, id);
     if (!opened && opened.error() == "NotFound") return read_old_detail(store, id, tail);
     const sessions::StoredLog log = TRY(std::move(opened));
     const sessions::LogSummary summary = TRY(sessions::summarize_log(log.file.get(), log.end));
-    if (summary.origin.parent) return fail("ChildSession");
+    if (summary.origin.parent.has_value() != is_agent) return fail("ChildSession");
     Detail detail{.id = id,
                   .created_ms = static_cast<int64_t>(summary.created),
                   .updated_ms = static_cast<int64_t>(summary.updated)};
@@ -199,10 +175,11 @@ private:
 };
 
 std::string text_form(const Detail& detail, bool tail) {
-    std::string out =
-        fmt::format("[session] {}\ncreated_at_ms: {}\nupdated_at_ms: {}\nlanguage: {}\nhistory_len: {}\n",
-                    printable(detail.id), detail.created_ms, detail.updated_ms, printable(detail.language),
-                    detail.before + detail.history.size());
+    std::string out = fmt::format("[session] {}\n", printable(detail.id));
+    if (!detail.address.empty()) out += fmt::format("address: {}\n", printable(detail.address));
+    out += fmt::format("created_at_ms: {}\nupdated_at_ms: {}\nlanguage: {}\nhistory_len: {}\n",
+                       detail.created_ms, detail.updated_ms, printable(detail.language),
+                       detail.before + detail.history.size());
     if (tail) out += fmt::format("first_turn: {}\n", detail.before + 1);
     if (detail.before + detail.history.size() == 0) out += "\n(no history yet)\n";
     for (size_t i = 0; i < detail.history.size(); ++i) {
@@ -241,6 +218,7 @@ Result<std::string> json_form(const Detail& detail, bool tail) {
     std::string text;
     json::Writer out(text);
     out.begin_object().member("kind", "session_detail").member("id", detail.id);
+    if (!detail.address.empty()) out.member("address", detail.address);
     out.member("created_at_ms", detail.created_ms).member("updated_at_ms", detail.updated_ms);
     out.member("history_len", detail.before + detail.history.size());
     if (tail) out.member("first_turn", detail.before + 1);
@@ -283,8 +261,8 @@ std::string summary_form(const sessions::CatalogEntry& entry, bool json) {
     return text + "\n";
 }
 
-// What is to be printed. `id`: of the session, once that is known.
-Result<std::string> inspect(const Request& request, std::string& id) {
+// What is to be printed. `id`: of the session or agent, once that is known.
+Result<std::string> inspect(const SessionReference& request, std::string& id) {
     if (state_folder().empty()) return fail("HomeNotSet");
     SessionStore& store = *SessionStore::of_home();
     id = request.session;
@@ -299,8 +277,13 @@ Result<std::string> inspect(const Request& request, std::string& id) {
         const char* named = std::getenv("ZELK_SESSION_ID");
         if (!named || !*named) return fail("NotInZelkSession");
         id = named;
+        if (id.contains('/')) return fail("InvalidSessionId");
+        if (const char* agent = std::getenv("ZELK_AGENT"); agent && *agent) id.append("/").append(agent);
     }
-    const Detail detail = TRY(read_detail(store, id, request.tail));
+    const bool is_agent = id.contains('/');
+    const std::string session = is_agent ? TRY(sessions::session_of_agent(store, id)) : id;
+    Detail detail = TRY(read_detail(store, session, is_agent, request.tail));
+    if (is_agent) detail.address = id;
     return request.json ? json_form(detail, request.tail.has_value())
                         : text_form(detail, request.tail.has_value());
 }
@@ -310,9 +293,10 @@ Result<std::string> inspect(const Request& request, std::string& id) {
 Result<int> run_session(const Invocation& invocation) {
     const std::string_view verb = invocation.words.empty() ? "" : std::string_view(invocation.words[0]);
     if (verb == "recover") return run_session_recover(invocation);
-    if (verb == "fork") return not_in_this_build("session fork");
-    const auto request = read_request(invocation);
-    if (!request) return report_usage_error(invocation, "InvalidSessionArgs");
+    if (verb == "fork") return run_session_fork(invocation);
+    const auto request = read_session_reference(invocation.command.flags, invocation.words);
+    if (!request || request->session.empty())
+        return report_usage_error(invocation, "InvalidSessionDetailArgs");
     std::string id;
     const auto text = inspect(*request, id);
     if (!text) return report_open_failure(id, text.error(), request->json);

@@ -10,6 +10,7 @@
 namespace zelk::cli {
 namespace {
 
+using sessions::LiveAgent;
 using sessions::LiveSession;
 using State = LiveSession::State;
 
@@ -28,6 +29,29 @@ StateLook look_of(State state) {
 
 std::string_view title_of(const LiveSession& session) {
     return session.entry.title.empty() ? "Untitled session" : std::string_view(session.entry.title);
+}
+
+void write_agents(json::Writer& out, const std::vector<LiveAgent>& agents) {
+    out.key("agents").begin_array();
+    for (const LiveAgent& agent : agents) {
+        out.begin_object().member("name", agent.name).member("address", agent.address).member("id", agent.id);
+        out.member("state", agent.working ? "working" : "idle");
+        write_agents(out, agent.agents);
+        out.end_object();
+    }
+    out.end_array();
+}
+
+void add_agent_rows(std::vector<TableRow>& rows, const std::vector<LiveAgent>& agents,
+                    const std::string& before) {
+    for (const LiveAgent& agent : agents) {
+        const bool last = &agent == &agents.back();
+        const StateLook look = look_of(agent.working ? State::working : State::idle);
+        rows.push_back(
+            {{{agent.name, agent.working ? TextStyle::none : TextStyle::dim, before + (last ? "└─ " : "├─ ")},
+              {std::string(look.word), look.style}}});
+        add_agent_rows(rows, agent.agents, before + (last ? "   " : "│  "));
+    }
 }
 
 // The first of those that most sessions have.
@@ -62,7 +86,8 @@ std::string live_list_json(const std::vector<LiveSession>& sessions) {
         out.member("state", look_of(session.state).word).key("pid");
         session.pid ? out.value(*session.pid) : out.null();
         out.member("created_at_ms", session.entry.created_at_ms);
-        out.member("updated_at_ms", session.entry.updated_at_ms).key("agents").begin_array().end_array();
+        out.member("updated_at_ms", session.entry.updated_at_ms);
+        write_agents(out, session.agents);
         out.end_object();
     }
     out.end_array().end_object();
@@ -109,7 +134,9 @@ std::string live_list_text(const std::vector<LiveSession>& sessions, bool all,
         row.blank_line_before =
             !rows.empty() && (session.state == State::working) != ((&session)[-1].state == State::working);
         rows.push_back(std::move(row));
+        add_agent_rows(rows, session.agents, "");
     }
+    for (TableRow& row : rows) row.cells.resize(columns.size());
     out += "\n" + table(terminal, columns, rows) + "\n";
     out += hint_line(terminal, "Read a session", "zelk session <session id> --tail 5");
     return out + hint_line(terminal, "Every field",

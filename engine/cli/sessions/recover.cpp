@@ -9,6 +9,7 @@
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
+#include "engine/cli/sessions/arguments.h"
 #include "engine/cli/sessions/errors.h"
 #include "engine/cli/usage_error.h"
 #include "engine/policy/remembered.h"
@@ -18,26 +19,6 @@ namespace zelk::cli {
 namespace {
 
 using sessions::RecoveredSession;
-
-struct RecoverRequest {
-    std::string id;
-    bool json = false;
-};
-
-std::optional<RecoverRequest> read_recover_request(const Invocation& invocation) {
-    RecoverRequest request;
-    FlagReader reader(invocation.command.flags, std::span(invocation.words).subspan(1));
-    while (auto item = reader.next()) {
-        if (item->flag == "--json") {
-            request.json = true;
-        } else if ((item->flag.empty() || item->flag == "--id") && request.id.empty()) {
-            request.id = item->value;
-        } else {
-            return std::nullopt;
-        }
-    }
-    return reader.problem() || request.id.empty() ? std::nullopt : std::optional(std::move(request));
-}
 
 std::string loss_text(const RecoveredSession::Loss& loss) {
     if (loss.turn == 0) return printable(loss.blob);  // a file of an earlier version's session
@@ -53,10 +34,11 @@ std::string loss_text(const RecoveredSession::Loss& loss) {
 
 }  // namespace
 
+std::string resume_hint(std::string_view id) { return "resume: zelk --resume " + printable(id) + "\n"; }
+
 std::string recovery_text(std::string_view source, const RecoveredSession& recovered) {
-    const std::string id = printable(recovered.id);
     std::string text = fmt::format("[session recovery] copied {} to {}\nhistory_turns: {}\n",
-                                   printable(source), id, recovered.turns);
+                                   printable(source), printable(recovered.id), recovered.turns);
     if (!recovered.damage.empty())
         text += "missing: what stands behind this: " + printable(recovered.damage) + "\n";
     for (const auto& loss : recovered.losses) text += "missing: " + loss_text(loss) + "\n";
@@ -64,7 +46,7 @@ std::string recovery_text(std::string_view source, const RecoveredSession& recov
         text += "warning: legacy command artifacts could not be authenticated\n";
     if (recovered.permissions_dropped)
         text += "warning: saved permission rules could not be read and were not copied\n";
-    return text + "resume: zelk --resume " + id + "\n";
+    return text + resume_hint(recovered.id);
 }
 
 std::string recovery_json(std::string_view source, const RecoveredSession& recovered) {
@@ -82,27 +64,28 @@ std::string recovery_json(std::string_view source, const RecoveredSession& recov
 }
 
 Result<int> run_session_recover(const Invocation& invocation) {
-    const auto request = read_recover_request(invocation);
-    if (!request) return report_usage_error(invocation, "InvalidSessionArgs");
+    const auto request =
+        read_session_reference(invocation.command.flags, std::span(invocation.words).subspan(1));
+    if (!request || request->session.empty() || request->tail)
+        return report_usage_error(invocation, "InvalidSessionRecoveryArgs");
+    const std::string& id = request->session;
     auto recovered = [&]() -> Result<RecoveredSession> {
         if (state_folder().empty()) return fail("HomeNotSet");
         const std::string workspace = TRY(current_folder());
         sessions::SessionStore& store = *sessions::SessionStore::of_home();
-        auto copied = sessions::recover_session(store, request->id, workspace);
+        auto copied = sessions::recover_session(store, id, workspace);
         if (copied || copied.error() != "NotFound") return copied;
-        return sessions::recover_previous_layout_session(store, request->id, policy::are_stored_rules);
+        return sessions::recover_previous_layout_session(store, id, policy::are_stored_rules);
     }();
     if (!recovered) {
         const Error error = session_command_error(recovered.error());
         if (error != "DurablePathUnsafe" || error.text.empty() || request->json)
             return report_session_error("session", error, request->json);
         TRY(write_err("zelk session: " +
-                      printable("session " + request->id + " can't be recovered safely: " + error.text) +
-                      "\n"));
+                      printable("session " + id + " can't be recovered safely: " + error.text) + "\n"));
         return 1;
     }
-    TRY(write_out(request->json ? recovery_json(request->id, *recovered)
-                                : recovery_text(request->id, *recovered)));
+    TRY(write_out(request->json ? recovery_json(id, *recovered) : recovery_text(id, *recovered)));
     return 0;
 }
 

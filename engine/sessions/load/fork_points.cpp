@@ -25,8 +25,9 @@ Result<std::vector<ForkPoint>> fork_points(SessionStore& store, std::string_view
     return points;
 }
 
-Result<std::vector<ForkChild>> children_at(SessionStore& store, std::string_view id, const ForkPoint& point) {
-    const LogSummary there = TRY(preview_fork(store, id, point.last_turn));
+Result<std::vector<ForkChild>> children_at(SessionStore& store, std::string_view id,
+                                           std::optional<uint64_t> last_turn) {
+    const LogSummary there = TRY(preview_fork(store, id, last_turn));
     std::vector<ForkChild> open;
     for (const ChildState& child : there.state.children) {
         ChildFinish finish = read_child_finish(child.finish_json.value_or(std::string()));
@@ -42,14 +43,9 @@ Result<std::vector<ForkChild>> children_at(SessionStore& store, std::string_view
     return open;
 }
 
-Result<std::string> fork_before(std::shared_ptr<SessionStore> store, std::string_view id,
-                                const ForkPoint& point, std::string workspace, std::string title,
-                                std::vector<ForkChild> children) {
-    auto fork = TRY(fork_session(std::move(store), {.source = std::string(id),
-                                                    .turn = point.last_turn,
-                                                    .workspace = std::move(workspace),
-                                                    .host = SessionHost::app,
-                                                    .children = std::move(children)}));
+Result<std::string> fork_titled(std::shared_ptr<SessionStore> store, const ForkRequest& request,
+                                std::string title) {
+    auto fork = TRY(fork_session(std::move(store), request));
     if (!title.empty()) {
         if (!title.ends_with(" (fork)")) title += " (fork)";
         TRY(fork->append({SettingChanged{SessionSettingKey::title, json::quoted(title), {}}}));
@@ -57,6 +53,18 @@ Result<std::string> fork_before(std::shared_ptr<SessionStore> store, std::string
     const std::string made = fork->id();
     TRY(fork->close());
     return made;
+}
+
+Result<std::string> fork_before(std::shared_ptr<SessionStore> store, std::string_view id,
+                                const ForkPoint& point, std::string workspace, std::string title,
+                                std::vector<ForkChild> children) {
+    return fork_titled(std::move(store),
+                       {.source = std::string(id),
+                        .turn = point.last_turn,
+                        .workspace = std::move(workspace),
+                        .host = SessionHost::app,
+                        .children = std::move(children)},
+                       std::move(title));
 }
 
 }  // namespace zelk::sessions

@@ -249,30 +249,6 @@ private:
     std::set<std::string> seen_;
 };
 
-// What its tools keep outside the session's own folder.
-bool copy_live_files(SessionStore& store, std::string_view from, const std::string& to) {
-    constexpr int kDepth = 8;
-    bool whole = true;
-    for (std::string_view kind : {"terminal", "session-files"}) {
-        auto left_out = [&](std::string_view name, const Error& why) {
-            trace("session", "{} of {} not copied, {}: {}", kind, from, name, why.name);
-            whole = false;
-        };
-        auto source = store.live_folder(kind, from, false);
-        if (!source) {
-            if (source.error() != "FileNotFound") left_out(from, source.error());
-            continue;
-        }
-        auto copy = store.live_folder(kind, to, true);
-        if (!copy) {
-            left_out(to, copy.error());
-            continue;
-        }
-        whole = copy_tree(*source, *copy, kDepth, left_out) && whole;
-    }
-    return whole;
-}
-
 class Recovery {
 public:
     Recovery(SessionStore& store, std::string_view workspace) : store_(store), workspace_(workspace) {}
@@ -375,6 +351,29 @@ Result<void> Recovery::copy_children(StagedSession& copy, const std::vector<Chil
 }
 
 }  // namespace
+
+bool copy_live_files(SessionStore& store, std::string_view from, const std::string& to) {
+    constexpr int kDepth = 8;
+    bool whole = true;
+    for (std::string_view kind : {"terminal", "session-files"}) {
+        auto left_out = [&](std::string_view name, const Error& why) {
+            trace("session", "{} of {} not copied, {}: {}", kind, from, name, why.name);
+            whole = false;
+        };
+        auto source = store.live_folder(kind, from, false);
+        if (!source) {
+            if (source.error() != "FileNotFound") left_out(from, source.error());
+            continue;
+        }
+        auto copy = store.live_folder(kind, to, true);
+        if (!copy) {
+            left_out(to, copy.error());
+            continue;
+        }
+        whole = copy_tree(*source, *copy, kDepth, left_out) && whole;
+    }
+    return whole;
+}
 
 Result<RecoveredSession> recover_session(SessionStore& store, std::string_view id,
                                          std::string_view workspace) {

@@ -23,6 +23,9 @@ struct RecoveredSession {
     std::vector<Loss> losses;
 };
 
+// What a session's tools keep outside its own folder, for a copy of it. False: something stayed behind.
+bool copy_live_files(SessionStore& store, std::string_view from, const std::string& to);
+
 // Copies all that can be read of a session into a new one, also what stands behind damage, and changes
 // nothing of the old one. `workspace`: of a session that can't say any more where it was. NotFound, Corrupt,
 // UnsupportedVersion; InvalidForkPoint when not even one turn is left.

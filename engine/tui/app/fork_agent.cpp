@@ -149,7 +149,7 @@ private:
             "fork",
             [this, session = tab->session_id(), point = points_[selected_]](const Cancel&) -> Jobs::Done {
                 auto found = std::make_shared<Result<Children>>(
-                    sessions::children_at(*sessions::SessionStore::of_home(), session, point));
+                    sessions::children_at(*sessions::SessionStore::of_home(), session, point.last_turn));
                 return [this, found] {
                     if (!*found) trace("tui", "who comes along isn't known: {}", found->error().name);
                     if (*found && !(*found)->empty())

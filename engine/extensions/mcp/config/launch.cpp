@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files/home.h"
+#include "base/net/loopback_url.h"
 #include "base/test_switches.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
@@ -65,16 +66,9 @@ bool is_at(std::string_view url, std::string_view origin) {
            (url.size() == origin.size() || url[origin.size()] == '/');
 }
 
-// Only a port of this machine that needs no rights.
 std::string slack_test_origin(const Variables& variables) {
     const char* origin = variables(test_switch_name(TestSwitch::slack_origin));
-    constexpr std::string_view start = "http://127.0.0.1:";
-    if (!origin || !std::string_view(origin).starts_with(start)) return {};
-    const std::string port = std::string(origin).substr(start.size());
-    if (port.empty() || port.size() > 5 || port.find_first_not_of("0123456789") != std::string::npos)
-        return {};
-    const int number = std::stoi(port);
-    return number >= 1024 && number <= UINT16_MAX ? origin : "";
+    return origin && is_loopback_origin(origin) ? origin : "";
 }
 
 // Slack has no registration: its sign-ins need our client's number there, and a fixed port to come back to.
