@@ -32,6 +32,12 @@ TEST(Program, AnswersItsPlainCommands) {
     zelk.home.write(".zelk/settings.json", R"({"experimental": {"mods": true}})");
     EXPECT_TRUE(zelk.run({"-h"}).out.contains("mod|mods"));
 
+    help = zelk.run({"--lang", "ja", "help"}, {"COLUMNS=60", "ZELK_LANG=de"});
+    EXPECT_TRUE(help.out.contains("\n使い方:\n  zelk [flags]\n")) << help.out;
+    EXPECT_TRUE(help.out.contains("zelk ask")) << help.out;
+    for (const char* end : {"\n。", "\n、", "\n  。"}) EXPECT_FALSE(help.out.contains(end)) << help.out;
+    EXPECT_TRUE(zelk.run({"pr", "--help"}, {"LANG=de_DE.UTF-8"}).out.contains("\nVerwendung:\n  zelk pr "));
+
     std::string pr = zelk.run({"help", "pr"}).out;
     EXPECT_TRUE(pr.starts_with("zelk pr\n\nDraft or publish a pull request\n\nUsage:\n  zelk pr [--perm"))
         << pr;

@@ -77,6 +77,45 @@ TEST(Team, ARunEndsOnceItsSubagentsWereHeard) {
     }
 }
 
+TEST(Team, CanBeReadByTheNamesOfItsMembers) {
+    TeamRun team;
+    test::Program zelk;
+    test::ModelServer model([&](const test::ModelRequest& request) { return team.answer(request); });
+    use_model(zelk.home, model.url("/v1"));
+    std::once_flag first;
+    std::string live;
+    team.on_request = [&] {
+        if (!team.conversation("wasps").empty())
+            std::call_once(first, [&] { live = zelk.run({"sessions", "--live"}).out; });
+    };
+    ASSERT_EQ(zelk.run({"ask", "look around"}).end.value, 0);
+    for (std::string name : kNames) EXPECT_TRUE(live.contains("─ " + name)) << live;
+    EXPECT_TRUE(live.contains("\n└─ ")) << live;
+
+    const auto summary = *json::Document::parse(zelk.run({"session", "last", "--json"}).out);
+    const std::string id(summary["id"].text());
+    const RunResult bees = zelk.run({"session", id + "/bees"});
+    EXPECT_TRUE(bees.out.contains("\naddress: " + id + "/bees\n")) << bees.out << bees.err;
+    EXPECT_TRUE(bees.out.contains("[assistant]\nFound by bees.\n")) << bees.out;
+    EXPECT_EQ(zelk.run({"session", "current"}, {"ZELK_SESSION_ID=" + id, "ZELK_AGENT=bees"}).out, bees.out);
+    for (const auto& [address, said] : std::map<std::string, std::string>{
+             {"/bees/ants", "session " + id + "/bees has no agent named ants; it has no agents"},
+             {"/", id + "/ has an empty agent name"},
+             {"/a/b/c/d/E", id + "/a/b/c/d/E goes more than 4 agents deep"}})
+        EXPECT_EQ(zelk.run({"session", id + address}).err, "zelk session: " + said + "\n");
+
+    const std::string none = zelk.run({"session", id + "/flies"}).err;
+    EXPECT_TRUE(none.starts_with("zelk session: session " + id + " has no agent named flies; its agents: "))
+        << none;
+
+    const RunResult fork = zelk.run({"session", "fork", "last", "--json"});
+    const auto copy = json::Document::parse(fork.out).value_or(json::Document());
+    EXPECT_EQ(copy["copied_agents"].integer(), 3) << fork.out << fork.err;
+    const std::string copied(copy["fork_id"].text());
+    EXPECT_TRUE(zelk.run({"session", copied + "/bees"}).out.contains("Found by bees."));
+    EXPECT_TRUE(zelk.run({"ask", "--resume", copied, "go on"}).out.ends_with("Fine."));
+}
+
 // An editor's prompt is answered once its subagents were heard. Meanwhile it can be steered and stopped.
 TEST(Team, APromptStaysOpenForItsSubagents) {
     TeamRun team;

@@ -14,6 +14,7 @@
 #include "base/text/enum_words.h"
 #include "engine/cli/console.h"
 #include "engine/cli/flags.h"
+#include "engine/cli/launch_flags.h"
 #include "engine/cli/theme/reports.h"
 #include "engine/cli/usage_error.h"
 #include "engine/config/key_table.h"
@@ -113,7 +114,7 @@ std::string origin_of(const SettingEntry& entry, const std::string& workspace) {
         case Source::default_: return "default";
         case Source::project: return "file:.zelk.json";
         case Source::user: return "file:" + config::user_settings_label();
-        case Source::workspace: return "workspace:" + workspace;
+        case Source::workspace: return "workspace:" + printable(workspace);
         case Source::environment: break;
     }
     return "env:" + std::string(entry.variable);
@@ -154,8 +155,10 @@ std::string listing(const config::SettingSources& sources, const Request& reques
         out.end_array().key("unknown").begin_array();
         for (const config::UnknownSetting& unknown : sources.unknown) {
             out.begin_object().member("key", unknown.key).member("file", unknown.file);
-            if (!unknown.workspace.empty()) out.member("workspace", unknown.workspace);
-            if (!unknown.suggestion.empty()) out.member("suggestion", unknown.suggestion);
+            out.key("workspace");
+            unknown.workspace.empty() ? out.null() : out.value(unknown.workspace);
+            out.key("suggestion");
+            unknown.suggestion.empty() ? out.null() : out.value(unknown.suggestion);
             out.end_object();
         }
         out.end_array().end_object();
@@ -192,7 +195,7 @@ Result<int> get(const Request& request, const config::SettingSources& sources, c
             request.scope == SettingScope::all ? default_value(request.key, workspace) : std::nullopt;
         if (!value) {
             std::string text = request.key + " isn't set";
-            if (request.scope == SettingScope::workspace) text += " for workspace " + workspace;
+            if (request.scope == SettingScope::workspace) text += " for workspace " + printable(workspace);
             return complain(request, {"ConfigKeyNotSet", std::move(text)}, 1);
         }
         found = {.key = request.key, .json = json::quoted(*value), .source = Source::default_};
@@ -253,11 +256,13 @@ std::string save_failure(const Error& error) {
          "zelk keeps settings only in a regular file in a folder it owns, not through a "
          "symlink or a hard link"},
         {"ShortcutInvalid", "the shortcuts would not load; fix or unset the invalid entry first"},
-        {"ShortcutsMalformed", "shortcuts isn't an object; edit the file"},
         {"ShortcutOccupied", "that key already has a shortcut; unset it first"}};
     if (error == "InvalidSettingsFormat" && !error.text.empty())
         return fmt::format("failed to save {}: its value for {} can't be used; correct or remove it",
                            config::user_settings_label(), error.text);
+    if (error == "ShortcutsMalformed")
+        return fmt::format("failed to save {0}: shortcuts isn't an object; edit {0}",
+                           config::user_settings_label());
     auto row = std::ranges::find(kRows, error.name, &Row::name);
     return fmt::format("failed to save {}: {}", config::user_settings_label(),
                        row == std::end(kRows) ? error_notice(error.name) : row->reason);
@@ -314,7 +319,10 @@ Result<int> change(const Request& request) {
     auto written = config::write_settings(change);
     if (!written) return complain(request, {written.error().name, save_failure(written.error())}, 1);
     const std::string file = config::user_settings_label();
-    const std::string remark = sets && request.key == "theme" ? theme::remark(shown_value(json)) : "";
+    std::string remark = sets && request.key == "theme" ? theme::remark(shown_value(json)) : "";
+    if (sets && config::placed_tool(request.key))
+        remark =
+            OlderWords{.on_demand = request.value == "toolbox", .always = request.value == "direct"}.text();
     auto finish = [&]() -> Result<int> {
         if (!remark.empty()) TRY(write_err(fmt::format("zelk {}: {}\n", request.command, remark)));
         return 0;

@@ -30,8 +30,8 @@
 #include "engine/cli/dispatch.h"
 #include "engine/cli/failure.h"
 #include "engine/cli/internal_modes.h"
-#include "engine/cli/language.h"
 #include "engine/cli/window.h"
+#include "engine/config/language/language.h"
 #include "engine/config/profiles/find_profile.h"
 #include "engine/config/provider_keys.h"
 #include "engine/providers/auth/sign_out.h"
@@ -187,7 +187,7 @@ int run(Words words, std::string_view program, Secret token) {
     if (auto home = check_state_folder(); !home) refuse(home.error().text);
     const bool measured = std::getenv("ZELK_BENCH") != nullptr;
     if (words.empty() && measured) return 0;
-    set_language(choose_language(language));
+    config::set_language(config::choose_language(language));
     if (!words.empty() && words[0] == "provider-key")
         return print_provider_key(words.size() > 1 ? words[1] : "");
     if (!words.empty() && words[0] == "kimi-token")

@@ -10,17 +10,23 @@
 #include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/utf8.h"
+#include "base/text/width.h"
 #include "base/version.h"
 #include "engine/cli/console.h"
 #include "engine/cli/launch_flags.h"
 #include "engine/config/early_settings.h"
+#include "engine/config/language/language.h"
+#include "engine/config/service.h"
 #include "engine/config/words.h"
 
 namespace zelk::cli {
 namespace {
 
+using config::translated;
+
 constexpr std::string_view kReset = "\x1b[0m", kBold = "\x1b[1m", kGrey = "\x1b[38;5;243m",
-                           kPlain = "\x1b[39m";
+                           kPlain = "\x1b[39m", kUnderlined = "\x1b[4m";
 
 using Row = HelpRow;
 
@@ -73,12 +79,25 @@ constexpr Row kExamples[] = {
     {"zelk session resume last", "Continue the latest session for this workspace"},
     {"zelk status --json", "Inspect the current configuration as JSON"}};
 
+// Chinese and Japanese, which have no blanks to break a line at.
+bool is_unspaced(std::string_view word) {
+    for (size_t at = 0; at < word.size();) {
+        const Utf8Step next = utf8_step(word, at);
+        const char32_t c = next.character;
+        if ((c >= 0x3000 && c <= 0x30ff) || (c >= 0x3400 && c <= 0x4dbf) || (c >= 0x4e00 && c <= 0x9fff) ||
+            (c >= 0xf900 && c <= 0xfaff) || (c >= 0xff00 && c <= 0xff60))
+            return true;
+        at += next.size;
+    }
+    return false;
+}
+
 // Writes texts that are wrapped between words.
 class Page {
 public:
     Page(int width, bool colour) : width_(width), colour_(colour) {}
 
-    void heading(std::string_view text) { out_ += "\n" + styled(kBold, text) + "\n"; }
+    void heading(std::string_view text) { out_ += "\n" + styled(kBold, translated(text)) + "\n"; }
     std::string styled(std::string_view style, std::string_view text) const {
         if (!colour_ || style.empty()) return std::string(text);
         return std::string(style).append(text).append(kReset);
@@ -88,24 +107,38 @@ public:
         out_ += label;
         std::string lines;
         int room = std::max(width_ - display_width(label), 1), used = 0;
-        for (std::string_view word : split(text, ' ')) {
-            if (word.empty()) continue;
-            int columns = display_width(word);
-            if (used > 0 && used + 1 + columns > room) {
+        auto fits = [&](std::string_view piece, int blank) {
+            return used == 0 || used + blank + display_width(piece) <= room;
+        };
+        auto add = [&](std::string_view piece, int blank) {
+            if (!fits(piece, blank)) {
                 out_ += styled(style, lines) + "\n" + std::string(indent, ' ');
                 lines.clear();
                 room = std::max(width_ - static_cast<int>(indent), 1);
                 used = 0;
             }
-            if (used > 0) lines += ' ';
-            lines += word;
-            used += columns + (used > 0);
+            if (used > 0 && blank) lines += ' ';
+            used += display_width(piece) + (used > 0 ? blank : 0);
+            lines += piece;
+        };
+        for (std::string_view word : split(text, ' ')) {
+            if (word.empty()) continue;
+            const bool whole = used > 0 ? fits(word, 1) : display_width(word) <= room;
+            if (whole || !is_unspaced(word)) {
+                add(word, 1);
+                continue;
+            }
+            for (int blank = 1; !word.empty(); blank = 0) {
+                const std::string_view piece = unbreakable_start(word);
+                add(piece, blank);
+                word.remove_prefix(piece.size());
+            }
         }
         out_ += styled(style, lines) + "\n";
     }
     void table_row(std::string_view name, size_t column, std::string_view description) {
         std::string label = "  " + styled(kPlain, name) + std::string(column - name.size(), ' ');
-        row(label, 2 + column, description);
+        row(label, 2 + column, translated(description));
     }
     void blank_line() { out_ += '\n'; }
     void text(std::string_view text) { out_ += text; }
@@ -143,11 +176,12 @@ int terminal_width() {
 std::string main_help(int width, bool colour) {
     Page page(width, colour);
     page.text(page.styled(kBold, "zelk") + " " + page.styled(kGrey, "v" ZELK_VERSION) + "\n");
-    page.row({}, 0, "Fast, native coding agent for the terminal.", kGrey);
+    page.row({}, 0, translated("Fast, native coding agent for the terminal."), kGrey);
     page.blank_line();
     page.row(
         {}, 0,
-        "zelk starts an interactive session by default. Use `zelk ask` to run one noninteractive request.",
+        translated("zelk starts an interactive session by default. Use `zelk ask` to run one noninteractive "
+                   "request."),
         kGrey);
 
     page.heading("Usage:");
@@ -187,13 +221,21 @@ std::string main_help(int width, bool colour) {
     page.heading("Examples:");
     for (const Row& row : kExamples) {
         page.row("  ", 2, row.text, kPlain);
-        page.row("      ", 6, row.description, kGrey);
+        page.row("      ", 6, translated(row.description), kGrey);
         page.blank_line();
     }
-    page.row({}, 0, "Run `zelk <command> --help` for command-specific usage and options.", kGrey);
-    page.row({}, 0, "Run `/help` inside an interactive session for slash commands.", kGrey);
+    page.row({}, 0, translated("Run `zelk <command> --help` for command-specific usage and options."), kGrey);
+    page.row({}, 0, translated("Run `/help` inside an interactive session for slash commands."), kGrey);
     page.blank_line();
-    page.row(page.styled(kBold, "Report a problem:") + "  ", 2, "run `/feedback` inside zelk", kPlain);
+    const std::string_view more = translated("Learn more about zelk:"),
+                           problem = translated("Report a problem:");
+    const int labels = std::max(display_width(more), display_width(problem));
+    auto link = [&](std::string_view label, std::string_view value, std::string_view style) {
+        const std::string blanks(static_cast<size_t>(labels - display_width(label) + 2), ' ');
+        page.row(page.styled(kBold, label) + blanks, 2, value, style);
+    };
+    link(more, config::kHomePage, kUnderlined);
+    link(problem, translated("run `/feedback` inside zelk"), kPlain);
     return page.take();
 }
 
@@ -202,10 +244,11 @@ std::span<const HelpRow> standalone_flags() { return kFlags; }
 std::string command_help(const CommandSpec& command) {
     std::string text = "zelk ";
     text.append(command.title.empty() ? command.name : command.title);
-    text.append("\n\n").append(command.summary).append("\n\nUsage:\n  zelk ").append(command.usage) += '\n';
+    text.append("\n\n").append(translated(command.summary)).append("\n\n");
+    text.append(translated("Usage:")).append("\n  zelk ").append(command.usage) += '\n';
     auto add_rows = [&](std::string_view heading, std::span<const Row> rows) {
         if (rows.empty()) return;
-        text.append("\n").append(heading) += '\n';
+        text.append("\n").append(translated(heading)) += '\n';
         size_t column = column_of(rows);
         for (const Row& row : rows) {
             text.append("  ").append(row.text).append(column - row.text.size(), ' ');
@@ -222,7 +265,7 @@ std::string command_help(const CommandSpec& command) {
     }
     add_rows("Options:", rows);
     if (!command.notes.empty()) text += '\n';
-    for (std::string_view note : command.notes) text.append(note) += '\n';
+    for (std::string_view note : command.notes) text.append(translated(note)) += '\n';
     return text;
 }
 

@@ -202,12 +202,17 @@ std::span<const LaunchFlag> launch_flags() { return kLaunchFlags; }
 std::span<const FlagSpec> launch_flag_specs() { return kSpecs; }
 
 std::string OlderWords::warning() const {
+    const std::string said = text();
+    return said.empty() ? "" : "zelk: --tool-placement: " + said + "\n";
+}
+
+std::string OlderWords::text() const {
     if (!on_demand && !always) return {};
-    std::string text = "zelk: --tool-placement: ";
+    std::string text;
     if (on_demand) text += "toolbox is now on_demand";
     if (on_demand && always) text += ", and ";
     if (always) text += "direct is now always";
-    return text + "; zelk 0.0.24 stops taking the older word" + (on_demand && always ? "s\n" : "\n");
+    return text + "; zelk 0.0.24 stops taking the older word" + (on_demand && always ? "s" : "");
 }
 
 Result<void> take_launch_flag(LaunchFlags& flags, OlderWords& older, const FlagReader::Item& item) {

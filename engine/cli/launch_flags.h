@@ -13,6 +13,7 @@ namespace zelk::cli {
 // Older words for a tool's placement that the flags still took.
 struct OlderWords {
     bool on_demand = false, always = false;
+    std::string text() const;     // "toolbox is now on_demand; …", or empty
     std::string warning() const;  // a line, or empty
 };
 

@@ -6,6 +6,7 @@
 
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/cli/accounts/kept_sign_outs.h"
 #include "engine/cli/accounts/provider_switch.h"
@@ -27,33 +28,92 @@ namespace {
 
 using providers::ModelInfo;
 
-Result<std::vector<ModelInfo>> load_catalogue(const ProviderRef& ref, const config::LoadedSettings& loaded,
-                                              std::optional<CredentialSource> source) {
-    auto provider = providers::select_provider(ref, std::make_shared<config::ActiveSettings>(loaded, ""));
-    if (!provider) return fail("ProviderNotConfigured");
-    const auto credential = TRY(providers::resolve_provider_credential(
-        ref, loaded.settings, source, providers::RefreshPolicy::if_needed, nullptr, Cancel::never()));
-    if (!credential) return fail("MissingCredentials");
-    return provider->load_models(*credential, Cancel::never());
+// The models that a provider lists, and why there may be more.
+struct Listing {
+    std::vector<ModelInfo> models;
+    std::string_view notice;
+    bool hides_some = false;  // those of the account's team
+};
+
+// Everybody may read the gateway's public list.
+Result<Listing> load_gateway(providers::Provider& provider, const config::Settings& settings,
+                             std::optional<CredentialSource> source) {
+    constexpr std::string_view
+        kPublic =
+            "Using the public model catalog; sign in with Brantel or use an Sorvane API key "
+            "for team-private models.",
+        kNoTeam = "Choose a Brantel team to load its private models.",
+        kNotRefreshed = "Brantel sign-in refresh failed; using the public model catalog.",
+        kRejected = "Your Gateway credential was rejected; using the public model catalog.";
+    const auto found = providers::resolve_provider_credential(
+        {}, settings, source, providers::RefreshPolicy::if_needed, nullptr, Cancel::never());
+    if (!found && found.error() == "GatewayEndpointInvalid") return std::unexpected(found.error());
+    Listing listing{.models = {}, .notice = !found ? kNotRefreshed : *found ? "" : kPublic};
+    if (found && *found) {
+        const providers::ResolvedCredential& credential = **found;
+        if (credential.source == CredentialSource::zelk_login && credential.team_id.empty())
+            listing.notice = kNoTeam;
+        auto models = provider.load_models(credential, Cancel::never());
+        const bool refused =
+            !models && models.error() == "HttpStatus" && is_one_of(models.error().text, {"401", "403"});
+        if (!models && !refused) return std::unexpected(std::move(models).error());
+        if (models) {
+            listing.models = *std::move(models);
+            listing.hides_some = !listing.notice.empty();
+            return listing;
+        }
+        listing.notice = kRejected;
+    }
+    listing.models = TRY(provider.load_models({}, Cancel::never()));
+    listing.hides_some = true;
+    return listing;
 }
 
-std::string models_json(const std::vector<ModelInfo>& models, const config::Settings& settings) {
+Result<Listing> load_catalogue(const ProviderRef& ref, const config::LoadedSettings& loaded,
+                               std::optional<CredentialSource> source) {
+    auto provider = providers::select_provider(ref, std::make_shared<config::ActiveSettings>(loaded, ""));
+    if (!provider) return fail("ProviderNotConfigured");
+    if (ref.kind == ProviderKind::gateway) return load_gateway(*provider, loaded.settings, source);
+    const auto credential = TRY(providers::resolve_provider_credential(
+        ref, loaded.settings, source, providers::RefreshPolicy::if_needed, nullptr, Cancel::never()));
+    if (!credential && ref.kind == ProviderKind::codex)
+        return Listing{{}, "Codex models require an authenticated Codex catalog.", true};
+    if (!credential && ref.kind == ProviderKind::grok)
+        return Listing{{}, "Grok models require an authenticated Grok catalog.", true};
+    if (!credential) return fail("MissingCredentials");
+    return Listing {
+        .models = TRY(provider->load_models(*credential, Cancel::never()))
+        , .notice = ref.kind == ProviderKind::connection
+                        ? "Models from settings and, with fetch_models, the server; explicit model IDs "
+                          "need no catalog."
+                        : ""
+    };
+}
+
+std::string models_json(const Listing& listing, const ProviderRef& provider,
+                        const config::Settings& settings) {
+    const std::vector<ModelInfo>& models = listing.models;
+    const bool gateway = provider.kind == ProviderKind::gateway;
     std::string text;
     json::Writer out(text);
     out.begin_object().member("kind", "models").member("count", models.size());
-    out.member("shown_count", models.size()).member("more_count", 0).member("private_models_hidden", false);
+    out.member("shown_count", models.size()).member("more_count", 0);
+    out.member("private_models_hidden", listing.hides_some);
     out.key("ids").begin_array();
     for (const ModelInfo& model : models) out.value(model.id);
-    out.end_array().key("models").begin_array();
+    out.end_array();
+    if (!models.empty() || !gateway) out.key("models").begin_array();
     for (const ModelInfo& model : models) {
         out.begin_object().member("id", model.id);
+        if (!gateway) out.member("source", source_name(provider));
         if (!model.name.empty() && model.name != model.id) out.member("name", model.name);
         out.key("efforts").begin_array();
         for (const Effort& effort : model.efforts) out.value(effort);
         out.end_array().member("fast", model.fast.value_or(false));
-        out.member("ultrafast", model.ultrafast.value_or(false)).end_object();
+        const bool ultrafast = !gateway || model.id.starts_with("openai/");
+        out.member("ultrafast", ultrafast && model.ultrafast.value_or(false)).end_object();
     }
-    out.end_array();
+    if (!models.empty() || !gateway) out.end_array();
     if (!settings.connections.empty()) {
         out.key("connections").begin_array();
         for (const config::Connection& connection : settings.connections) {
@@ -72,32 +132,28 @@ std::string models_json(const std::vector<ModelInfo>& models, const config::Sett
     return text + "\n";
 }
 
-std::string models_text(const std::vector<ModelInfo>& models, const ProviderRef& provider,
+std::string models_text(const Listing& listing, const ProviderRef& provider,
                         const config::Settings& settings) {
+    const std::vector<ModelInfo>& models = listing.models;
     const bool own = provider.kind == ProviderKind::connection;
-    std::string text = models.empty()
-                           ? fmt::format("[models] no models returned by {}",
-                                         own ? "configured provider" : config::provider_word(provider))
-                           : fmt::format("[models] {} available", models.size());
+    std::string text = models.empty() ? fmt::format("[models] no models returned by {}",
+                                                    own ? "configured provider" : source_name(provider))
+                                      : fmt::format("[models] {} available", models.size());
     for (const ModelInfo& model : models) {
         text += "\n - " + printable(model.id);
-        if (provider.kind != ProviderKind::gateway)
-            text += " · " + printable(config::provider_word(provider));
+        if (provider.kind != ProviderKind::gateway) text += " · " + printable(source_name(provider));
     }
-    if (own)
-        text +=
-            "\n[models] Models from settings and, with fetch_models, the server; explicit model IDs need no "
-            "catalog.";
+    if (!listing.notice.empty()) text += fmt::format("\n[models] {}", listing.notice);
     text += "\n";
     for (const config::Connection& connection : settings.connections) {
         text += fmt::format("[models] {} ({}): ", printable(connection.id),
-                            connection.mod ? "mod " + connection.mod->name : "settings");
+                            connection.mod ? "mod " + printable(connection.mod->name) : "settings");
         text += connection.models.empty() ? "no models declared\n"
                                           : fmt::format("{} declared\n", connection.models.size());
         for (const config::ModelMetadata& model : connection.models)
             text += " - " + printable(model.model) + "\n";
     }
-    if (!settings.connections.empty()) text += "[models] use one with zelk provider <name>\n";
+    if (!settings.connections.empty()) text += "[models] use one with zelk provider <name> or /provider\n";
     return text;
 }
 
@@ -170,12 +226,15 @@ Result<int> run_models(const Invocation& invocation) {
     const ProviderRef provider = settings.provider.value_or(ProviderRef());
     auto models = load_catalogue(provider, loaded, settings.credential_source);
     if (!models) {
-        const std::string text = fmt::format("{} model catalog is unavailable", provider_label(provider));
+        std::string text = fmt::format("{} model catalog is unavailable", provider_label(provider));
+        if (models.error() == "GatewayEndpointInvalid")
+            text = providers::credential_error_text(models.error().name);
         TRY(words.empty() ? write_err("zelk models: " + text + "\n")
                           : write_out(json_error_line("models", text, models.error().name)));
         return 1;
     }
-    TRY(write_out(words.empty() ? models_text(*models, provider, settings) : models_json(*models, settings)));
+    TRY(write_out(words.empty() ? models_text(*models, provider, settings)
+                                : models_json(*models, provider, settings)));
     return 0;
 }
 

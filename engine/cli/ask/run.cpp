@@ -22,6 +22,7 @@
 #include "engine/cli/console.h"
 #include "engine/cli/failure.h"
 #include "engine/cli/help.h"
+#include "engine/cli/settings_notice.h"
 #include "engine/config/typed_value.h"
 #include "engine/config/words.h"
 #include "engine/config/write_settings.h"
@@ -123,7 +124,8 @@ private:
         const auto loaded = settings_->now();
         acknowledge_full_access(loaded->settings);
         if (!options_.older_words.empty()) note("--config: " + options_.older_words);
-        for (const config::SettingsProblem& problem : loaded->problems) tell(problem);
+        for (const config::SettingsProblem& problem : loaded->problems)
+            note(settings_notice(problem, "note: "));
         return {};
     }
 
@@ -135,18 +137,6 @@ private:
         output_.line(colour ? "\x1b[38;5;252m" + std::string(text) + "\x1b[0m" : std::string(text));
         auto saved = config::write_settings(config::UserChange().set("yolo_acknowledged", true));
         if (!saved) note("failed to save full access acknowledgment: " + std::string(saved.error().name));
-    }
-
-    void tell(const config::SettingsProblem& problem) {
-        using Code = config::SettingsProblem::Code;
-        bool warning = problem.code == Code::proxy_ignored || problem.code == Code::gateway_base_url_ignored;
-        std::string text = config::problem_text(problem);
-        if (problem.code == Code::access_narrowed) {
-            text = "Other users could write to " + std::string(state_folder_label()) +
-                   ", so zelk took that access away. If you didn't write " + config::user_settings_label() +
-                   " yourself, check it.";
-        }
-        note((warning ? "warning: " : "note: ") + text);
     }
 
     Result<void> prepare() {

@@ -15,14 +15,11 @@
 #include "base/text/display.h"
 #include "base/text/nearest_name.h"
 #include "base/text/width.h"
-#include "base/version.h"
 #include "engine/cli/console.h"
 #include "engine/cli/doctor/findings.h"
 #include "engine/cli/interrupt.h"
 #include "engine/cli/sessions/table.h"
-#include "engine/config/model_choice.h"
-#include "engine/config/words.h"
-#include "engine/providers/auth/credential_texts.h"
+#include "engine/cli/status_report.h"
 
 namespace zelk::cli {
 namespace {
@@ -237,22 +234,12 @@ std::string summary_of(const Counts& counts) {
 
 std::string json_of(const DoctorRun& run, const std::set<std::string_view>& areas,
                     const std::vector<Checks::Outcome>& results, const Counts& counts) {
-    const config::Settings& settings = run.settings_or_default();
-    const providers::CredentialState& credential = run.credential;
     std::string text, mcp;
     json::Writer out(text);
     out.begin_object().member("kind", "doctor").member("ok_count", counts.ok);
     out.member("warn_count", counts.warn).member("fail_count", counts.fail);
-    out.member("version", ZELK_VERSION).member("workspace", run.workspace);
-    out.member("model", config::choose_model(settings, "").value_or(""));
-    out.member("model_source", config::provider_word(run.provider()));
-    out.member("auth",
-               credential.source ? providers::credential_label(*credential.source, settings) : "missing");
-    out.member("auth_refreshable", credential.renewable);
-    if (credential.expired) out.member("auth_expired", true);
-    if (!credential.team.empty()) out.member("team", credential.team);
-    out.member("permission_mode", config::permission_mode_word(settings.permission_mode));
-    out.member("agent_step_limit", settings.max_agent_steps).key("areas").begin_array();
+    write_run_members(out, run.workspace, run.settings_or_default(), run.credential);
+    out.key("areas").begin_array();
     for (const Area& area : kAreas)
         if (areas.contains(area.name)) out.value(area.name);
     out.end_array().key("checks").begin_array();

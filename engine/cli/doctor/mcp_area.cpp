@@ -2,12 +2,11 @@
 
 #include "base/error_words.h"
 #include "base/files/home.h"
-#include "base/json/writer.h"
-#include "base/text/enum_words.h"
 #include "base/text/redaction/secret_mask.h"
 #include "base/text/shell_quote.h"
 #include "engine/agent/diagnostics/report_line.h"
 #include "engine/cli/doctor/findings.h"
+#include "engine/cli/mcp/status.h"
 #include "engine/extensions/mcp/config/config_words.h"
 #include "engine/extensions/mcp/runtime/failure_words.h"
 #include "engine/extensions/mcp/runtime/servers.h"
@@ -54,39 +53,6 @@ void add_server(const ServerState& server, bool stopped, DoctorFindings& finding
                   "zelk mcp show " + quoted);
 }
 
-std::string json_of(const ServerStates& states, const std::vector<ConfigProblem>& problems) {
-    static constexpr auto kSources = enum_words<Source>({{Source::user, "profile"},
-                                                         {Source::client, "acp"},
-                                                         {Source::project, "workspace"},
-                                                         {Source::mod, "mod"}});
-    static constexpr auto kTransports = enum_words<Transport>(
-        {{Transport::stdio, "stdio"}, {Transport::http, "http"}, {Transport::sse, "sse"}});
-    std::string text;
-    json::Writer out(text);
-    out.begin_object().member("connection_check", "checked").key("servers").begin_array();
-    for (const ServerState& server : states) {
-        const ServerEntry& entry = server.entry;
-        const bool checked = entry.held == Held::no, ready = server.status.phase == ServerPhase::ready;
-        const bool sign_in = server.status.needs_sign_in;
-        out.begin_object().member("name", entry.name).member("source", kSources[entry.source]);
-        out.member("scope", entry.source == Source::project ? "workspace" : "profile").key("admission");
-        if (entry.source != Source::project)
-            out.null();
-        else
-            out.value(entry.held == Held::waiting_for_approval ? "pending"
-                      : entry.held == Held::rejected           ? "rejected"
-                                                               : "approved");
-        out.member("transport", kTransports[entry.transport]);
-        out.member("connection", !checked || sign_in ? "not_checked" : ready ? "ready" : "failed");
-        out.member("authentication", sign_in ? "needs_login" : checked && ready ? "ok" : "not_checked");
-        out.end_object();
-    }
-    out.end_array().key("configuration_issues").begin_array();
-    for (const ConfigProblem& problem : problems) out.value(describe(problem));
-    out.end_array().key("inspection_error").null().end_object();
-    return text;
-}
-
 }  // namespace
 
 void check_mcp_config(const DoctorRun& run, DoctorFindings& findings) {
@@ -113,7 +79,7 @@ void check_mcp_servers(const DoctorRun& run, DoctorFindings& findings) {
     const ServerStates states = (*servers)->states();
     for (const ServerState& server : states)
         if (server.entry.held == Held::no) add_server(server, run.cancel.requested(), findings);
-    findings.mcp_json = json_of(states, set->problems);
+    findings.mcp_json = mcp::servers_json(mcp::report_servers(states, *set));
 }
 
 }  // namespace zelk::cli

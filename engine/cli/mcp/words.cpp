@@ -9,6 +9,7 @@
 #include "base/text/nearest_name.h"
 #include "engine/cli/flags.h"
 #include "engine/cli/mcp/command.h"
+#include "engine/config/language/language.h"
 
 namespace zelk::cli::mcp {
 namespace {
@@ -285,7 +286,7 @@ std::string usage_text(std::optional<Verb> verb, bool in_session) {
         {"call TOOL [JSON | -]", "run an MCP tool from a command zelk runs"},
         {"call list | search | help", "find MCP tools and their arguments"},
     };
-    std::string text = fmt::format("usage: {} COMMAND\n\n", prefix);
+    std::string text = fmt::format("{} {} COMMAND\n\n", config::translated("usage:"), prefix);
     for (size_t i = 0; i < std::size(kRows); ++i)
         text += fmt::format("  {:<28}{}\n", std::string(kRows[i].first) + std::string(i < 2 ? json : ""),
                             kRows[i].second);

@@ -139,6 +139,7 @@ std::string live_list_text(const std::vector<LiveSession>& sessions, bool all,
     for (TableRow& row : rows) row.cells.resize(columns.size());
     out += "\n" + table(terminal, columns, rows) + "\n";
     out += hint_line(terminal, "Read a session", "zelk session <session id> --tail 5");
+    out += hint_line(terminal, "Read a subagent", "zelk session <session id>/<name> --tail 5");
     return out + hint_line(terminal, "Every field",
                            all ? "zelk sessions --live --all --json" : "zelk sessions --live --json");
 }

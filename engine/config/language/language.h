@@ -3,9 +3,9 @@
 #include <optional>
 #include <string_view>
 
-namespace zelk::cli {
+namespace zelk::config {
 
-// The languages of the command line's texts.
+// The languages of the command line's texts, and of what the terminal shows somebody new.
 enum class Language : uint8_t {
     en,
     zh,
@@ -40,4 +40,9 @@ Language choose_language(std::optional<std::string_view> request);
 Language language();
 void set_language(Language language);
 
-}  // namespace zelk::cli
+// The text in that language. Each stands in the code in English, and with its translations in translations/:
+// what has none stays English.
+std::string_view translated(std::string_view english);
+std::string_view translations(Language language);  // all of them, as in the file; none for English
+
+}  // namespace zelk::config
