@@ -1,0 +1,44 @@
+#include "app/characters/sprite.h"
+
+#include <gtest/gtest.h>
+
+#include "app/assets/assets.h"
+#include "app/characters/character_pack.h"
+#include "ui/application.h"
+
+namespace zelk::app {
+namespace {
+
+using namespace std::string_view_literals;
+
+TEST(Characters, ReadOnlyWholePacks) {
+    constexpr std::string_view kTwo = "ZSPR\x0c\0\2\0\3\0\0\0\2\0\0\0abcde"sv;
+    const auto pack = read_character_pack(kTwo);
+    ASSERT_TRUE(pack);
+    EXPECT_EQ(pack->fps, 12);
+    EXPECT_EQ(pack->frames, (std::vector{"abc"sv, "de"sv}));
+    for (std::string_view broken : {"ZSPR"sv, "VSPR\x0c\0\1\0\0\0\0\0"sv, "ZSPR\0\0\1\0\0\0\0\0"sv,
+                                    "ZSPR\x0c\0\0\0"sv, "ZSPR\x0c\0\xff\xff\0\0\0\0"sv,
+                                    "ZSPR\x0c\0\1\0\xff\xff\xff\xff"sv, kTwo.substr(0, kTwo.size() - 1)})
+        EXPECT_FALSE(read_character_pack(broken)) << broken.size();
+}
+
+TEST(Characters, AreCarriedWithEveryPicture) {
+    for (const char* name :
+         {"zelk-idle", "zelk-happy", "zelk-wave", "scout-idle", "maker-idle", "critic-idle", "tester-idle",
+          "writer-idle", "keeper-idle", "maker-work", "writer-work", "keeper-work", "critic-work"}) {
+        const auto packs = load_character(name);
+        ASSERT_EQ(packs.size(), 1u) << name;
+        for (std::string_view frame : {packs[0].frames.front(), packs[0].frames.back()}) {
+            const auto picture = ui::Image::decode(frame);
+            ASSERT_TRUE(picture) << name;
+            EXPECT_EQ(picture->width(), std::string_view(name).starts_with("zelk") ? 576 : 288);
+        }
+    }
+    EXPECT_EQ(character_layers("fur-red+cap-idle"), (std::vector<std::string>{"fur-red-idle", "cap-idle"}));
+    EXPECT_TRUE(load_character("scout-idle+nothing-idle").empty());
+    EXPECT_TRUE(load_character("scout-idle+maker-work").empty());
+}
+
+}  // namespace
+}  // namespace zelk::app
