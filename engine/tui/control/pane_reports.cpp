@@ -113,7 +113,10 @@ void PaneReports::tell_next() {
     (void)telling_.start("pane", std::move(work));
 }
 
-void PaneReports::leave() {
+void PaneReports::leave(bool for_good) {
+    if (tab_ && for_good)
+        if (const std::string sequence = tab_->clear(wall_ms()); !sequence.empty())
+            face_.screen.ask(sequence);
     if (!manager_) return;
     words_.clear();
     tell([](Manager& manager) { note("clear_authority", manager.leave()); });

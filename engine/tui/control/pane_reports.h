@@ -19,7 +19,8 @@ public:
     explicit PaneReports(Face& face);
 
     void follow();
-    void leave();  // the last words to the pane manager
+    // The last words to the pane manager. `for_good`: nor does the terminal bring the session back.
+    void leave(bool for_good);
     bool all_told() const { return !telling_.running(); }
 
 private:
