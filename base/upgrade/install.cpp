@@ -17,6 +17,7 @@
 #include "base/process/child.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 #include "base/upgrade/fetch.h"
 
@@ -202,6 +203,22 @@ Result<void> replace(const Folder& fresh, const Unpacked& parts, const string& p
     return {};
 }
 
+// The highest number of a dev build that was installed: whoever holds the server can't go back behind it.
+constexpr string_view kNewestDev = "newest-dev";
+
+Result<void> check_order(const Folder& folder, const Build& build) {
+    if (!build.dev) return {};
+    const auto newest = read_file(folder, kNewestDev, 32);
+    return newest && read_number<uint32_t>(trim(*newest)).value_or(0) > build.number ? fail("ReleaseTooOld")
+                                                                                     : Result<void>();
+}
+
+void note_order(const Folder& folder, const Build& build) {
+    if (!build.dev || !build.number) return;
+    if (auto written = replace_file(folder, kNewestDev, std::to_string(build.number) + "\n"); !written)
+        trace("upgrade", "its number isn't kept: {}", written.error().name);
+}
+
 // What a killed process left behind.
 void sweep(const Folder& folder, string_view prefix) {
     const auto names = folder.names();
@@ -258,8 +275,11 @@ Result<void> install_release(const Source& source, const Release& release, const
             cancel));
     }
     TRY(prove(source, release, archive, hex(sum.finish()), cancel));
+    TRY(check_order(*folder, release.build));
     const Unpacked parts = TRY(unpack(*fresh, kArchive));
-    return replace(*fresh, parts, program, release.build, cancel);
+    TRY(replace(*fresh, parts, program, release.build, cancel));
+    note_order(*folder, release.build);
+    return {};
 }
 
 string_view upgrade_error_text(string_view error) {
@@ -270,6 +290,7 @@ string_view upgrade_error_text(string_view error) {
         {"ChecksumFetchFailed", "failed to fetch checksum from CDN"},
         {"ChecksumMismatch", "downloaded archive failed integrity check"},
         {"SignatureInvalid", "downloaded archive is not signed by zelk's release key"},
+        {"ReleaseTooOld", "the server offers an older dev build than one that was installed here"},
         {"ExtractionFailed", "failed to extract release archive"},
         {"DoesNotRun", "the new version does not run on this machine"},
         {"CantBeReplaced",

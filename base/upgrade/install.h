@@ -11,7 +11,8 @@ using Progress = std::function<void(uint64_t done, uint64_t all)>;  // all: 0 wh
 // Brings the release into the place of the program, with the window's module beside it. It is downloaded,
 // proven, and has run before anything is replaced; at every moment a whole program lies there.
 // DownloadFailed, ChecksumFetchFailed, ChecksumMismatch, SignatureInvalid, ExtractionFailed, DoesNotRun,
-// ReplaceFailed, CantBeReplaced (no right to, or a build in its source folder), Cancelled.
+// ReplaceFailed, CantBeReplaced (no right to, or a build in its source folder), ReleaseTooOld (a dev build
+// with a lower number than one that was installed), Cancelled.
 Result<void> install_release(const Source& source, const Release& release, const std::string& program,
                              const Progress& progress, const Cancel& cancel);
 

@@ -78,7 +78,7 @@ Standing seen_by(const Build& running, Standing standing) {
 }  // namespace
 
 Standing keep_current(const Source& source, const Build& running, bool dev, const std::string& program,
-                      const Cancel& cancel) {
+                      const Cancel& cancel, const std::function<void(const Build&)>& begins) {
     const auto folder = Folder::open(source.folder, Folder::Mode::repair_private, true);
     if (!folder || source.address.empty() || !can_be_replaced(program))
         return {.kind = Kind::current, .build = {}, .next_look_ms = wall_ms() + kLongest};
@@ -95,6 +95,7 @@ Standing keep_current(const Source& source, const Build& running, bool dev, cons
     const auto newest = newest_release(source, dev, cancel);
     record.standing.next_look_ms = wall_ms() + interval();
     if (newest && is_newer(newest->build, has)) {
+        if (begins) begins(newest->build);
         const auto done = install_release(source, *newest, program, {}, cancel);
         if (!done && done.error() == "Cancelled") return before;
         if (!done)

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 
 #include "base/upgrade/install.h"
 
@@ -13,8 +14,9 @@ struct Standing {
 };
 
 // Looks for a newer release when that is due, and installs it. One process does that; the others hear what
-// came of it. A release that failed is tried again, each time later.
+// came of it. A release that failed is tried again, each time later. `begins`: hears which one is about to be
+// downloaded.
 Standing keep_current(const Source& source, const Build& running, bool dev, const std::string& program,
-                      const Cancel& cancel);
+                      const Cancel& cancel, const std::function<void(const Build&)>& begins = {});
 
 }  // namespace zelk::upgrade

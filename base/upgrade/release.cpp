@@ -72,8 +72,11 @@ bool is_newer(const Build& build, const Build& than) {
 }
 
 std::string signed_text(const Build& build, std::string_view archive_digest) {
-    return fmt::format("zelk release\n{}\n{}\n{}\n{}\n", build.dev ? "dev" : "stable",
-                       build.dev ? build.commit : build.version, kPlatform, archive_digest);
+    const std::string what = !build.dev     ? build.version
+                             : build.number ? fmt::format("{} {}", build.commit, build.number)
+                                            : build.commit;
+    return fmt::format("zelk release\n{}\n{}\n{}\n{}\n", build.dev ? "dev" : "stable", what, kPlatform,
+                       archive_digest);
 }
 
 Result<Release> newest_release(const Source& source, bool dev, const Cancel& cancel) {

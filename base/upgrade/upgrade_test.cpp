@@ -92,6 +92,21 @@ TEST_F(Upgrade, TakesOnlyWhatTheKeyVouchesFor) {
     EXPECT_TRUE(install());
 }
 
+TEST_F(Upgrade, GoesBackToNoOlderDevBuild) {
+    const auto install_dev = [&](uint32_t number) {
+        server_.publish("0.0.2", script("0.0.2"));
+        return install_release(
+            source_,
+            {.build = {.version = "0.0.2", .commit = "aaaaaaa", .number = number, .dev = true},
+             .path = "v0.0.2"},
+            program_, {}, Cancel::never());
+    };
+    EXPECT_TRUE(install_dev(7));
+    EXPECT_EQ(install_dev(6).error(), "ReleaseTooOld");
+    EXPECT_EQ(install_dev(0).error(), "ReleaseTooOld") << "one that keeps its number to itself";
+    EXPECT_TRUE(install_dev(8));
+}
+
 TEST_F(Upgrade, IsOneProcesssWork) {
     const Build running{.version = "0.0.1"};
     auto look = [&] { return keep_current(source_, running, false, program_, Cancel::never()); };

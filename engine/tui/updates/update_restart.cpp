@@ -55,14 +55,18 @@ void UpdateRestart::look() {
     off_ = !settings.auto_upgrade;
     if (off_) return;
     const bool dev = settings.update_channel == config::Settings::Channel::dev;
-    (void)looking_.start("update", [this, dev](const Cancel& cancel) -> Jobs::Done {
+    (void)looking_.start("update", [this, dev](const Jobs::Running& running) -> Jobs::Done {
+        const auto begins = [&](const upgrade::Build& build) {
+            running.tell([this, build] { coming_ = build; });
+        };
         const Standing standing = upgrade::keep_current(config::release_source(), upgrade::this_build(), dev,
-                                                        own_program(), cancel);
+                                                        own_program(), running, begins);
         return [this, standing] { take(standing); };
     });
 }
 
 void UpdateRestart::take(const Standing& standing) {
+    coming_.reset();
     failed_ = standing.kind == Standing::Kind::failed;
     const bool first = !std::exchange(looked_, true);
     if (standing.kind == Standing::Kind::installed && ready_ != standing.build) {
@@ -77,7 +81,9 @@ void UpdateRestart::take(const Standing& standing) {
 std::string UpdateRestart::news() const {
     if (state_ == State::when_turn_stops) return "restart pending · ctrl+g cancel";
     if (state_ == State::when_idle) return "update ready · restarts when idle · ctrl+g cancels";
-    return ready_ ? "update ready: ctrl+g to reload" : failed_ ? "update failed" : "";
+    if (ready_) return "update ready: ctrl+g to reload";
+    if (coming_) return "updating to " + upgrade::release_label(*coming_) + "...";
+    return failed_ ? "update failed" : "";
 }
 
 bool UpdateRestart::works() const {

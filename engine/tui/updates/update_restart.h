@@ -33,7 +33,7 @@ private:
     void restart();
 
     Face& face_;
-    std::optional<upgrade::Build> ready_;
+    std::optional<upgrade::Build> ready_, coming_;  // coming: it is being installed
     bool failed_{}, tried_{}, held_{}, looked_{}, off_{};
     State state_{};
     int64_t ready_since_ms_{};
