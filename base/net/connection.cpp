@@ -10,6 +10,7 @@
 #include <cerrno>
 
 #include "base/net/socket.h"
+#include "base/net/socket_errors.h"
 
 namespace zelk {
 namespace {
@@ -66,16 +67,23 @@ Result<size_t> Connection::read(char* into, size_t room, Deadline deadline, cons
         if (tls_) {
             ERR_clear_error();
             size_t got = 0;
+            errno = 0;
             int result = SSL_read_ex(tls_.get(), into, room, &got);
             if (result == 1) return got;
+            const int code = errno;
             events = tls_wait(tls_.get(), result);
             if (!events && SSL_get_error(tls_.get(), result) == SSL_ERROR_ZERO_RETURN) return 0;
+            if (!events && code && code != EAGAIN) note_socket_error(SocketError::Call::read, code);
             if (!events) return fail("EndOfStream", tls_failure());
         } else {
             ssize_t got = ::recv(socket_.get(), into, room, 0);
             if (got >= 0) return static_cast<size_t>(got);
             if (errno == EINTR) continue;
-            if (errno != EAGAIN) return fail_errno(errno);
+            if (errno != EAGAIN) {
+                const int code = errno;
+                note_socket_error(SocketError::Call::receive, code);
+                return fail_errno(code);
+            }
         }
         TRY(wait(events, deadline, cancel));
     }
@@ -90,8 +98,11 @@ Result<void> Connection::write(std::string_view first, std::string_view second,
         size_t sent = 0;
         if (tls_) {
             ERR_clear_error();
+            errno = 0;
             int result = SSL_write_ex(tls_.get(), first.data(), first.size(), &sent);
+            const int code = errno;
             if (result != 1) events = tls_wait(tls_.get(), result);
+            if (!events && code && code != EAGAIN) note_socket_error(SocketError::Call::write, code);
             if (!events) return fail("WriteFailed", tls_failure());
         } else {
             iovec parts[2] = {{const_cast<char*>(first.data()), first.size()},
@@ -102,7 +113,11 @@ Result<void> Connection::write(std::string_view first, std::string_view second,
             ssize_t result = ::sendmsg(socket_.get(), &message, MSG_NOSIGNAL);
             if (result < 0 && errno == EINTR) continue;
             if (result < 0 && errno == EPIPE) return fail("HttpConnectionClosing");
-            if (result < 0 && errno != EAGAIN) return fail_errno(errno);
+            if (result < 0 && errno != EAGAIN) {
+                const int code = errno;
+                note_socket_error(SocketError::Call::send, code);
+                return fail_errno(code);
+            }
             sent = result > 0 ? static_cast<size_t>(result) : 0;
         }
         if (sent) {

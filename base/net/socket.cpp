@@ -11,6 +11,7 @@
 #include <mutex>
 #include <optional>
 
+#include "base/net/socket_errors.h"
 #include "base/net/url.h"
 #include "base/sync/thread.h"
 #include "base/trace/trace.h"
@@ -35,6 +36,7 @@ Result<std::vector<SocketAddress>> look_up(const std::string& host, uint16_t por
     addrinfo* list = nullptr;
     int code = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &list);
     if (code == EAI_MEMORY) return fail("OutOfMemory");
+    if (code && !(flags & AI_NUMERICHOST)) note_lookup_error(code);
     if (code == EAI_AGAIN || code == EAI_FAIL || code == EAI_SYSTEM)
         return fail("NameServerFailure", gai_strerror(code));
     if (code) return fail("UnknownHostName", "No host is known by the name " + host + ".");
@@ -105,6 +107,7 @@ Result<Fd> connect_tcp(const std::vector<SocketAddress>& addresses, Deadline dea
     std::vector<Fd> trying;
     std::optional<Error> first_error;
     auto failed = [&](int code) {
+        note_socket_error(SocketError::Call::connect, code);
         if (!first_error) first_error = error_from_errno(code);
     };
     size_t next = 0;

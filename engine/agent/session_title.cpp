@@ -157,4 +157,13 @@ std::string_view why_no_title(const Error& error) {
     return "the title model refused the request";
 }
 
+std::string_view title_failure(const Error& error) {
+    if (error == "NoTitle") return "empty_content";
+    if (error == "Cancelled") return "cancelled";
+    if (error == "SystemResources") return "spawn_failed";
+    if (error == "Timeout" || error.name.contains("Connection") || error.name.contains("Host"))
+        return "transport_error";
+    return "provider_failure";
+}
+
 }  // namespace zelk::agent

@@ -37,5 +37,6 @@ Result<bool> store_suggested_title(sessions::OpenSession& session, std::string_v
 
 // Why suggest_title() failed, as the end of a sentence.
 std::string_view why_no_title(const Error& error);
+std::string_view title_failure(const Error& error);  // the same in a word, for reports: "transport_error"
 
 }  // namespace zelk::agent

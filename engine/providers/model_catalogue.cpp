@@ -66,8 +66,31 @@ void count_load(bool begins) {
     lists().changed.notify_all();
 }
 
+struct LastLoad {
+    std::mutex mutex;
+    CatalogueState state;
+};
+LastLoad& last_load() {
+    static auto& state = *new LastLoad;
+    return state;
+}
+template <typename Change>
+void change_state(Change change) {
+    std::lock_guard lock(last_load().mutex);
+    change(last_load().state);
+}
+
 void load(List& list, const FetchModels& fetch) {
+    change_state([](CatalogueState& now) {
+        now.state = "loading";
+        now.asked_at_ms = wall_ms();
+    });
     auto models = fetch();
+    change_state([&](CatalogueState& now) {
+        now.state = models ? "ready" : "failed";
+        if (models) now.entries = models->size();
+        now.failure = models ? std::nullopt : std::optional(models.error());
+    });
     note_event(Affair::model_catalogue, "load", !models,
                models ? fmt::format("{} models", models->size())
                       : fmt::format("{} {}", models.error().name, models.error().text));
@@ -89,6 +112,11 @@ void load(List& list, const FetchModels& fetch) {
 }
 
 }  // namespace
+
+CatalogueState catalogue_state() {
+    std::lock_guard lock(last_load().mutex);
+    return last_load().state;
+}
 
 Result<std::vector<ModelInfo>> listed_models(const std::string& address, const ResolvedCredential& login,
                                              FetchModels fetch, const Cancel& cancel, Deadline deadline) {

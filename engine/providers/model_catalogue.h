@@ -1,6 +1,9 @@
 #pragma once
+#include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "engine/providers/provider.h"
@@ -22,5 +25,14 @@ Error last_list_error(const ResolvedCredential& login);
 void hurry_lists();
 // Waits for those that are on their way. False: there was none.
 bool await_lists(const Cancel& cancel);
+
+// How the list that was asked for last stands, for reports about faults.
+struct CatalogueState {
+    std::string_view state = "idle";  // "ready", "failed", "loading"
+    size_t entries{};
+    int64_t asked_at_ms{};  // 0: never
+    std::optional<Error> failure{};
+};
+CatalogueState catalogue_state();
 
 }  // namespace zelk::providers

@@ -313,7 +313,8 @@ void Batch::finish(size_t i) {
     if (hooks_say.ran)
         follow_after_call(turn_, pending.call, *result, std::move(hooks_say), most_output(turn_),
                           end_.ended_by_hook);
-    note_tool_call(pending.call, result->output, pending.stage, pending.started_at_ms, pending.card);
+    note_tool_call(turn_.session.setup.session_id, pending.call, result->output, pending.stage,
+                   pending.started_at_ms, pending.card);
     fit_output(*result, most_output(turn_), turn_.session.files());
     if (pending.stage == Stage::failed && pending.call.argument_integrity == ToolCall::Arguments::valid) {
         if (unsigned times = turn_.memory.count_failure(pending.call); times > 1)

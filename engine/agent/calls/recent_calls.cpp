@@ -52,8 +52,8 @@ Excerpt excerpt_of(std::string_view text) {
     return excerpt;
 }
 
-void note_tool_call(const ToolCall& call, std::string_view result, ToolActivity::Stage end,
-                    int64_t started_at_ms, std::string_view note) {
+void note_tool_call(const std::string& session, const ToolCall& call, std::string_view result,
+                    ToolActivity::Stage end, int64_t started_at_ms, std::string_view note) {
     const auto elapsed =
         static_cast<uint32_t>(std::clamp<int64_t>(monotonic_ms() - started_at_ms, 0, UINT32_MAX));
     const std::string name(utf8_prefix(call.name, kMostName));
@@ -64,7 +64,8 @@ void note_tool_call(const ToolCall& call, std::string_view result, ToolActivity:
                       .elapsed_ms = elapsed,
                       .argument_bytes = call.arguments_json.size(),
                       .result_bytes = result.size(),
-                      .end = end};
+                      .end = end,
+                      .session = session};
     if (!silent) {
         recent.arguments = start_of(call.arguments_json, kMostArguments);
         recent.result = start_of(said, kMostResult);
@@ -74,7 +75,8 @@ void note_tool_call(const ToolCall& call, std::string_view result, ToolActivity:
                               .note = start_of(note, kMostNote),
                               .at_ms = recent.at_ms,
                               .elapsed_ms = elapsed,
-                              .end = end};
+                              .end = end,
+                              .session = session};
         if (!silent) {
             troubled.arguments = excerpt_of(call.arguments_json);
             troubled.result = excerpt_of(said);

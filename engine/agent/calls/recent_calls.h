@@ -23,6 +23,7 @@ struct RecentCall {
     uint32_t elapsed_ms{};
     uint64_t argument_bytes{}, result_bytes{};
     ToolActivity::Stage end{};
+    std::string session;
 };
 struct TroubledCall {  // that didn't complete
     std::string tool, note;
@@ -30,10 +31,11 @@ struct TroubledCall {  // that didn't complete
     uint32_t elapsed_ms{};
     ToolActivity::Stage end{};
     Excerpt arguments, result;
+    std::string session;
 };
 // `note`: what the person read on its card.
-void note_tool_call(const ToolCall& call, std::string_view result, ToolActivity::Stage end,
-                    int64_t started_at_ms, std::string_view note);
+void note_tool_call(const std::string& session, const ToolCall& call, std::string_view result,
+                    ToolActivity::Stage end, int64_t started_at_ms, std::string_view note);
 
 struct ToolHistory {
     std::vector<RecentCall> recent;      // the newest 64, the oldest first

@@ -13,6 +13,7 @@ TEST(RecentCalls, TellWhatToolsDidWithoutTheirSecrets) {
     const ToolHistory before = tool_history();
     auto note = [](std::string name, std::string_view result, Stage end) {
         note_tool_call(
+            "session",
             {.name = std::move(name), .arguments_json = R"({"command":"login --token=hush12345678"})"},
             result, end, monotonic_ms(), "x");
     };

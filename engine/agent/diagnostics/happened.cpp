@@ -6,13 +6,19 @@
 #include <array>
 
 #include "base/contains.h"
+#include "base/net/socket_errors.h"
+#include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
+#include "base/text/number.h"
 #include "base/text/redaction/secrets.h"
 #include "engine/agent/calls/recent_calls.h"
 #include "engine/agent/context/runtime_events.h"
 #include "engine/agent/diagnostics/report_line.h"
+#include "engine/agent/turn/output_limit.h"
 #include "engine/agent/turn/recent_prompts.h"
+#include "engine/extensions/mcp/auth/sign_in_events.h"
+#include "engine/providers/model_catalogue.h"
 #include "engine/providers/network_calls.h"
 #include "engine/providers/recent_events.h"
 
@@ -22,7 +28,7 @@ namespace {
 using providers::NetworkCall;
 using Stage = ToolActivity::Stage;
 
-constexpr size_t kProblems = 3, kToolProblems = 5;
+constexpr size_t kProblems = 3, kToolProblems = 5, kCuts = 5;
 
 constexpr auto kEventWords = enum_words<RuntimeEventKind>(
     {{RuntimeEventKind::log, "log"},
@@ -109,6 +115,84 @@ std::string_view first_words(std::string_view result) {
 
 }  // namespace
 
+// The calls of a session's last turn, if that was interrupted.
+struct CutTurn {
+    std::optional<TroubledCall> running;
+    std::vector<std::string> completed;  // tools
+};
+static std::optional<CutTurn> cut_turn(const std::string& session) {
+    const std::vector<RecentPrompt> prompts = recent_prompts();
+    const auto last = std::find_if(prompts.rbegin(), prompts.rend(),
+                                   [&](const RecentPrompt& prompt) { return prompt.session == session; });
+    if (last == prompts.rend() || !last->ended_at_ms || last->outcome != TurnEnd::Outcome::interrupted)
+        return std::nullopt;
+    const ToolHistory calls = tool_history();
+    auto is_its = [&](const auto& call) {
+        return call.session == session && call.at_ms >= last->started_at_ms;
+    };
+    CutTurn turn;
+    for (const RecentCall& call : calls.recent)
+        if (is_its(call) && call.end == Stage::completed) turn.completed.push_back(call.tool);
+    for (const TroubledCall& call : calls.troubled)
+        if (is_its(call) && call.end == Stage::cancelled) turn.running = call;
+    return turn;
+}
+
+void write_interrupted_turn(std::string& report, const std::string& session) {
+    constexpr size_t kMostArguments = 1200;
+    const auto turn = cut_turn(session);
+    if (!turn) return;
+    ReportLine line(report, "interrupted_turn");
+    if (turn->running) {
+        line.plain("in_flight_tool", turn->running->tool);
+        const Excerpt& arguments = turn->running->arguments;
+        if (arguments.bytes)
+            line.masked("in_flight_args",
+                        std::string_view(arguments.head).substr(0, safe_cut(arguments.head, kMostArguments)))
+                .count("in_flight_args_bytes", arguments.bytes);
+    }
+    line.out.key("completed_tools").begin_array();
+    for (const std::string& tool : turn->completed) line.out.value(tool);
+    line.out.end_array();
+}
+
+void write_interrupted_problem(std::string& report, const std::string& session) {
+    const auto turn = cut_turn(session);
+    ReportLine line(report, "problem");
+    line.plain("kind", "interrupted_turn");
+    if (turn && turn->running) line.plain("in_flight_tool", turn->running->tool);
+    if (turn) line.count("completed_tools", turn->completed.size());
+}
+
+static void write_socket_error(ReportLine& line, const SocketError& error) {
+    using Call = SocketError::Call;
+    static constexpr auto kCalls = enum_words<Call>({{Call::lookup, "lookup"},
+                                                     {Call::connect, "connect"},
+                                                     {Call::read, "read"},
+                                                     {Call::write, "write"},
+                                                     {Call::receive, "receive"},
+                                                     {Call::send, "send"}});
+    line.time("at", error.at_ms).plain("call", kCalls[error.call]).unless_zero("errno", error.code);
+    line.some("errno_name", socket_error_name(error.code));
+}
+
+static void write_output_cut(ReportLine& line, const NotedCut& noted) {
+    using Recovery = OutputCut::Recovery;
+    static constexpr auto kActions =
+        enum_words<Recovery>({{Recovery::run_complete_calls, "ran_complete_calls"},
+                              {Recovery::ask_smaller_steps, "asked_smaller_steps"},
+                              {Recovery::continue_text, "continued_text"},
+                              {Recovery::act_now, "asked_to_act"},
+                              {Recovery::stop, "ended_turn"}});
+    const OutputCut& cut = noted.cut;
+    line.plain("action", kActions[cut.recovery]).plain("model", noted.model);
+    line.count("turn_id", noted.turn).count("step_id", noted.step);
+    line.maybe("max_output_tokens", cut.limit).maybe("output_tokens", noted.output_tokens);
+    line.maybe("raised_to", cut.raised_to).count("complete_tool_calls", cut.complete_calls);
+    line.count("cut_tool_calls", cut.cut_call ? 1 : 0).some("cut_tool", cut.cut_name);
+    line.count("in_a_row", cut.in_a_row);
+}
+
 size_t write_problems_that_happened(std::string& report) {
     size_t count = 0;
     auto begin = [&](ReportLine& line, std::string_view kind) {
@@ -119,6 +203,11 @@ size_t write_problems_that_happened(std::string& report) {
         ReportLine line(report, "problem");
         begin(line, "network_call");
         write_call(line, call);
+    });
+    newest_first(socket_errors().newest, kProblems, [&](const SocketError& error) {
+        ReportLine line(report, "problem");
+        begin(line, "os_error");
+        write_socket_error(line, error);
     });
     newest_first(tool_history().troubled, kToolProblems, [&](const TroubledCall& call) {
         ReportLine line(report, "problem");
@@ -141,6 +230,11 @@ size_t write_problems_that_happened(std::string& report) {
                 begin(line, name);
                 line.time("at", event.at_ms).plain("event", event.kind).masked("detail", event.detail);
             });
+    newest_first(output_cuts(), kCuts, [&](const NotedCut& cut) {
+        ReportLine line(report, "problem");
+        begin(line, "output_limit");
+        write_output_cut(line, cut);
+    });
     return count;
 }
 
@@ -226,16 +320,78 @@ void write_prompts(std::string& report, const std::vector<ReportedAgent>& agents
     }
 }
 
-void write_provider_events(std::string& report) {
+// Why a list of models didn't come, in the words of reports.
+static std::string_view failure_class(const Error& error) {
+    const std::string& text = error.text;
+    if (error == "HttpStatus")
+        return text.starts_with("401") || text.starts_with("403") ? "authentication"
+               : text.starts_with("429")                          ? "rate_limited"
+               : text.starts_with('5')                            ? "gateway_unavailable"
+                                                                  : "http_status";
+    auto has = [&](std::initializer_list<std::string_view> words) {
+        return std::ranges::any_of(words, [&](std::string_view word) { return error.name.contains(word); });
+    };
+    if (has({"Cancel"})) return "cancellation";
+    if (has({"Credential", "SignIn", "Unauthorized", "Session"})) return "authentication";
+    if (has({"Malformed", "Empty", "Invalid"})) return "malformed_response";
+    if (has({"Timeout", "Connection", "Host", "Network", "Tls", "Stream", "NameServer"})) return "transport";
+    return has({"OutOfMemory", "SystemResources", "TooLarge"}) ? "resource_exhausted" : "runtime";
+}
+
+static void write_catalogue(json::Writer& out, const std::optional<providers::ModelInfo>& info) {
+    const providers::CatalogueState state = providers::catalogue_state();
+    out.key("cache").begin_object().member("state", state.state).member("entries", state.entries);
+    if (state.asked_at_ms)
+        out.member("last_attempt_age_ms", std::max<int64_t>(wall_ms() - state.asked_at_ms, 0));
+    if (state.failure) {
+        const std::string_view why = failure_class(*state.failure);
+        out.member("failure", why);
+        out.member("retryable", is_one_of(why, {"rate_limited", "gateway_unavailable", "transport"}));
+        if (*state.failure == "HttpStatus")
+            if (const auto status = read_number<uint32_t>(state.failure->text))
+                out.member("http_status", *status);
+        out.member("anonymous_fallback", false);
+    }
+    out.end_object();
+    if (!info) return;
+    out.key("selected_model").begin_object().member("model", info->id);
+    out.member("image_input", !info->vision ? "unknown" : *info->vision ? "native" : "non_native");
+    out.member("vision", info->vision.value_or(false)).member("tool_use", info->tools.value_or(false));
+    if (info->context_window) out.member("context_window", *info->context_window);
+    out.end_object();
+}
+
+void write_mcp_sign_ins(std::string& report) {
+    using namespace extensions::mcp;
+    const SignInEvents events = sign_in_events();
+    const uint64_t dropped = events.all - events.newest.size();
+    ReportLine(report, "mcp_sign_ins")
+        .count("retained", events.newest.size())
+        .count("dropped", dropped)
+        .count("capacity", kSignInEvents);
+    uint64_t number = dropped;
+    for (const SignInEvent& event : events.newest)
+        ReportLine(report, "mcp_sign_in_event")
+            .time("at", event.at_ms)
+            .count("sequence", ++number)
+            .plain("server", event.server)
+            .plain("kind", event.kind)
+            .plain("reason", event.reason);
+}
+
+void write_provider_events(std::string& report, const std::optional<providers::ModelInfo>& info) {
     using providers::Affair, providers::ProviderEvent;
     for (const auto& [name, affair] :
          {std::pair("model_catalog", Affair::model_catalogue), std::pair("sign_in", Affair::sign_in)}) {
         const providers::EventHistory history = providers::event_history(affair);
-        ReportLine(report, name)
-            .count("events", history.recent.size())
-            .count("session_events", history.all)
-            .count("kept_failures", history.failures.size())
-            .count("session_failures", history.all_failures);
+        {
+            ReportLine line(report, name);
+            if (affair == Affair::model_catalogue) write_catalogue(line.out, info);
+            line.count("events", history.recent.size())
+                .count("session_events", history.all)
+                .count("kept_failures", history.failures.size())
+                .count("session_failures", history.all_failures);
+        }
         auto write = [&](const std::string& type, const ProviderEvent& event) {
             ReportLine(report, type)
                 .time("at", event.at_ms)
@@ -252,6 +408,7 @@ void write_provider_events(std::string& report) {
 
 void write_network(std::string& report) {
     const providers::NetworkHistory history = providers::network_history();
+    const SocketErrors errors_of_system = socket_errors();
     const auto errors = static_cast<uint64_t>(std::ranges::count_if(history.recent, &NetworkCall::failed));
     {
         ReportLine line(report, "network");
@@ -274,7 +431,7 @@ void write_network(std::string& report) {
         line.count("complete", complete);
         if (!complete && !history.recent.empty()) line.time("oldest_retained_at", history.recent[0].at_ms);
         line.count("turns_retained", history.turns.size()).count("turns_evicted", history.turns_forgotten);
-        line.count("kept_failures", history.failed.size());
+        line.count("kept_failures", history.failed.size()).count("os_errors", errors_of_system.all);
     }
     for (const providers::TurnCalls& turn : history.turns)
         ReportLine(report, "network_turn")
@@ -291,6 +448,10 @@ void write_network(std::string& report) {
     for (const NetworkCall& call : history.failed) {
         ReportLine line(report, "failed_network_call");
         write_call(line, call);
+    }
+    for (const SocketError& error : errors_of_system.newest) {
+        ReportLine line(report, "os_error");
+        write_socket_error(line, error);
     }
 }
 

@@ -8,9 +8,13 @@
 namespace zelk::agent {
 
 size_t write_problems_that_happened(std::string& report);  // how many
+void write_interrupted_turn(std::string& report, const std::string& session);
+void write_interrupted_problem(std::string& report, const std::string& session);
+void write_mcp_sign_ins(std::string& report);
 void write_compactions(std::string& report);
 void write_prompts(std::string& report, const std::vector<ReportedAgent>& agents);
-void write_provider_events(std::string& report);  // sign-ins and lists of models
+// Sign-ins and lists of models. `info`: of the model that is in use.
+void write_provider_events(std::string& report, const std::optional<providers::ModelInfo>& info);
 void write_network(std::string& report);
 void write_tool_calls(std::string& report);
 void write_reviews(std::string& report);

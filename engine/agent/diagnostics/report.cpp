@@ -23,8 +23,11 @@
 #include "engine/agent/diagnostics/report_line.h"
 #include "engine/agent/diagnostics/surroundings.h"
 #include "engine/config/words.h"
+#include "engine/extensions/mcp/runtime/failure_words.h"
+#include "engine/extensions/mcp/runtime/status_words.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/probe.h"
+#include "engine/tools/mcp/folder_servers.h"
 
 namespace zelk::agent {
 namespace {
@@ -113,11 +116,47 @@ void write_problems(std::string& report, const SessionFacts& facts) {
     }
     if (facts.interrupted) {
         ++count;
-        ReportLine(problems, "problem").plain("kind", "interrupted_turn");
+        write_interrupted_problem(problems, facts.session_id);
     }
+    if (const ReportedTitle& titling = facts.titling; is_one_of(titling.status, {"dropped", "failed"})) {
+        ++count;
+        ReportLine(problems, "problem")
+            .plain("kind", "session_title")
+            .plain("status", titling.status)
+            .some("reason", titling.reason)
+            .some("detail", titling.detail);
+    }
+    if (facts.workshop.servers)
+        for (const extensions::mcp::ServerState& server : facts.workshop.servers->states()) {
+            const std::string_view issue = extensions::mcp::status_word(server);
+            if (!is_one_of(issue, {"missing_env", "invalid_env", "retrying", "failed"})) continue;
+            ++count;
+            ReportLine(problems, "problem")
+                .plain("kind", "mcp_server")
+                .plain("issue", issue)
+                .plain("name", server.entry.name)
+                .masked("error", extensions::mcp::describe_failure(server.status));
+        }
     count += write_problems_that_happened(problems);
     ReportLine(report, "problems").count("count", count);
     report += problems;
+}
+
+void write_title(std::string& report, const SessionFacts& facts) {
+    const ReportedTitle& titling = facts.titling;
+    ReportLine line(report, "session_title");
+    line.count("setting", facts.settings && facts.settings->settings.session_titles);
+    line.masked("title", facts.title);
+    json::Writer& out = line.out;
+    out.key("generation").begin_object().member("status", titling.status);
+    for (const auto& [name, text] :
+         {std::pair("session", std::string_view(titling.session)),
+          std::pair("model", std::string_view(titling.model)), std::pair("reason", titling.reason),
+          std::pair("detail", std::string_view(titling.detail))})
+        if (!text.empty()) out.member(name, text);
+    if (titling.started_ms)
+        out.member("elapsed_ms", (titling.ended_ms ? titling.ended_ms : monotonic_ms()) - titling.started_ms);
+    out.end_object();
 }
 
 void write_permissions(std::string& report, const SessionFacts& facts) {
@@ -241,16 +280,20 @@ Result<WrittenReport> write_report(const SessionFacts& facts, const ReportOption
         {"current_state", [&facts](std::string& out) { write_state(out, facts); }},
         {"problems", [&facts](std::string& out) { write_problems(out, facts); }},
         {"compaction", write_compactions},
-        {"session_title",
-         [&facts](std::string& out) { ReportLine(out, "session_title").masked("title", facts.title); }},
+        {"interrupted_turn",
+         [&facts](std::string& out) {
+             if (facts.interrupted) write_interrupted_turn(out, facts.session_id);
+         }},
+        {"session_title", [&facts](std::string& out) { write_title(out, facts); }},
         {"subagents", [&facts](std::string& out) { write_prompts(out, facts.agents); }},
         {"network", write_network},
-        {"sign_in", write_provider_events},
+        {"sign_in", [&facts](std::string& out) { write_provider_events(out, facts.model_info); }},
         {"tool_calls", write_tool_calls},
         {"permissions", [&facts](std::string& out) { write_permissions(out, facts); }},
         {"auto_reviews", write_reviews},
         {"skills", [&workshop](std::string& out) { write_skills(out, workshop); }},
         {"runtime_context", [&workshop](std::string& out) { write_servers(out, workshop); }},
+        {"mcp_sign_ins", write_mcp_sign_ins},
         {"last_shutdown", write_last_end},
         {"last_crash",
          [&written, crash](std::string& out) {

@@ -12,6 +12,7 @@
 #include "engine/config/active_settings.h"
 #include "engine/extensions/mcp/runtime/servers.h"
 #include "engine/policy/action.h"
+#include "engine/providers/provider.h"
 #include "engine/tools/workshop.h"
 
 // A private report on a session, for who looks for a fault: lines of JSON, without secrets.
@@ -41,6 +42,13 @@ struct ReportedScreen {
     uint64_t ansi_bytes{}, redraws{}, debounced_resizes{}, footer_updates{}, stream_chunks{};
 };
 
+struct ReportedTitle {                 // what a model last did for a session's title
+    std::string_view status = "none";  // "running", "installed", "dropped", "failed"
+    std::string_view reason{};         // "user_title_present"; empty: it went well
+    std::string session, model, detail;
+    int64_t started_ms{}, ended_ms{};  // by the monotonic clock
+};
+
 // What only the front end knows, as it is at one moment: plain values, quickly gathered.
 struct SessionFacts {
     std::string session_id, workspace, title;
@@ -48,8 +56,9 @@ struct SessionFacts {
     uint64_t input_tokens{}, output_tokens{}, turns{};
     bool running{}, stopping{};
     std::vector<std::string> waiting_prompts, questions;  // questions: what is asked of the person
-    std::vector<std::string> unfinished_tools;            // of a last turn that was interrupted
-    bool interrupted{};
+    bool interrupted{};                                   // the last turn
+    ReportedTitle titling;
+    std::optional<providers::ModelInfo> model_info;
     std::vector<ReportedAgent> agents;
     std::vector<ReportedText> transcript;
     size_t turns_left_out{};  // of it, which came before

@@ -125,8 +125,16 @@ Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelR
     trace("agent", "output_limit_cut action={} complete_calls={} cut_calls={} text={} in_a_row={}",
           recovery_word(cut.recovery), cut.complete_calls, cut.cut_call, reply.message.text.size(),
           cut.in_a_row);
+    auto note = [&] {
+        note_output_cut({.cut = cut,
+                         .model = turn.session.route.model.model,
+                         .turn = turn.order.number,
+                         .step = turn.counts.steps,
+                         .output_tokens = reply.usage.output});
+    };
     CutAnswer after;
     if (cut.recovery == Recovery::stop) {
+        note();
         notice(turn, "The response hit the provider's length limit and may be incomplete.");
         std::string text = std::exchange(memory.carried_text, {}) + reply.message.text;
         if (steps_left(turn) && continue_with_input(turn)) return after;
@@ -145,6 +153,7 @@ Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelR
         memory.next_effort = lower_effort(turn);
         cut.low_effort = memory.next_effort.has_value();
     }
+    note();
     notice(turn, cut_notice(cut));
 
     // A half call can be neither run nor shown to the model again.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/sync/ring.h"
 #include "base/text/enum_words.h"
 
 namespace zelk::agent {
@@ -126,6 +127,14 @@ std::string cut_notice(const OutputCut& cut) {
                        had_calls ? "before its tool calls were complete, so zelk did not run them. "
                                  : "before it was complete, so zelk stopped the turn. ");
 }
+
+static Ring<NotedCut>& noted_cuts() {
+    constexpr size_t kKept = 16;
+    static auto& cuts = *new Ring<NotedCut>(kKept);  // turns may outlive main()
+    return cuts;
+}
+void note_output_cut(NotedCut cut) { noted_cuts().add(std::move(cut)); }
+std::vector<NotedCut> output_cuts() { return noted_cuts().read().entries; }
 
 std::optional<uint32_t> raised_output_limit(const providers::ModelInfo& model,
                                             std::optional<uint32_t> limit) {

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "engine/providers/provider.h"
 
@@ -32,6 +33,16 @@ OutputCut read_output_cut(const providers::ModelReply& reply, std::optional<uint
 std::string cut_message(const OutputCut& cut);  // what the model is told
 std::string cut_notice(const OutputCut& cut);   // what the user is told, also when the turn stops
 std::string_view recovery_word(OutputCut::Recovery recovery);
+
+// The last of them in this process, for reports about faults. Any thread.
+struct NotedCut {
+    OutputCut cut;
+    std::string model;
+    uint64_t turn{}, step{};
+    std::optional<uint64_t> output_tokens;
+};
+void note_output_cut(NotedCut cut);
+std::vector<NotedCut> output_cuts();  // 16, the oldest first
 
 // A higher limit for a model whose own isn't known; nothing when it would be no higher.
 std::optional<uint32_t> raised_output_limit(const providers::ModelInfo& model, std::optional<uint32_t> limit);

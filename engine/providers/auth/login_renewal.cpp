@@ -280,7 +280,8 @@ Found renew_beside(Account account, Renewal renewal, const Secret& refused, cons
         const std::string_view source = config::credential_source_word(source_of(account));
         if (!result) {
             trace("auth", "outcome=failed source={} err={}", source, result.error().name);
-            note_event(Affair::sign_in, "refresh", true, fmt::format("{} {}", source, result.error().name));
+            note_event(Affair::sign_in, result.error() == "LockBusy" ? "lock_wait" : "refresh", true,
+                       fmt::format("{} {}", source, result.error().name));
         }
         std::lock_guard lock(asked->mutex);
         asked->result = std::move(result);

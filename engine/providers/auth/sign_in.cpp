@@ -74,6 +74,12 @@ struct SignIn::Work {
     State state;
     std::optional<SignedIn> result;
     std::optional<std::optional<size_t>> chosen;
+    std::string_view at = "sign_in_start";  // the thread's own: what it is about, should it fail now
+
+    void go_on_to(std::string_view stage) {
+        note_event(Affair::sign_in, std::exchange(at, stage), false, account_word());
+    }
+    std::string_view account_word() const { return config::credential_source_word(source_of(account)); }
 
     void show(State next) {
         {
@@ -85,8 +91,8 @@ struct SignIn::Work {
 
     void run(const Cancel& stop) {
         auto ended = account == Account::brantel ? sign_in_to_brantel(stop) : sign_in_by_browser(stop);
-        const std::string_view source = config::credential_source_word(source_of(account));
-        note_event(Affair::sign_in, "sign_in", !ended,
+        const std::string_view source = account_word();
+        note_event(Affair::sign_in, at, !ended,
                    fmt::format("{} {}", source, ended ? "signed in" : ended.error().name));
         if (ended) {
             trace("auth", "outcome=signed_in source={} saved={}", source, ended->saved);
@@ -117,7 +123,9 @@ struct SignIn::Work {
 
     Result<SignedIn> sign_in_by_browser(const Cancel& stop) {
         if (account == Account::google) (void)sweep_sign_outs(account, {}, given_up);
+        go_on_to("prompt");
         BrowserSignIn::Granted granted = TRY(browser->wait(given_up, stop));
+        go_on_to("issuer");
         SignedIn signed_in = TRY(keep(granted.login));
         if (granted.browser) granted.browser->answer(true);
         return signed_in;
@@ -127,6 +135,7 @@ struct SignIn::Work {
         Login login = TRY(sign_in_by_device(
             issuer, wishes.team_id,
             [&](std::string address, std::string code) {
+                go_on_to("prompt");
                 show({.stage = Stage::waiting,
                       .address = std::move(address),
                       .code = std::move(code),
@@ -135,7 +144,9 @@ struct SignIn::Work {
                       .error = {}});
             },
             given_up, stop));
+        go_on_to("team_list");
         auto teams = list_teams(login.access_token, login.issuer, given_up);
+        if (teams) go_on_to("team_check");
         auto team = teams ? choose(*teams, login) : std::unexpected(std::move(teams).error());
         if (!team) {
             give_up_login(account, login);

@@ -8,6 +8,7 @@
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
+#include "engine/tui/commands/rename.h"
 #include "engine/tui/screen/screen.h"
 
 namespace zelk::tui {
@@ -80,6 +81,8 @@ GatheredFacts gather_facts(Face& face) {
     facts.running = tab.running();
     facts.stopping = tab.stopping();
     facts.interrupted = tab.last_outcome() == Outcome::interrupted;
+    facts.titling = last_titling(face, face.agents.shown_id());
+    facts.model_info = tab.models().info(tab.model().model);
     facts.waiting_prompts = tab.waiting_prompts();
     for (const AgentTab::Question& question : tab.questions()) facts.questions.push_back(text_of(question));
     for (const Agents::Entry& entry : face.agents.all()) facts.agents.push_back(reported(*entry.tab));

@@ -14,6 +14,7 @@
 #include "base/trace/trace.h"
 #include "engine/extensions/mcp/auth/discovery.h"
 #include "engine/extensions/mcp/auth/endpoint.h"
+#include "engine/extensions/mcp/auth/sign_in_events.h"
 
 namespace zelk::extensions::mcp {
 namespace {
@@ -73,7 +74,8 @@ struct SignIn::Work {
 
     SignInPlace place;  // the thread's own, as the next
     oauth::Client client;
-    Thread thread;  // last: it uses all of the above
+    std::string_view at = "discovery";  // what it is about, should it fail now
+    Thread thread;                      // last: it uses all of the above
 
     template <typename Change>
     void set(Change change) {
@@ -86,7 +88,10 @@ struct SignIn::Work {
 
     void run() {
         auto done = sign_in();
-        if (!done) trace("mcp", "no sign-in to {}: {}", launch.name, done.error().name);
+        if (!done) {
+            trace("mcp", "no sign-in to {}: {}", launch.name, done.error().name);
+            note_sign_in(launch.name, "sign_in_failed", cancel.requested() ? "cancelled" : at);
+        }
         set([&](State& now) {
             now.stage = done ? Stage::signed_in : Stage::failed;
             if (!done) now.why = done.error().text.empty() ? "the sign-in was cancelled" : done.error().text;
@@ -100,7 +105,9 @@ struct SignIn::Work {
             for (const auto* scopes : {&saved->scopes, &saved->more_scopes})
                 for (const std::string& scope : *scopes)
                     if (!contains(place.scopes, scope)) place.scopes.push_back(scope);
+        at = "registration";
         client = TRY(find_client(launch, place, redirect, cancel));
+        at = "browser_timeout";
         set([&](State& now) {
             now.address = address();
             now.stage = Stage::waiting;
@@ -148,15 +155,18 @@ struct SignIn::Work {
 
     Result<void> redeem(const std::string& target) {
         auto refused = [](std::string why) { return fail("SignInFailed", std::move(why)); };
+        at = "mismatch";
         const std::string named = query_of(target, "iss"), error = query_of(target, "error");
         if (named.empty() ? place.issuer.issuer_in_callback : named != place.issuer.issuer)
             return refused("the answer that came back wasn't for this sign-in");
+        at = "refused";
         const Secret code = Secret::take(query_of(target, "code"));
         if (code.empty() || !error.empty()) {
             const std::string about(trim(query_of(target, "error_description"), kBlank));
             const std::string& why = about.empty() ? error : about;
             return refused(why.empty() ? "the sign-in page returned an error" : shown_why(why));
         }
+        at = "redemption";
         const oauth::Field fields[] = {{"grant_type", "authorization_code"},
                                        {"code", code.reveal()},
                                        {"redirect_uri", redirect},
@@ -181,8 +191,9 @@ struct SignIn::Work {
                           .client = client,
                           .scopes = place.scopes};
         login.take(*tokens, wall_ms());
-        if (auto saved = save_sign_in(sign_in_key(launch), login); !saved)
-            set([&](State& now) { now.unsaved = words_for_store_error(saved.error().name); });
+        const auto saved = save_sign_in(sign_in_key(launch), login);
+        if (!saved) set([&](State& now) { now.unsaved = words_for_store_error(saved.error().name); });
+        note_sign_in(launch.name, saved ? "signed_in" : "not_saved", saved ? "none" : "store_write_failed");
         return {};
     }
 };

@@ -2,16 +2,24 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/extensions/mcp/auth/challenge.h"
+#include "engine/extensions/mcp/auth/sign_in_events.h"
 
 namespace zelk::extensions::mcp {
 namespace {
 
 constexpr int64_t kCloseMs = 3500;  // for those that were told to end
+
+constexpr auto kLoginReasons = enum_words<LoginProblem>({{LoginProblem::none, "no_login"},
+                                                         {LoginProblem::login_refused, "login_refused"},
+                                                         {LoginProblem::renewal_refused, "refresh_refused"},
+                                                         {LoginProblem::more_access_needed, "more_scopes"}});
 
 ServerPhase shown(Supervisor::Phase phase) {
     switch (phase) {
@@ -341,7 +349,8 @@ void Registry::down(Server& server, std::string_view label) {
     stop(server);
     if (server.needs_sign_in || label == "needs_auth") {
         server.needs_sign_in = true;
-        server.status.needs_sign_in = true;
+        if (!std::exchange(server.status.needs_sign_in, true))
+            note_sign_in(server.launch.name, "needs_login", kLoginReasons[server.status.login_problem]);
         return act(server, server.supervisor.drop(false, monotonic_ms()));  // trying again won't help
     }
     act(server, server.supervisor.down(monotonic_ms()));
