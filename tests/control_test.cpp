@@ -101,6 +101,9 @@ protected:
         EXPECT_TRUE(wait_until(path, [&] {
             return (text = text_of(path)).contains(fmt::format(R"("kind":"{}")", kind));
         })) << text;
+        const auto wait = json::Document::parse(text);
+        const std::string signed_part = text.substr(0, text.rfind(",\"mac\""));
+        EXPECT_EQ((*wait)["mac"].text(), hex(hmac_sha256(key, signed_part)));
         return *json::Document::parse(text);
     }
     bool is_away(const std::string& name) {
@@ -225,7 +228,7 @@ TEST_F(Control, StartsAgainAsANewerVersion) {
                                    " \"$@\"\n");
     auto zelk =
         start({"--permission-mode", "ask"}, program,
-              {"ZELK_TEST_UPGRADE_BASE_URL=" + releases.address(),
+              {"ZELK_TEST_UPGRADE_BASE_URL=" + releases.address(), "ZELK_RECORD=" + place / "tape",
                "ZELK_TEST_UPGRADE_IDLE_QUIET_MS=4000000000", "OSC7577_TOKEN=0123456789012345678901234"});
     model.add({.text = "Hi there."});
     EXPECT_EQ(send("a", R"("op":"send_prompt","text":"hello")"), "applied");
@@ -242,6 +245,8 @@ TEST_F(Control, StartsAgainAsANewerVersion) {
     EXPECT_TRUE(zelk->shows("runs now")) << zelk->screen();
     EXPECT_TRUE(zelk->shows("┃ typed too late")) << zelk->screen();
     EXPECT_TRUE(zelk->shows("full access · tiny")) << zelk->screen();
+    const std::string tape = text_of(place / "tape");
+    EXPECT_TRUE(tape.contains("Hi there.") && tape.contains("runs now")) << "one tape of both versions";
     const std::string all = zelk->scrollback() + zelk->screen();
     EXPECT_EQ(all.find("Hi there."), all.rfind("Hi there.")) << all;
 

@@ -158,6 +158,7 @@ TEST_F(Interactive, TellsThoseWhoShowIt) {
     EXPECT_TRUE(zelk->output().contains("\x1b]7577;pid="));
     zelk->type("/exit\r");
     EXPECT_EQ(zelk->wait_for_end(), 0);
+    EXPECT_TRUE(zelk->output().contains(":clear=1:mac=")) << "who left on purpose isn't brought back";
     EXPECT_TRUE(said(R"("state":"blocked","custom_status":"permission")")) << heard;
     EXPECT_TRUE(said("pane.clear_agent_authority")) << heard;
 }
@@ -670,6 +671,15 @@ TEST_F(Interactive, PromptsThatWaitAreNeverLost) {
     auto again = start({"--resume", "last"});
     EXPECT_TRUE(again->shows("1 prompt you sent before zelk stopped was not delivered.")) << again->screen();
     EXPECT_TRUE(again->shows("┃ then this with [Image 1]")) << again->screen();
+    again->signal(SIGKILL);
+    again->wait_for_end();
+    again = start({"--resume", "last"});
+    EXPECT_TRUE(again->shows("┃ then this with [Image 1]")) << "nobody has sent it yet\n" << again->screen();
+    again->type("\x15\x03/exit\r");
+    EXPECT_EQ(again->wait_for_end(), 0);
+    again = start({"--resume", "last"});
+    ASSERT_TRUE(again->shows("session resumed")) << again->screen();
+    EXPECT_FALSE(again->screen().contains("was not delivered")) << "it was deleted";
 }
 
 TEST_F(Interactive, AgentsWorkSideBySide) {

@@ -45,4 +45,6 @@ HeapGrowth::~HeapGrowth() {
     if (large_) set_limits(4 << 20, 8 << 20);
 }
 
+void give_back_free_memory() { (void)::malloc_trim(0); }
+
 }  // namespace zelk

@@ -16,4 +16,7 @@ private:
     bool large_;
 };
 
+// What was freed between other things goes back to the kernel, too. Takes milliseconds.
+void give_back_free_memory();
+
 }  // namespace zelk

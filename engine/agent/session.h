@@ -44,9 +44,12 @@ struct Route {
 };
 struct Dialogue {
     History history;
+    bool on_disk{};                         // the history is there alone, until the next turn
     unsigned crashes{};                     // of its last turn, when it took its process with it
     std::string recovery;                   // of that turn: what it was waiting for, as the store has it
     std::shared_ptr<ContextMemory> memory;  // what the context keeps from turn to turn; begins empty
+
+    bool begun() const { return on_disk || !history.empty(); }
 };
 struct AgentSession {  // what lasts from turn to turn
     AgentSetup setup;

@@ -5,6 +5,7 @@
 #include "base/contains.h"
 #include "base/trace/trace.h"
 #include "engine/agent/compaction/compact.h"
+#include "engine/agent/conversation/aside.h"
 #include "engine/agent/moments.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/turn/start.h"
@@ -49,6 +50,8 @@ Result<void> Worker::begin(PromptBegun prompt) { return add({.what = std::move(p
 Result<void> Worker::compact(std::string instructions) {
     return add({.what = std::move(instructions), .cancel = {}});
 }
+
+void Worker::put_aside() { (void)add({.what = PutAside{}, .cancel = {}}); }
 
 Result<void> Worker::work_off(PromptBegun prompt, Cancel cancel) {
     std::unique_lock lock(mutex_);
@@ -210,8 +213,9 @@ std::optional<Worker::Order> Worker::next() {
 }
 
 void Worker::carry_out(const Order& order) {
+    if (std::holds_alternative<PutAside>(order.what)) return put_history_aside(session_);
     if (!std::exchange(begun_, true))
-        host_.hear({.kind = Moment::Kind::session_begins, .again = !session_.dialogue.history.empty()});
+        host_.hear({.kind = Moment::Kind::session_begins, .again = session_.dialogue.begun()});
     if (const auto* prompt = std::get_if<PromptBegun>(&order.what)) {
         run_prompt(session_, *prompt, host_, order.cancel);
         session_.dialogue.crashes = 0;  // this process outlived it

@@ -29,6 +29,8 @@ public:
     // The same on the caller's own thread, for who only waits: ends when nothing is left.
     Result<void> work_off(PromptBegun prompt, Cancel cancel);
     Result<void> compact(std::string instructions);  // the conversation
+    // The conversation leaves memory until the next turn, if it is on disk as it is here.
+    void put_aside();
 
     void choose(ModelRoute route);  // from the next turn on, or the next try of one with trouble
     void cancel();                  // what runs, or was begun; the mail stays
@@ -40,8 +42,9 @@ public:
         const Cancel& cancel) const;  // until nothing is left, in its team too: Timeout, Cancelled
 
 private:
+    struct PutAside {};
     struct Order {
-        std::variant<PromptBegun, std::string> what;  // or a compaction's instructions
+        std::variant<PromptBegun, std::string, PutAside> what;  // the text: a compaction's instructions
         Cancel cancel;
     };
     Result<void> add(Order order);

@@ -64,33 +64,28 @@ std::string string_setting(const SessionState& state, SessionSettingKey key) {
     return document ? std::string(document->root().text()) : std::string();
 }
 
-Result<std::vector<UserContent>> open_inputs(const DurableSession& session, const SessionState& state) {
-    std::vector<UserContent> inputs;
-    if (!state.inputs) return inputs;
-    for (const OpenInput& input : state.inputs->open) {
-        auto log = TRY(session.read_log(input.offset));
-        auto line = TRY(log.next());
-        if (!line) return fail("InvalidSessionFormat");
-        auto record = TRY(read_record(line->kind, line->members));
-        auto* accepted = record ? std::get_if<InputAccepted>(&*record) : nullptr;
-        if (!accepted) return fail("InvalidSessionFormat");
-        UserContent content{.text = std::move(accepted->text), .input_id = accepted->id};
-        for (InputImage& image : accepted->images) {
-            ImageAttachment& loaded = content.images.emplace_back(
-                ImageAttachment{.id = image.id,
-                                .path = std::move(image.path),
-                                .media_type = std::move(image.media_type),
-                                .snapshot_path = std::move(image.snapshot_path),
-                                .snapshot_sha256 = std::move(image.snapshot_sha256)});
-            if (std::ranges::count(accepted->blobs, loaded.snapshot_sha256) == 0) continue;
-            if (auto bytes = session.read_blob(loaded.snapshot_sha256)) {
-                loaded.bytes = std::make_shared<const std::string>(std::move(*bytes));
-                loaded.snapshot_path.clear();
-            }
+Result<UserContent> read_input(const DurableSession& session, uint64_t offset) {
+    auto log = TRY(session.read_log(offset));
+    auto line = TRY(log.next());
+    if (!line) return fail("InvalidSessionFormat");
+    auto record = TRY(read_record(line->kind, line->members));
+    auto* accepted = record ? std::get_if<InputAccepted>(&*record) : nullptr;
+    if (!accepted) return fail("InvalidSessionFormat");
+    UserContent content{.text = std::move(accepted->text), .input_id = accepted->id};
+    for (InputImage& image : accepted->images) {
+        ImageAttachment& loaded =
+            content.images.emplace_back(ImageAttachment{.id = image.id,
+                                                        .path = std::move(image.path),
+                                                        .media_type = std::move(image.media_type),
+                                                        .snapshot_path = std::move(image.snapshot_path),
+                                                        .snapshot_sha256 = std::move(image.snapshot_sha256)});
+        if (std::ranges::count(accepted->blobs, loaded.snapshot_sha256) == 0) continue;
+        if (auto bytes = session.read_blob(loaded.snapshot_sha256)) {
+            loaded.bytes = std::make_shared<const std::string>(std::move(*bytes));
+            loaded.snapshot_path.clear();
         }
-        inputs.push_back(std::move(content));
     }
-    return inputs;
+    return content;
 }
 
 std::string damage_text(const DurableSession& session, unsigned lost_parts) {
@@ -135,6 +130,7 @@ public:
     }
     const std::string& id() const override;
     Result<LoadedSession> load() override;
+    Result<History> read_history() override;
 
     Result<uint64_t> begin_turn(const UserContent&, bool extends, const Cancel& cancel) override;
     Result<void> record(const Turn& so_far, const TurnRoute& route, const Cancel& cancel) override;
@@ -290,7 +286,15 @@ Result<LoadedSession> LoggedSession::load() {
         loaded.model_choice = TRY(read_model_choice(*prefs));
     if (const auto& usage = state.setting(SessionSettingKey::usage))
         if (auto read = read_usage(*usage)) loaded.usage = *read;
-    loaded.open_inputs = TRY(open_inputs(*session_, state));
+    if (state.inputs)
+        for (const OpenInput& open : state.inputs->open) {
+            if (auto input = read_input(*session_, open.offset)) {
+                loaded.open_inputs.push_back(std::move(*input));
+            } else {
+                trace("session", "{}: an undelivered prompt is lost: {}", id(), input.error().name);
+                loaded.lost_inputs.push_back(open.id);
+            }
+        }
     for (const ChildState& child : state.children)
         loaded.children.push_back({child.id, child.work_id,
                                    std::string(!child.open && child.outcome ? word(*child.outcome) : ""),
@@ -323,6 +327,16 @@ Result<LoadedSession> LoggedSession::load() {
     if (loaded.title.empty())
         if (auto shown = title_from(loaded.history); shown.from_text) loaded.title = std::move(shown.title);
     return loaded;
+}
+
+Result<History> LoggedSession::read_history() {
+    std::lock_guard lock(mutex_);
+    const auto missing = fail("SessionPersistenceUnavailable");
+    if (!session_->saved() || !waiting_.empty()) return missing;
+    auto stored = load_history(session_->store(), session_->id(), session_->state());
+    if (!stored) return std::unexpected(opening_error(id(), stored.error()));
+    if (stored->turns.size() != turns_.size() || stored->lost) return missing;
+    return std::move(stored->entries);
 }
 
 Result<uint64_t> LoggedSession::begin_turn(const UserContent& prompt, bool extends, const Cancel&) {

@@ -30,6 +30,7 @@ struct LoadedSession {
     UsageRecord usage;
     History history;                       // from the last compaction on
     std::vector<UserContent> open_inputs;  // never delivered
+    std::vector<uint64_t> lost_inputs;     // nor can these be read any more
     std::vector<ChildEntry> children;
     std::vector<ChildEntry> owed_reports;  // of work that ended, and that the conversation doesn't have
     bool broken_off{};                     // the last turn, by the end of its process: it may be gone on with
@@ -57,6 +58,9 @@ public:
     // program must know of and doesn't.
     virtual bool kept_by_host() const { return false; }
     virtual Result<LoadedSession> load() = 0;
+    // The history of load(), with what came since, while no turn is open. SessionPersistenceUnavailable: it
+    // isn't all on disk.
+    virtual Result<History> read_history() { return fail("SessionPersistenceUnavailable"); }
 
     // Its number; supersedes an open one. `extends`: the turn goes on with the one that load() found broken
     // off. That one leaves the history; this one has its steps as well.

@@ -16,6 +16,7 @@
 #include "engine/agent/context/request_size.h"
 #include "engine/agent/context/runtime_events.h"
 #include "engine/agent/context/window_accounting.h"
+#include "engine/agent/conversation/aside.h"
 #include "engine/agent/conversation/persons_words.h"
 #include "engine/agent/conversation/request_items.h"
 #include "engine/agent/conversation/tool_steps.h"
@@ -477,6 +478,7 @@ Result<bool> compact_session(AgentSession& session, TurnHost& host, const std::s
         host.report(ContextCompaction{.state = State::failed, .text = failure_text(error, Why::asked)});
         return std::unexpected(std::move(error));
     };
+    if (auto here = take_up_history(session); !here) return refuse(std::move(here).error());
     if (session.dialogue.history.empty()) {
         host.report(ContextCompaction{.state = State::done, .text = "No context to compact."});
         return false;

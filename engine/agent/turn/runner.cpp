@@ -8,6 +8,7 @@
 #include "engine/agent/calls/batch.h"
 #include "engine/agent/calls/call.h"
 #include "engine/agent/context/served_model.h"
+#include "engine/agent/conversation/aside.h"
 #include "engine/agent/conversation/tool_steps.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/turn/attempt.h"
@@ -252,6 +253,7 @@ private:
 
 Result<Ending> run(RunningTurn& turn, const PromptBegun& begun) {
     try {
+        TRY(take_up_history(turn.session));
         std::optional<Ending> over = TRY(start_turn(turn, begun));
         if (over) return std::move(*over);
         return Steps(turn).run();

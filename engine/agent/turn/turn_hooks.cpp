@@ -39,7 +39,7 @@ void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cance
     look_at_hooks(session, host);
     const auto& hooks = session.hooks;
     if (!hooks || !hooks->on() || !hooks->begin()) return;
-    const Moment begins{.kind = Moment::Kind::session_begins, .again = !session.dialogue.history.empty()};
+    const Moment begins{.kind = Moment::Kind::session_begins, .again = session.dialogue.begun()};
     auto record = hook_record(session, begins);
     if (!record) return;
     const HookRunResult said = run_hooks(session, host, *std::move(record), cancel);

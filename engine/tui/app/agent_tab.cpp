@@ -10,6 +10,7 @@
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
+#include "engine/agent/session_title.h"
 #include "engine/config/active_settings.h"
 #include "engine/config/profiles/profile.h"
 #include "engine/conversation/image.h"
@@ -24,12 +25,15 @@
 
 namespace zelk::tui {
 
+constexpr int64_t kIdleMs = 60'000;  // from then on an agent that rests has its conversation on disk
+
 AgentTab::AgentTab(Face& face)
     : events_(face.loop, [this] { take_events(); }),
       way_(face.loop,
            [this] {
                if (auto successor = std::exchange(successor_, nullptr)) successor();
            }),
+      idle_(face.loop, [this] { rest(); }),
       jobs_(face.loop),
       choosing_(face.loop),
       opening_(face.loop),
@@ -51,8 +55,11 @@ AgentTab::AgentTab(Face& face)
 void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint64_t begin) {
     work_ = std::make_unique<AgentWork>(std::move(prepared.session));
     events_.watch(work_->event_fd());
-    session_ = work_->worker().session();
-    const agent::AgentSession& session = *session_;
+    const auto now = work_->worker().session();
+    const agent::AgentSession& session = *now;
+    auto opened = std::make_shared<agent::AgentSession>(session);
+    opened->dialogue = {};
+    session_ = std::move(opened);
     provider_ = session.route.provider;
     store_ = session.store;
     session_id_ = session.setup.session_id;
@@ -87,6 +94,7 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint6
     // A turn that only waited, for the network or a limit, goes on waiting.
     if (broken_off_ && !session.dialogue.recovery.empty()) resume();
     for (UserContent& prompt : take_waiting()) submit(std::move(prompt));
+    idle_.at(Deadline::in_ms(kIdleMs));
 }
 
 void AgentTab::open(Child child, const AgentTab& parent, const agent::Team::Member& member) {
@@ -137,6 +145,11 @@ std::shared_ptr<const agent::AgentSession> AgentTab::session_now() const {
     return work_ ? work_->worker().session() : session_;
 }
 
+std::string AgentTab::excerpt() const {
+    const auto now = session_now();
+    return now->dialogue.on_disk ? excerpt_ : agent::title_excerpt(now->dialogue.history);
+}
+
 std::string AgentTab::profile() const {
     return session_->setup.profile ? session_->setup.profile->name : std::string();
 }
@@ -155,7 +168,10 @@ void AgentTab::take_events() {
 void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* state = std::get_if<agent::TurnState>(&event))
         status_.trouble = state->message.empty() ? std::nullopt : std::optional(*state);
-    if (auto* phase = std::get_if<agent::TurnPhase>(&event)) status_.phase = *phase;
+    if (auto* phase = std::get_if<agent::TurnPhase>(&event)) {
+        status_.phase = *phase;
+        if (delivers_) withdraw_undelivered();  // the turn is on disk by now
+    }
     if (const auto* activity = std::get_if<agent::ToolActivity>(&event);
         activity && activity->call.name == "subagent")
         status_.waits_for_team = activity->stage == agent::ToolActivity::Stage::started &&
@@ -183,6 +199,8 @@ void AgentTab::take(const agent::SessionEvent& event) {
         running_ = false;
         status_ = {};
     }
+    if (std::holds_alternative<agent::AtRest>(event) && work_ && !session_now()->dialogue.on_disk)
+        idle_.at(Deadline::in_ms(kIdleMs));
     // Its turn failed before it began.
     if (auto* text = std::get_if<agent::SessionText>(&event);
         text && text->kind == agent::SessionText::Kind::returned_prompt)
@@ -204,13 +222,31 @@ void AgentTab::take(const agent::SessionEvent& event) {
         if (compaction->state == State::done) context_use_ = {};  // the next answer tells
     }
     transcript_.apply(event);
-    if (std::holds_alternative<agent::TurnEnd>(event)) shorten_transcript();
+    if (std::holds_alternative<agent::TurnEnd>(event)) shorten_transcript(8 << 20);
+}
+
+void AgentTab::follow_composer() {
+    if (!undelivered_.empty() && !running_ && prompt_.composer().empty()) withdraw_undelivered();
+}
+
+void AgentTab::withdraw_undelivered() {
+    delivers_ = false;
+    for (uint64_t input : std::exchange(undelivered_, {}))
+        if (auto done = store_->withdraw_input(input); !done)
+            trace("tui", "an undelivered prompt stays: {}", done.error().name);
+}
+
+// Nobody has asked for anything in a while: what is on disk needn't be here as well.
+void AgentTab::rest() {
+    if (running_ || !work_) return;
+    excerpt_ = excerpt();
+    work_->worker().put_aside();
+    shorten_transcript(512 << 10);
 }
 
 // What lies far above is in the log, from where ctrl+o reads it.
-void AgentTab::shorten_transcript() {
-    constexpr size_t kMostBytes = 8 << 20;
-    if (!store_ || store_->kept_by_host() || transcript_.memory() <= kMostBytes) return;
+void AgentTab::shorten_transcript(size_t most_bytes) {
+    if (!store_ || store_->kept_by_host() || transcript_.memory() <= most_bytes) return;
     (void)jobs_.start("shorten", [this, store = store_](const Cancel& cancel) -> Jobs::Done {
         return [this, last = read_last_turns(*store, 0, cancel)] {
             if (!running_ && !last.turns.empty()) transcript_.keep_last(last.turns, last.begin);
@@ -255,6 +291,7 @@ void AgentTab::submit(UserContent prompt) {
     if (child_) return child_->team->tell(child_->id, std::move(prompt));
     if (!work_) return waiting_.push_back(std::move(prompt));
     std::vector<std::string> skills = prompt_.skills().chosen(prompt.text);
+    delivers_ = !undelivered_.empty();
     if (!running_)
         return start(
             {.how = skills.empty() ? agent::PromptBegun::How::typed : agent::PromptBegun::How::with_skills,
@@ -264,7 +301,8 @@ void AgentTab::submit(UserContent prompt) {
     mail.skills = prompt_.skills().called(prompt.text);  // they come with a turn of their own
     mail.content = std::move(prompt);
     if (auto posted = session_->inbox->post(std::move(mail)); !posted)
-        trace("tui", "a prompt is lost: {}", posted.error().name);
+        return trace("tui", "a prompt is lost: {}", posted.error().name);
+    if (delivers_) withdraw_undelivered();
 }
 
 std::optional<UserContent> AgentTab::take_back() {
@@ -279,6 +317,7 @@ std::optional<UserContent> AgentTab::take_back() {
 
 AgentTab::Unsent AgentTab::leave() {
     if (child_) return {};  // its team ends it
+    follow_composer();
     if (work_) work_->worker().rest();
     cancel();
     Unsent unsent{.lost = waiting_.size()};

@@ -77,6 +77,12 @@ public:
     void make_way(std::function<void()> f);
     std::deque<UserContent> take_waiting() { return std::exchange(waiting_, {}); }  // it won't open
 
+    // Prompts that an earlier process never came to stand in the composer. Until they are sent or deleted
+    // they stay undelivered: they come back again, should this process die as well.
+    void keep_undelivered(std::vector<uint64_t> inputs) { undelivered_ = std::move(inputs); }
+    void withdraw_undelivered();
+    void follow_composer();  // what was deleted there is settled
+
     bool broken_off() const { return broken_off_; }  // the last turn, by the end of its process
     void resume();                                   // goes on with it
     void compact();                                  // the conversation; only while nothing runs
@@ -117,6 +123,7 @@ public:
     const tools::Workshop& workshop() const { return session_->workshop; }
     const std::shared_ptr<config::ActiveSettings>& settings() const { return session_->settings; }
     std::string profile() const;  // empty: the main one
+    std::string excerpt() const;  // of the newest turns, for a title; empty: there are none
 
     const TurnStatus& status() const { return status_; }
     struct ContextUse {
@@ -134,7 +141,8 @@ private:
     void take_events();
     void take(const agent::SessionEvent& event);
     bool is_at_rest() const;
-    void shorten_transcript();
+    void shorten_transcript(size_t most_bytes);
+    void rest();
     void help(sessions::SteeringDecision::Kind how);
 
     Transcript transcript_;
@@ -147,6 +155,8 @@ private:
     std::shared_ptr<providers::Provider> provider_;
     std::shared_ptr<sessions::OpenSession> store_;
     std::deque<UserContent> waiting_;  // for the session to open
+    std::vector<uint64_t> undelivered_;
+    bool delivers_{};  // them, by the turn that begins
     ModelChoice model_;
     TurnStatus status_;
     ContextUse context_use_;
@@ -157,7 +167,8 @@ private:
     int64_t active_ms_{};
     bool running_{}, used_{}, broken_off_{};
     std::function<void()> successor_;
-    Waker events_, way_;
+    std::string excerpt_;  // while the conversation is on disk
+    Waker events_, way_, idle_;
     Jobs jobs_, choosing_, opening_;  // before all that they work on goes
     PromptArea prompt_;
     KnownModels models_{*this};

@@ -194,7 +194,10 @@ private:
         follow_teams(face_);
         agents_.note_finished();
         face_.half_typed = !keys_.due().never() || screen_->has_input();
-        for (const Agents::Entry& entry : agents_.all()) entry.tab->show_held_calls();
+        for (const Agents::Entry& entry : agents_.all()) {
+            entry.tab->show_held_calls();
+            entry.tab->follow_composer();
+        }
         for (const auto& feature : features_) feature->follow();
         cards_.update();
         tell_terminal();
@@ -420,6 +423,7 @@ private:
         picture.mouse = picture.full_screen.has_value();
         tape::hide_input(layers_.secret());
         screen_->paint(picture);
+        if (!picture.full_screen) agents_.shown().transcript().was_seen();
         dirty_ = false;
     }
 
@@ -501,7 +505,7 @@ private:
         end_session_crashes();
         auto control = face_.kept<ControlDesk>().close();
         PaneReports& panes = face_.kept<PaneReports>();
-        if (!exit.updated) panes.leave();
+        if (!exit.updated) panes.leave(by_person && exit.restart.empty());
         times_->begin("last_words");
         if (by_person) {
             leave_all();
@@ -517,6 +521,9 @@ private:
         if (exit.failure) return std::unexpected(*exit.failure);
         if (exit.restart.empty())
             end_by(has_hooks() ? Deadline::in_ms(kExitBudgetMs + kHooksBudgetMs) : deadline, status, times_);
+        if (const size_t unseen = unseen_warnings())
+            print(unseen == 1 ? "\n1 more notice was not shown.\n"
+                              : fmt::format("\n{} more notices were not shown.\n", unseen));
         if (std::string text = unsent_prompts_text(unsent_, true); !text.empty()) print("\n" + text + "\n");
         if (const AgentTab& tab = agents_.shown();
             exit.restart.empty() && tab.was_used() && !tab.session_id().empty())
@@ -560,6 +567,14 @@ private:
             unsent_ += entry.tab->leave();
             if (entry.next) unsent_ += entry.next->leave();
         }
+    }
+
+    // Of agents out of sight: what the shown one has to say stays on the terminal.
+    size_t unseen_warnings() const {
+        size_t count = 0;
+        for (const Agents::Entry& entry : agents_.all())
+            if (entry.id != agents_.shown_id()) count += entry.tab->transcript().unseen_warnings();
+        return count;
     }
 
     bool has_hooks() const {

@@ -209,6 +209,10 @@ Layer::View Card::view(const Room& room, const Theme& theme) {
         }
         if (full_screen) view.place = View::Place::screen;
         view.rows = full_screen ? approval->screen(room.terminal, theme, attention()) : std::move(below.rows);
+        if (full_screen) {
+            view.request = approval->shown();
+            view.request->id = question_;
+        }
     } else if (auto* questions = std::get_if<QuestionCard>(&content_)) {
         view.rows = questions->view(room.terminal, rows, theme, attention());
     } else if (auto* trouble = std::get_if<WaitCard>(&content_)) {

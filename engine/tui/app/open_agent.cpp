@@ -16,6 +16,7 @@
 #include "engine/config/active_settings.h"
 #include "engine/config/profiles/profile.h"
 #include "engine/config/words.h"
+#include "engine/conversation/image.h"
 #include "engine/policy/remembered.h"
 #include "engine/sessions/list/hosts.h"
 #include "engine/tools/shell/jobs.h"
@@ -118,19 +119,43 @@ void not_opened(Face& face, const Opening& opening, const Error& error) {
 }
 
 // Prompts that the last process accepted and never came to.
-void put_back(AgentTab& tab, const std::vector<UserContent>& undelivered) {
-    if (undelivered.empty()) return;
-    for (const UserContent& input : undelivered) {
+struct Undelivered {
+    std::vector<UserContent> prompts;
+    std::vector<uint64_t> lost;
+    size_t lost_images{};
+};
+void put_back(AgentTab& tab, const Undelivered& undelivered) {
+    std::vector<uint64_t> inputs = undelivered.lost;
+    for (const UserContent& input : undelivered.prompts) {
         tab.prompt().composer().put_back(input);
-        if (auto done = tab.store()->withdraw_input(input.input_id); !done)
-            trace("tui", "an undelivered prompt stays: {}", done.error().name);
+        inputs.push_back(input.input_id);
     }
+    if (inputs.empty()) return;
     tab.prompt().changed();
-    const bool one = undelivered.size() == 1;
-    std::string text = agent::undelivered_text(undelivered.size()) +
-                       (one ? ". It is back in the composer." : ". They are back in the composer.");
-    if (tab.broken_off()) text += " To go on with the turn that broke off, clear it first.";
+    tab.keep_undelivered(std::move(inputs));
+
+    std::string text;
+    auto add = [&](std::string_view sentence) { text.append(text.empty() ? "" : " ").append(sentence); };
+    auto add_lost = [&](size_t count, std::string_view what) {
+        if (count) add(fmt::format("{} {}{} could not be restored.", count, what, count == 1 ? "" : "s"));
+    };
+    if (const size_t count = undelivered.prompts.size())
+        add(agent::undelivered_text(count) +
+            (count == 1 ? ". It is back in the composer." : ". They are back in the composer."));
+    add_lost(undelivered.lost.size(), "prompt");
+    add_lost(undelivered.lost_images, "image");
+    if (tab.broken_off() && !undelivered.prompts.empty())
+        add("To go on with the turn that broke off, clear it first.");
     say(tab, Tone::info, "session", text);
+}
+
+// Their files may be gone.
+size_t drop_lost_images(std::vector<UserContent>& prompts) {
+    size_t lost = 0;
+    for (UserContent& prompt : prompts)
+        lost +=
+            std::erase_if(prompt.images, [](const auto& image) { return !conversation::load_image(image); });
+    return lost;
 }
 
 std::string stopped_subagents_text(size_t count) {
@@ -146,6 +171,7 @@ struct Prepared {
     LastTurns shown;  // none: the model has the whole conversation
     sessions::SessionsBeside beside;
     std::string without_profile;  // why it isn't back in its own
+    size_t lost_images{};         // of prompts that were never delivered
 };
 
 void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>& ready) {
@@ -178,6 +204,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
         unsent = unsent_prompts_text(before.leave());
         wish = before.models().drop_wish();
         tab.prompt().take_draft(before.prompt());
+        before.withdraw_undelivered();  // they go along, as a draft
         end_agents(face, face.agents.take_next(opening.id));
     }
     if (replaces && shows) face.screen.start_below();
@@ -185,7 +212,9 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     if (shows && (!first || opening.wanted.chosen) && !opening.wanted.behind) face.layers.close_menus();
     if (!opening.wanted.replaces && !opening.wanted.behind) show_agent(face, opening.id);
 
-    const std::vector<UserContent> undelivered = std::move(prepared.loaded.open_inputs);
+    const Undelivered undelivered{.prompts = std::move(prepared.loaded.open_inputs),
+                                  .lost = std::move(prepared.loaded.lost_inputs),
+                                  .lost_images = ready->lost_images};
     tab.open(std::move(prepared), ready->shown.turns, ready->shown.begin);
     if (left && left->shown && face.agents.shown_id() == opening.id) {
         face.screen.go_on(tab.transcript(), *left->shown);
@@ -282,6 +311,7 @@ Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(
     }
     if (session.store && is_compacted(session.dialogue.history))
         prepared->shown = read_last_turns(*session.store, 0, cancel);  // people still want what it lost
+    prepared->lost_images = drop_lost_images(prepared->session.loaded.open_inputs);
     return prepared;
 }
 

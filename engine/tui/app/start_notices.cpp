@@ -5,6 +5,7 @@
 #include "base/text/cut.h"
 #include "base/version.h"
 #include "engine/tui/render/theme.h"
+#include "engine/tui/screen/tape.h"
 
 namespace zelk::tui {
 namespace {
@@ -26,6 +27,9 @@ std::vector<Notice> start_notices(const config::LoadedSettings& settings, const 
                            .text = fmt::format("zelk v{} {} · /help lists the commands", ZELK_VERSION,
                                                folder_name(workspace)),
                            .extra = {}});
+    if (std::string warning = tape::take_warning(); !warning.empty())
+        notices.push_back(
+            {.tone = Tone::warning, .title = "recording", .text = std::move(warning), .extra = {}});
     Texts problems;
     for (const config::SettingsProblem& problem : settings.problems)
         if (std::string text = config::problem_text(problem); !text.empty())

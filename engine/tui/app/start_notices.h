@@ -7,8 +7,8 @@
 
 namespace zelk::tui {
 
-// What stands above the first prompt: the program's name, unless a conversation is gone on with, and what of
-// the settings wasn't used.
+// What stands above the first prompt: the program's name, unless a conversation is gone on with, that the
+// terminal is recorded, and what of the settings wasn't used.
 std::vector<Notice> start_notices(const config::LoadedSettings& settings, const std::string& workspace,
                                   bool resumes);
 

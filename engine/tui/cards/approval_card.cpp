@@ -356,6 +356,19 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
     std::vector<Line> rows = std::move(head);
     const auto from = request.begin() + first;
     const int shown = std::min(room, all);
+    const auto fits = [](const Line& row) {
+        return std::ranges::none_of(row, [](const Span& span) { return span.text.contains("…"); });
+    };
+    const auto changed = [&](const Line& row) {
+        return !row.empty() && (row[0].style == theme.added_marker || row[0].style == theme.removed_marker);
+    };
+    on_screen_ = {.file_named = change() && controls && fits(foot[1]),
+                  .all_choices = true,
+                  .change_seen = change() && std::any_of(from, from + shown, changed),
+                  .scrolls = scrolls_};
+    for (size_t i = 0; i < options_.size(); ++i)
+        on_screen_.all_choices &=
+            height > static_cast<int>(i) && fits(option_row(i, columns, theme, attention));
     if (change()) rows.resize(rows.size() + static_cast<size_t>(room - shown));
     rows.insert(rows.end(), from, from + shown);
     if (!change()) rows.resize(rows.size() + static_cast<size_t>(room - shown));

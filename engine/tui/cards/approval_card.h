@@ -35,6 +35,7 @@ public:
     };
     View view(Size terminal, int rows, const Theme& theme, Attention attention = Attention::listens);
     std::vector<Line> screen(Size terminal, const Theme& theme, Attention attention = Attention::listens);
+    const ShownRequest& shown() const { return on_screen_; }  // by the last screen()
 
 private:
     struct Option {
@@ -65,6 +66,7 @@ private:
     bool scrolls_ = false, end_seen_ = false, told_to_read_ = false;
     int scrolled_ = 0;  // rows from a command's start, or up from a change's end, where its question is
     int page_ = 1;
+    ShownRequest on_screen_;
 
     struct {
         int columns = -1;

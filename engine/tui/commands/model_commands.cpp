@@ -187,6 +187,8 @@ private:
     Waker again_;
 };
 
+}  // namespace
+
 void use_model(Face& face, AgentId agent, std::string_view query) {
     AgentTab& tab = *face.agents.find(agent);
     if (query.empty()) return say(tab, Tone::info, "model", tab.model().model);
@@ -226,8 +228,6 @@ void use_model(Face& face, AgentId agent, std::string_view query) {
         choice.effort = "auto";
     change_model(face, agent, choice, "model", [choice](AgentTab& its) { say_model(choice, its); });
 }
-
-}  // namespace
 
 ListView list_of_models(const AgentTab& tab) {
     const KnownModels& models = tab.models();

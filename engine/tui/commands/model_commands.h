@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "engine/conversation/choices.h"
+#include "engine/tui/app/agents.h"
 #include "engine/tui/menus/list_view.h"
 #include "engine/tui/menus/slash_palette.h"
 
@@ -12,7 +13,8 @@ class AgentTab;
 struct Face;
 
 // What model answers the agent that shows, how much it thinks, and how fast.
-void run_model(Face& face, std::string_view query);  // "MODEL EFFORT SPEED"
+void run_model(Face& face, std::string_view query);                 // "MODEL EFFORT SPEED"
+void use_model(Face& face, AgentId agent, std::string_view query);  // the same, for another one
 std::vector<PaletteWord> model_words(Face& face);
 void run_effort(Face& face, std::string_view level);
 std::vector<PaletteWord> effort_words(Face& face);

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/json/writer.h"
+#include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
@@ -31,6 +32,10 @@ class Titles {
 public:
     explicit Titles(Face& face) : face_(face) {}
 
+    agent::ReportedTitle last(AgentId id) const {
+        const auto work = work_.find(id);
+        return work == work_.end() ? agent::ReportedTitle() : work->second->last;
+    }
     bool naming(AgentId id) const {
         const auto work = work_.find(id);
         return work != work_.end() && work->second->asked.running();
@@ -48,6 +53,11 @@ public:
             if (!face_.settings->now()->settings.session_titles || std::getenv("ZELK_LOCAL_TITLES") ||
                 trim(tab.first_prompt()).empty())
                 continue;
+            work.last = {.status = "running",
+                         .session = tab.session_id(),
+                         .model = tab.model().model,
+                         .detail = {},
+                         .started_ms = monotonic_ms()};
             start(work.by_itself, tab, tab.first_prompt(), false,
                   [this, id = entry.id](Result<std::string> title) { take(id, std::move(title)); });
         }
@@ -99,6 +109,7 @@ private:
     struct Work {
         explicit Work(Loop& loop) : by_itself(loop), asked(loop) {}
         Jobs by_itself, asked;
+        agent::ReportedTitle last;
     };
     Work& work_of(AgentId id) {
         auto& work = work_[id];
@@ -121,11 +132,22 @@ private:
 
     void take(AgentId id, Result<std::string> title) {
         AgentTab* tab = face_.agents.find(id);
-        if (!tab || !tab->store()) return;
-        if (!title) return trace("title", "none: {}", title.error().name);
+        if (!tab) return;
+        auto note = [&](std::string_view status, std::string_view reason, std::string_view detail = {}) {
+            agent::ReportedTitle& last = work_of(id).last;
+            last.status = status;
+            last.reason = reason;
+            last.detail = detail;
+            last.ended_ms = monotonic_ms();
+            if (!reason.empty()) trace("title", "{}: {} {}", status, reason, detail);
+        };
+        if (!title) return note("failed", agent::title_failure(title.error()), title.error().name);
+        if (!tab->store()) return note("dropped", "no_active_session");
         const auto stored = agent::store_suggested_title(*tab->store(), tab->first_prompt(), *title);
-        if (!stored) return trace("title", "not stored: {}", stored.error().name);
-        if (*stored) tab->set_title(std::move(*title));
+        if (!stored) return note("failed", "install_failed", stored.error().name);
+        if (!*stored) return note("dropped", "user_title_present");
+        tab->set_title(std::move(*title));
+        note("installed", {});
     }
 
     void take_asked(AgentId id, Result<std::string> title) {
@@ -163,13 +185,14 @@ void run_rename(Face& face, std::string_view title) {
     }
     if (titles.naming(id)) return say(tab, Tone::info, "session", "already naming the session");
     if (!tab.store()) return say(tab, Tone::error, "session", "no active session to rename");
-    const auto session = tab.session_now();
-    std::string excerpt = agent::title_excerpt(session->dialogue.history);
+    std::string excerpt = tab.excerpt();
     if (excerpt.empty() && !tab.first_prompt().empty() && tab.running())
         excerpt = "User: " + tab.first_prompt();  // its turn still runs
     if (excerpt.empty()) return say(tab, Tone::info, "session", "nothing to name yet: send a message first");
     titles.find(tab, id, std::move(excerpt));
 }
+
+agent::ReportedTitle last_titling(Face& face, AgentId agent) { return face.kept<Titles>().last(agent); }
 
 std::unique_ptr<Feature> name_sessions(Face& face) { return std::make_unique<NewTitles>(face); }
 

@@ -12,6 +12,7 @@
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/cards/approval_texts.h"
+#include "engine/tui/commands/model_commands.h"
 
 namespace zelk::tui {
 namespace {
@@ -122,6 +123,10 @@ void ControlDesk::bind() {
     watched_ = folder_->inbox();
     if (watch_) watch_->add(watched_);
     came_->at(Deadline::in_ms(0));  // some may be there already
+    (void)face_.jobs.start("control", [path = root_ + "/" + session](const Cancel&) -> Jobs::Done {
+        tidy_control_folder(path);
+        return {};
+    });
 }
 
 // What the person sees on the main agent's cards: its subagents ask there, too, unless they ask it.
@@ -172,7 +177,9 @@ std::optional<ControlDesk::Wait> ControlDesk::find_wait(std::string& text) {
         if (!tab.needs_person()) continue;
         auto [told, out] = begin({.kind = Wait::Kind::recovery, .agent = entry.id}, tab, "recovery");
         out.member("message", tab.status().trouble->message);
-        out.key("choices").begin_array().value("retry").value("stop").end_array().end_object();
+        out.key("choices").begin_array().value("retry").value("stop").end_array().key("models").begin_array();
+        for (const providers::ModelInfo& model : tab.models().listed()) out.value(model.id);
+        out.end_array().end_object();
         return told;
     }
     return std::nullopt;
@@ -184,7 +191,7 @@ void ControlDesk::publish() {
     auto now = find_wait(text);
     const bool same = now && wait_ && now->id == wait_->id;
     if (!same && (now || wait_)) {
-        folder_->publish(text.empty() ? text : text + "\n");
+        folder_->publish(text);
         if (const Deadline again = folder_->next_look(); !again.never()) came_->at(again);
     }
     wait_ = std::move(now);
@@ -248,10 +255,13 @@ ControlOutcome ControlDesk::answer_recovery(const ControlCommand& command) {
     if (!wait_ || wait_->kind != Wait::Kind::recovery) return rejected("no_active_recovery");
     if (is_other_wait(command)) return rejected("wrong_wait_id");
     AgentTab& tab = *face_.agents.find(wait_->agent);
-    const std::string choice = lower_ascii(trim(command.text));
-    if (choice == "retry") return tab.retry(), kApplied;
-    if (choice == "stop") return tab.cancel(), kApplied;
-    return rejected("submit_failed");
+    std::string_view choice = trim(command.text);
+    if (equal_ignoring_case(choice, "retry")) return tab.retry(), kApplied;
+    if (equal_ignoring_case(choice, "stop")) return tab.cancel(), kApplied;
+    constexpr std::string_view kModel = "model ";
+    if (!equal_ignoring_case(choice.substr(0, kModel.size()), kModel)) return rejected("submit_failed");
+    use_model(face_, wait_->agent, trim(choice.substr(kModel.size())));  // the next try goes there
+    return kApplied;
 }
 
 ControlOutcome ControlDesk::send_prompt(const ControlCommand& command) {

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "base/crypto/hash.h"
 #include "base/crypto/hmac.h"
 #include "base/crypto/random.h"
 #include "base/files/file.h"
@@ -145,6 +146,19 @@ Result<void> ControlFolder::open(const std::string& session) {
     return {};
 }
 
+void tidy_control_folder(const std::string& path) {
+    constexpr int64_t kKept = 24 * 3600;  // seconds
+    for (const char* name : {"acks", "rejected"}) {
+        const auto folder = Folder::open(path + "/" + name);
+        const auto files = folder ? folder->names() : std::unexpected(folder.error());
+        if (!files) continue;
+        for (const std::string& file : *files) {
+            const auto status = folder->status(file);
+            if (status && status->st_mtim.tv_sec < wall_ms() / 1000 - kKept) (void)folder->remove_tree(file);
+        }
+    }
+}
+
 void ControlFolder::close() {
     if (session_.empty()) return;
     publish({});
@@ -164,7 +178,11 @@ void ControlFolder::publish(std::string_view wait) {
         if (std::exchange(published_, false)) (void)folder_.remove_file(kWaitFile);
         return;
     }
-    auto written = replace_file(folder_, kWaitFile, wait, {.sync = false});
+    // Else another program could put a harmless question there, and get a signed yes to the real one.
+    const std::string_view text = wait.substr(0, wait.size() - 1);
+    const std::string told =
+        std::string(text) + R"(,"mac":")" + hex(hmac_sha256(key_.key.reveal(), text)) + "\"}\n";
+    auto written = replace_file(folder_, kWaitFile, told, {.sync = false});
     published_ = written.has_value();
     if (published_) return;
     trace("control", "{} isn't written: {}", kWaitFile, written.error().name);

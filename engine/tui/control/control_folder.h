@@ -55,7 +55,8 @@ public:
     // with the same key fits no wait of this one.
     std::string new_wait_id();
     uint64_t new_request_id() { return key_.next_request++; }
-    void publish(std::string_view wait);  // JSON; empty: it waits for nothing
+    // An object in JSON, which gets a signature as its last member; empty: it waits for nothing.
+    void publish(std::string_view wait);
 
     void look();  // at the commands that have come, a few at a time
     // The next of them, by name; each once. One that can't be used is answered here, as soon as nobody writes
@@ -92,6 +93,9 @@ private:
     };
     std::map<std::string, State> unfinished_;
 };
+
+// Of a session's folder: answers that nobody has fetched for a day, and what was rejected then.
+void tidy_control_folder(const std::string& path);
 
 // The folder as a flag names it, absolute. ControlDirUnsafe, NameTooLong.
 Result<std::string> control_root(std::string_view named, const std::string& here);

@@ -7,6 +7,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <utility>
 
 #include "base/files/file.h"
 #include "base/files/watch.h"
@@ -26,21 +28,47 @@ void write_band(json::Writer& out, std::string_view name, FrameLog::Band band) {
     out.key(name).begin_array().value(band.top).value(band.bottom).end_array();
 }
 
+std::string_view activity_of(const FrameLog::Frame& frame) {
+    return frame.call ? "tool_slot" : frame.label.empty() ? "none" : "turn_thinking";
+}
+
+void write_activity(json::Writer& out, const FrameLog::Frame& frame) {
+    out.key("activity").begin_object().member("kind", activity_of(frame));
+    if (const auto& call = frame.call) {
+        out.member("entry_id", call->block).member("active", call->active).member("tool_kind", call->kind);
+        out.member("fallback_label", call->title).key("thinking_label");
+        frame.label.empty() ? out.null() : out.value(frame.label);
+    } else if (!frame.label.empty()) {
+        out.member("label", frame.label);
+    }
+    out.end_object();
+}
+
+// What a program learns of a request that has the screen to itself; else all is false.
+std::array<std::pair<std::string_view, bool>, 4> flags_of(const ShownRequest& request) {
+    return {{{"file_identity_visible", request.file_named},
+             {"all_decision_controls_visible", request.all_choices},
+             {"changed_or_notice_visible", request.change_seen},
+             {"document_scrollable", request.scrolls}}};
+}
+
 std::string line_of(const FrameLog::Frame& frame, uint64_t sequence) {
     std::string text;
     json::Writer out(text);
     out.begin_object().member("sequence", sequence);
     out.member("kind", frame.alternate ? "alternate_screen" : "normal_frame");
+    if (frame.alternate) out.member("request_id", frame.request.id);
     out.member("rows", frame.rows.size()).member("cols", frame.columns);
-    if (!frame.alternate) {
+    if (frame.alternate) {
+        for (const auto& [name, value] : flags_of(frame.request)) out.member(name, value);
+    } else {
         out.key("bands").begin_object();
         write_band(out, "transcript", frame.transcript);
         write_band(out, "activity", frame.activity);
         write_band(out, "footer", frame.footer);
-        out.end_object().key("activity").begin_object();
-        out.member("kind", frame.label.empty() ? "none" : "turn_thinking");
-        if (!frame.label.empty()) out.member("label", frame.label);
-        out.end_object().member("stream_active", frame.streams);
+        out.end_object();
+        write_activity(out, frame);
+        out.member("stream_active", frame.streams);
         out.member("completed_assistant_presentation_tail", frame.ends_answer);
     }
     out.key("visible_rows").begin_array();
@@ -48,7 +76,9 @@ std::string line_of(const FrameLog::Frame& frame, uint64_t sequence) {
     for (const FrameLog::Row& row : frame.rows) {
         out.begin_object().member("row", ++number).member("owner", row.owner).member("text", row.text);
         out.key("provenance");
-        if (row.entry)
+        if (row.separates)
+            out.begin_object().member("kind", "block_separator").end_object();
+        else if (row.entry)
             out.begin_object()
                 .member("kind", "entry")
                 .member("entry_id", *row.entry)
@@ -63,16 +93,23 @@ std::string line_of(const FrameLog::Frame& frame, uint64_t sequence) {
 }
 
 std::string summary_of(const FrameLog::Frame& frame, uint64_t sequence) {
-    std::string text =
-        fmt::format("sequence: {}\nkind: {}\nrows: {}\ncols: {}\n", sequence,
-                    frame.alternate ? "alternate_screen" : "normal_frame", frame.rows.size(), frame.columns);
-    if (!frame.alternate)
+    std::string text = fmt::format("sequence: {}\nkind: {}\n", sequence,
+                                   frame.alternate ? "alternate_screen" : "normal_frame");
+    if (frame.alternate) text += fmt::format("request_id: {}\n", frame.request.id);
+    text += fmt::format("rows: {}\ncols: {}\n", frame.rows.size(), frame.columns);
+    if (frame.alternate)
+        for (const auto& [name, value] : flags_of(frame.request))
+            text += fmt::format("{}: {}\n", name, value);
+    else
         text += fmt::format("stream_active: {}\ncompleted_assistant_presentation_tail: {}\n", frame.streams,
                             frame.ends_answer);
     int number = 0;
     for (const FrameLog::Row& row : frame.rows) {
         text += fmt::format("{:>3} {}", ++number, row.owner);
-        if (row.entry) text += fmt::format(" entry:{}:{}", *row.entry, row.entry_class);
+        if (row.separates)
+            text += " block_separator";
+        else if (row.entry)
+            text += fmt::format(" entry:{}:{}", *row.entry, row.entry_class);
         text += (row.text.empty() ? "" : " ") + row.text + "\n";
     }
     return text;
@@ -83,7 +120,8 @@ std::string summary_of(const FrameLog::Frame& frame, uint64_t sequence) {
 struct FrameLog::Arm {
     std::string scenario, checkpoint, contains;
     std::optional<uint64_t> floor;
-    std::optional<bool> alternate, streams, ends_answer, works;
+    std::optional<bool> alternate, streams, ends_answer;
+    std::string activity;  // empty: any
 };
 
 bool FrameLog::on() {
@@ -129,7 +167,7 @@ Result<std::optional<FrameLog::Arm>> FrameLog::read_arm() const {
         if (key == "completed_assistant_presentation_tail") read_switch(value, arm.ends_answer);
         if (key == "activity_kind") {
             valid &= is_one_of(value, {"none", "turn_thinking", "tool_slot"});
-            arm.works = value != "none";
+            arm.activity = value;
         }
     }
     if (!valid || !arm.floor || !arm.alternate || arm.scenario.empty() || arm.checkpoint.empty())
@@ -154,7 +192,7 @@ Result<void> FrameLog::stop_at(const Frame& frame) {
     if (!arm || *arm->alternate != frame.alternate || sequence_ <= *arm->floor) return {};
     if (!frame.alternate) {
         const auto has = [&](const Row& row) { return row.text.contains(arm->contains); };
-        if ((arm->works && *arm->works == frame.label.empty()) ||
+        if ((!arm->activity.empty() && arm->activity != activity_of(frame)) ||
             (arm->streams && *arm->streams != frame.streams) ||
             (arm->ends_answer && *arm->ends_answer != frame.ends_answer) ||
             (!arm->contains.empty() && std::ranges::none_of(frame.rows, has)))

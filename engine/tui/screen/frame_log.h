@@ -8,6 +8,7 @@
 
 #include "base/files/fd.h"
 #include "base/files/folder.h"
+#include "engine/tui/screen/screen.h"
 
 namespace zelk::tui {
 
@@ -24,12 +25,15 @@ public:
         std::string text;
         std::optional<uint64_t> entry{};  // of the conversation
         std::string_view entry_class{};
+        bool separates{};  // the blank row between that one and the one before
     };
     struct Frame {
         int columns{};
         bool alternate{}, streams{}, ends_answer{};
         Band transcript{}, activity{}, footer{};
         std::string label{};  // of what goes on; empty: nothing
+        std::optional<Rows::RunningCall> call{};
+        ShownRequest request{};  // of a full screen
         std::vector<Row> rows{};
     };
 

@@ -511,7 +511,9 @@ void Screen::State::keep_frame(const Picture& picture) {
     FrameLog::Frame frame{.columns = size.columns,
                           .alternate = alternate.has_value(),
                           .streams = picture.streams,
-                          .ends_answer = picture.flowing && !picture.streams};
+                          .ends_answer = picture.flowing && !picture.streams,
+                          .request = picture.request.value_or(ShownRequest())};
+    if (!alternate && conversation) frame.call = conversation->running_call();
     auto grow = [](FrameLog::Band& band, int row) { band = {band.top ? band.top : row, row}; };
     size_t below = 0;  // of the bottom's rows, the next
     for (int row = 0; row < size.rows; ++row) {
@@ -527,6 +529,8 @@ void Screen::State::keep_frame(const Picture& picture) {
             kept.owner = "transcript";
             kept.entry = place.block;
             kept.entry_class = conversation ? conversation->kind_of(place.block) : "unknown_raw";
+            kept.separates = kept.text.empty() && place.row > 0 && conversation &&
+                             conversation->block_start(place.block) == place.row;
             grow(frame.transcript, row + 1);
         } else if (const size_t index = below++; index < picture.status_rows) {
             kept.owner = "activity";

@@ -39,7 +39,16 @@ public:
     // made anew for another width: that is how the screen finds the place where the scrollback ends.
     virtual size_t block_of(size_t row) const { return row; }
     virtual size_t block_start(size_t block) const { return block < size() ? block : size(); }
-    virtual std::string_view kind_of(size_t) const { return "unknown_raw"; }  // a block, for FrameLog
+
+    // For FrameLog: what a block is, and the call that runs now.
+    virtual std::string_view kind_of(size_t) const { return "unknown_raw"; }
+    struct RunningCall {
+        size_t block{};
+        bool active{};          // it has begun
+        std::string_view kind;  // "command"
+        std::string title;
+    };
+    virtual std::optional<RunningCall> running_call() const { return std::nullopt; }
 
     // Where the scrollback ends in it, kept by the screen while it shows another conversation.
     struct Left {
@@ -48,16 +57,23 @@ public:
     mutable std::optional<Left> left;
 };
 
+// What a person sees of a request that has the screen to itself.
+struct ShownRequest {
+    uint64_t id{};
+    bool file_named{}, all_choices{}, change_seen{}, scrolls{};
+};
+
 // What the terminal should show: the end of the conversation, and under it what belongs to the person.
 struct Picture {
     const Rows* conversation{};
     std::vector<Line> bottom;  // composer, cards, menus, footer
     std::optional<Cursor> cursor;
     std::optional<std::vector<Line>> full_screen;  // covers all, on the alternate screen
-    bool mouse{};               // wheel and clicks come as keys, while full_screen is shown
-    uint64_t revision{};        // for is_shown()
-    size_t status_rows{};       // so many of `bottom` say what goes on
-    bool streams{}, flowing{};  // an answer comes in; its end is still on its way to the screen
+    bool mouse{};                           // wheel and clicks come as keys, while full_screen is shown
+    uint64_t revision{};                    // for is_shown()
+    size_t status_rows{};                   // so many of `bottom` say what goes on
+    bool streams{}, flowing{};              // an answer comes in; its end is still on its way to the screen
+    std::optional<ShownRequest> request{};  // that full_screen is about
 };
 
 // For reports about faults: what shows now, and what was done for it lately.

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cerrno>
 #include <mutex>
+#include <utility>
 
 #include "base/crypto/random.h"
 #include "base/files/file.h"
@@ -17,6 +18,8 @@
 #include "base/process/environment.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 #include "base/version.h"
 #include "engine/terminal/tape_format.h"
@@ -29,8 +32,11 @@ using terminal::TapeKind;
 struct Tape {
     std::mutex mutex;  // of all below
     Fd file;
+    std::string path;
     int64_t last_ms{};
+    bool warns{};
 };
+constexpr const char* kLeft = "ZELK_LEFT_TAPE";  // "PID PATH"
 Tape& current() {
     static auto& tape = *new Tape;  // what is written on the way out still goes there
     return tape;
@@ -58,17 +64,20 @@ void write(TapeKind kind, std::string_view payload) {
 }
 
 // A regular file, and no link: what is recorded is as private as the session.
-Result<Fd> open_file(const std::string& path, bool anew) {
+enum class Wish { new_one, any, go_on };
+Result<Fd> open_file(const std::string& path, Wish wish) {
     make_folders_above(path, 0755);
     const std::string_view parent = parent_path(path);
     const Folder folder = TRY(Folder::open(parent.empty() ? "." : std::string(parent)));
-    Fd file = TRY(folder.file(file_name(path), O_RDWR | O_CREAT | (anew ? O_EXCL : 0)));
+    Fd file = TRY(folder.file(file_name(path), O_RDWR | O_CREAT | (wish == Wish::new_one ? O_EXCL : 0)));
     // It takes the place of an earlier recording, but of nothing else.
     char head[300];
     const ssize_t size = ::pread(file.get(), head, sizeof head, 0);
     if (size < 0 || (size > 0 && !terminal::TapeReader::open({head, static_cast<size_t>(size)})))
         return fail("DurablePathUnsafe");
-    if (::ftruncate(file.get(), 0) != 0) return fail_errno(errno);
+    const bool goes_on = wish == Wish::go_on && size > 0;
+    if (goes_on ? ::lseek(file.get(), 0, SEEK_END) < 0 : ::ftruncate(file.get(), 0) != 0)
+        return fail_errno(errno);
     return file;
 }
 
@@ -83,7 +92,7 @@ std::string_view start_error(const Error& error) {
     return "RecordingStartFailed";
 }
 
-Result<Fd> open_numbered() {
+Result<Fd> open_numbered(std::string& path) {
     constexpr int kTries = 8;
     std::string folder = state_path("recordings");
     if (folder.empty()) {
@@ -91,8 +100,8 @@ Result<Fd> open_numbered() {
         folder = join_path(temporary.starts_with('/') ? temporary : "/tmp", "zelk-recordings");
     }
     for (int i = 0; i < kTries; ++i) {
-        auto file =
-            open_file(fmt::format("{}/zelk-record-{}-{}.zktape", folder, wall_ms(), random_hex(6)), true);
+        path = fmt::format("{}/zelk-record-{}-{}.zktape", folder, wall_ms(), random_hex(6));
+        auto file = open_file(path, Wish::new_one);
         if (file || file.error() != "PathAlreadyExists") return file;
     }
     return fail("RecordingStartFailed");
@@ -100,13 +109,38 @@ Result<Fd> open_numbered() {
 
 }  // namespace
 
+// The tape of the program that this one replaced, in the same process.
+static std::string take_left() {
+    std::string_view left = environment_variable(kLeft);
+    const auto pid = take_number<pid_t>(left);
+    std::string path(pid == ::getpid() && left.starts_with(' ') ? left.substr(1) : "");
+    ::unsetenv(kLeft);
+    return path;
+}
+
+void hand_on() {
+    Tape& tape = current();
+    std::lock_guard lock(tape.mutex);
+    if (tape.file) ::setenv(kLeft, fmt::format("{} {}", ::getpid(), tape.path).c_str(), 1);
+}
+
+std::string take_warning() {
+    Tape& tape = current();
+    std::lock_guard lock(tape.mutex);
+    if (!tape.file || !std::exchange(tape.warns, false)) return {};
+    return "visual terminal capture: " + printable(tape.path) +
+           "\nvisible terminal content, including typed prompt text, is recorded";
+}
+
 Result<void> start(int columns, int rows) {
-    const std::string path(trim(environment_variable("ZELK_RECORD")));
+    const std::string left = take_left();
+    std::string path = left.empty() ? std::string(trim(environment_variable("ZELK_RECORD"))) : left;
     const bool wanted = is_on("ZELK_DEBUG_RECORD", {"1", "on", "yes", "true"});
     if ((path.empty() && !wanted) || recording) return {};
-    auto file = path.empty() ? open_numbered() : open_file(path, false);
+    auto file = path.empty() ? open_numbered(path) : open_file(path, left.empty() ? Wish::any : Wish::go_on);
     const int64_t now = wall_ms();
-    if (file) {
+    const bool goes_on = file && ::lseek(file->get(), 0, SEEK_CUR) > 0;
+    if (file && !goes_on) {
         const auto head =
             write_all(file->get(), terminal::tape_head({.columns = static_cast<uint16_t>(columns),
                                                         .rows = static_cast<uint16_t>(rows),
@@ -121,7 +155,9 @@ Result<void> start(int columns, int rows) {
     Tape& tape = current();
     std::lock_guard lock(tape.mutex);
     tape.file = *std::move(file);
+    tape.path = std::move(path);
     tape.last_ms = now;
+    tape.warns = !goes_on && !is_on("ZELK_DEBUG_RECORD_SILENT_BANNER", {"1", "on", "yes", "true"});
     recording = true;
     with_input = is_on("ZELK_RECORD_INPUT", {"1", "on", "true"});
     return {};

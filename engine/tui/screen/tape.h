@@ -1,4 +1,5 @@
 #pragma once
+#include <string>
 #include <string_view>
 
 #include "base/error.h"
@@ -10,6 +11,8 @@ namespace zelk::tui::tape {
 // Begins one where the environment asks for it. An error only where that may not fail: RecordingStartFailed,
 // RecordingAccessDenied, RecordingFileTooBig, RecordingDiskFull, RecordingReadOnly, RecordingPathUnsafe.
 Result<void> start(int columns, int rows);
+void hand_on();              // the program that takes this process's place goes on with it
+std::string take_warning();  // that it records what people type, once; empty: nobody need be told
 
 // A tape that can't be written any more ends; nobody is told. These cost nothing while there is none.
 void output(std::string_view bytes);

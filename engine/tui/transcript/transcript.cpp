@@ -70,6 +70,7 @@ struct Transcript::State {
     std::vector<Block> blocks;
     mutable std::vector<size_t> headers;  // blocks that have one because the calls before were too many
     std::vector<size_t> turns;            // the first block of each
+    size_t seen = 0;                      // so many blocks, with those that left memory, were on the screen
     size_t dropped = 0, gone = 0;         // blocks that left memory, whose numbers nobody else gets; parts
     struct OpenCard {
         size_t block{};
@@ -416,6 +417,18 @@ void Transcript::clear() {
     left.reset();
 }
 
+void Transcript::was_seen() { state_->seen = state_->dropped + state_->blocks.size(); }
+
+size_t Transcript::unseen_warnings() const {
+    const std::vector<Block>& blocks = state_->blocks;
+    const size_t first = std::min(state_->seen - std::min(state_->seen, state_->dropped), blocks.size());
+    return static_cast<size_t>(
+        std::count_if(blocks.begin() + static_cast<ptrdiff_t>(first), blocks.end(), [](const Block& block) {
+            const auto* notice = std::get_if<Notice>(&block.content);
+            return notice && (notice->tone == Notice::Tone::warning || notice->tone == Notice::Tone::error);
+        }));
+}
+
 uint64_t Transcript::begin_in_log() const { return state_->begin_in_log; }
 
 void Transcript::load(const History& history, uint64_t begin) {
@@ -436,6 +449,7 @@ void Transcript::load(const History& history, uint64_t begin) {
         state.turns.push_back(state.blocks.size());
         add_stored_turn(*history[i], state.tools.get(), state.workspace_root, state.blocks);
     }
+    was_seen();
     for (Block& block : state.blocks)
         if (ToolCard* card = block.card()) state.note(*card);
     for (size_t i = history.size(); i > 0 && state.last_answers.size() < 3; --i)
@@ -550,6 +564,12 @@ const Line& Transcript::row(size_t index) const {
 
 size_t Transcript::memory() const {
     size_t bytes = 0;
+    for (size_t i = 0; i < state_->earlier; ++i) {
+        bytes += text_size(*state_->history[i]);
+        if (const auto* turn = std::get_if<Turn>(state_->history[i].get()))
+            for (const ToolStep& step : turn->execution.tool_steps)
+                for (const ToolResult& result : step.tool_results) bytes += result.output.size();
+    }
     for (const Block& block : state_->blocks) {
         bytes += sizeof(Block) + 128 * block.rows.size();
         if (const ToolCard* card = block.card(); card && card->result)
@@ -563,12 +583,20 @@ size_t Transcript::forgotten() const { return state_->gone; }
 
 void Transcript::keep_last(const History& last, uint64_t begin) {
     State& state = *state_;
-    if (state.in_turn || state.answering || !state.cards.empty() || last.size() >= state.turns.size()) return;
-    const size_t first_kept = state.turns.size() - last.size();
-    for (size_t i = 0; i < last.size(); ++i) {
-        const auto* turn = std::get_if<Turn>(last[i].get());
+    if (state.in_turn || state.answering || !state.cards.empty()) return;
+    const size_t kept = std::min(last.size(), state.turns.size()), first_kept = state.turns.size() - kept;
+    for (size_t i = 0; i < kept; ++i) {
+        const auto* turn = std::get_if<Turn>(last[last.size() - kept + i].get());
         const auto* prompt = std::get_if<UserContent>(&state.blocks[state.turns[first_kept + i]].content);
         if (!turn || !prompt || prompt->text != turn->user.text) return;
+    }
+    if (const size_t earlier = last.size() - kept; first_kept == 0) {  // it was loaded, and never laid out
+        if (earlier >= state.earlier) return;
+        state.gone += state.earlier - earlier;
+        state.earlier = earlier;
+        state.history = last;
+        state.begin_in_log = begin;
+        return;
     }
     const size_t count = state.turns[first_kept];
     state.gone += state.earlier + count;
@@ -732,6 +760,37 @@ std::string_view Transcript::kind_of(size_t block) const {
     const auto* part = std::get_if<MarkdownBlock>(&content);
     if (!part) return "tool_status";
     return part->kind == MarkdownBlock::Kind::text ? "assistant_turn" : kKinds[part->kind];
+}
+
+std::optional<Rows::RunningCall> Transcript::running_call() const {
+    using enum CallKind;
+    static constexpr auto kWords = enum_table<CallKind, std::string_view>({{change, "edit"},
+                                                                           {subagent, "subagent"},
+                                                                           {command, "command"},
+                                                                           {terminal, "command"},
+                                                                           {mcp, "mcp"},
+                                                                           {page, "open"},
+                                                                           {web_search, "open"},
+                                                                           {tool_opened, "open"},
+                                                                           {skill_opened, "open"},
+                                                                           {catalogue, "list"},
+                                                                           {read, "read"},
+                                                                           {more_output, "read"},
+                                                                           {search, "list"},
+                                                                           {other, "open"},
+                                                                           {question, "ask"}});
+    std::optional<RunningCall> last;
+    for (const auto& [id, open] : state_->cards) {
+        const ToolCard& card = *state_->blocks[open.block].card();
+        const size_t block = state_->dropped + open.block;
+        if (card.ended() || (last && last->block > block)) continue;
+        const bool writes = card.subject.kind == change && card.call.name.starts_with("write");
+        last = {.block = block,
+                .active = card.stage != Stage::announced && !card.held,
+                .kind = writes ? "write" : kWords[card.subject.kind],
+                .title = card.title};
+    }
+    return last;
 }
 
 Transcript::Texts Transcript::texts() const {

@@ -37,6 +37,9 @@ public:
         add_notice(Notice{.title = {}, .text = std::move(text), .extra = {}});
     }
     void clear();
+    // Warnings and errors that came since it was last on the screen.
+    void was_seen();
+    size_t unseen_warnings() const;
 
     // What is held of it, in bytes, about. The turns before the last ones can leave memory: the log has them,
     // up to where those begin. Nothing happens while a turn runs, or where these aren't the last ones here.
@@ -59,6 +62,7 @@ public:
     size_t block_of(size_t row) const override;
     size_t block_start(size_t block) const override;
     std::string_view kind_of(size_t block) const override;
+    std::optional<RunningCall> running_call() const override;
     size_t final_blocks() const;  // so many from the start on that nothing can change any more
 
     // The whole conversation with nothing folded, for FullView: the rows of each part

@@ -13,6 +13,7 @@
 #include "base/process/environment.h"
 #include "base/trace/trace.h"
 #include "engine/config/words.h"
+#include "engine/tui/screen/tape.h"
 
 namespace zelk::tui {
 namespace {
@@ -27,6 +28,7 @@ Error exec_program(const std::vector<std::string>& words, const Secret& korv_tok
     if (program.empty()) return {"SelfExeNotFound", {}};
     if (::syscall(SYS_close_range, 3U, ~0U, CLOSE_RANGE_CLOEXEC) != 0)
         trace("exit", "descriptors may stay open: {}", error_from_errno(errno).name);
+    tape::hand_on();
     if (keep >= 0 && ::fcntl(keep, F_SETFD, 0) != 0) return {"SystemResources", {}};
 
     std::vector<char*> arguments{const_cast<char*>(program.c_str())}, environment;

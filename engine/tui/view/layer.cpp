@@ -91,6 +91,7 @@ bool Layers::draw(Picture& picture, Layer& composer, Size terminal, const Theme&
     if (covered && views.back().place == Place::screen) {
         picture.full_screen = std::move(views.back().rows);
         picture.cursor = views.back().cursor;
+        picture.request = views.back().request;
         return false;
     }
     const bool ends = !covered && std::ranges::none_of(views, [](const Layer::View& view) {

@@ -29,7 +29,8 @@ public:
         std::optional<Cursor> cursor{};
         // `instead` of all beneath it; `screen`: the whole one, until something stands over it.
         enum class Place : uint8_t { instead, below, above, screen } place{};
-        bool secret{};  // what is typed now stands on no tape and in no trace
+        bool secret{};                          // what is typed now stands on no tape and in no trace
+        std::optional<ShownRequest> request{};  // that has the screen
     };
     virtual View view(const Room& room, const Theme& theme) = 0;
     virtual void reached_terminal() {}  // all of the last view(): only now can a person have read it
