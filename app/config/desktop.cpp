@@ -5,26 +5,13 @@
 #include <cmath>
 #include <numbers>
 
-#include "app/config/letters.h"
+#include "background/desktop/notification.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/sync/thread.h"
-#include "base/text/cut.h"
-#include "base/text/display.h"
 
 namespace zelk::app {
 namespace {
-
-constexpr int64_t kLongestMs = 30'000;
-
-// The first of the programs that can be started does it.
-void run_helper(std::vector<std::vector<std::string>> choices) {
-    auto thread = Thread::start("helper", [choices = std::move(choices)] {
-        for (const auto& words : choices)
-            if (run({.argv = words}, {.deadline = Deadline::in_ms(kLongestMs)})) return;
-    });
-    if (thread) thread->detach();
-}
 
 void append_number(std::string& out, uint32_t number, int bytes) {
     for (int i = 0; i < bytes; ++i) out += static_cast<char>(number >> (8 * i));
@@ -69,21 +56,15 @@ std::string completion_sound() {
 
 }  // namespace
 
-void show_notification(std::string_view title, std::string_view body) {
-    // Bodies are markup, and a title may begin like an option.
-    run_helper({{"notify-send", "-a", "Zelk", "--", std::string(first_characters(title, 120)),
-                 escape_markup(first_characters(body, 120))}});
-}
-
 void play_completion_sound() {
     auto thread = Thread::start("sound", [] {
         std::string file = completion_sound();
-        if (!file.empty()) run_helper({{"paplay", file}, {"aplay", "-q", file}});
+        if (!file.empty()) background::run_helper({{"paplay", file}, {"aplay", "-q", file}});
     });
     if (thread) thread->detach();
 }
 
-void play_question_sound() { run_helper({{"canberra-gtk-play", "-i", "dialog-question"}}); }
+void play_question_sound() { background::run_helper({{"canberra-gtk-play", "-i", "dialog-question"}}); }
 
 Result<Child> keep_awake() {
     return Child::start(

@@ -1,14 +1,10 @@
 #pragma once
-#include <string>
-#include <string_view>
-
 #include "base/process/child.h"
 
 // What the desktop does for us, by its own helper programs. One that is missing does
 // nothing; none is waited for.
 namespace zelk::app {
 
-void show_notification(std::string_view title, std::string_view body);
 void play_completion_sound();  // the person's own sounds/done.wav in the state folder, else ours
 void play_question_sound();
 

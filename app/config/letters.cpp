@@ -31,15 +31,4 @@ bool is_all_letters(std::string_view text) {
     return std::ranges::all_of(read(text).toUcs4(), [](uint c) { return QChar::isLetter(c); });
 }
 
-size_t count_characters(std::string_view text) {
-    return static_cast<size_t>(std::ranges::count_if(text, [](char c) { return (c & 0xc0) != 0x80; }));
-}
-
-std::string_view first_characters(std::string_view text, size_t most) {
-    size_t end = 0;
-    for (; end < text.size(); ++end)
-        if ((text[end] & 0xc0) != 0x80 && most-- == 0) break;
-    return text.substr(0, end);
-}
-
 }  // namespace zelk::app

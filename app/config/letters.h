@@ -2,6 +2,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/text/characters.h"
+
 namespace zelk::app {
 
 // By the rules of Unicode, whatever the script.
@@ -9,8 +11,5 @@ std::string lower_case(std::string_view text);
 std::string upper_case(std::string_view text);
 
 bool is_all_letters(std::string_view text);
-
-size_t count_characters(std::string_view text);
-std::string_view first_characters(std::string_view text, size_t most);
 
 }  // namespace zelk::app

@@ -12,6 +12,7 @@
 #include "app/state/reroute.h"
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
+#include "background/desktop/notification.h"
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -103,8 +104,8 @@ void ask_permission(App& app, ThreadState& thread, json::Value params, std::stri
     thread.recovery_message.clear();  // now it waits for the person
     const Backstage& backstage = *app.backstage;
     if (!backstage.host.is_active() && backstage.store.flag("notifications")) {
-        show_notification(translate(is_question ? "Zelk has a question" : "Zelk needs your OK"),
-                          thread.title.empty() ? translate("Task") : thread.title);
+        background::show_notification(translate(is_question ? "Zelk has a question" : "Zelk needs your OK"),
+                                      thread.title.empty() ? translate("Task") : thread.title);
     }
     if (backstage.store.flag("sound")) play_question_sound();
     if (thread.id == app.current_thread_id) app.follow_transcript = true;

@@ -15,6 +15,7 @@
 #include "app/state/project_list.h"
 #include "app/state/reroute.h"
 #include "app/state/transcript.h"
+#include "background/desktop/notification.h"
 #include "background/notes/secret_text.h"
 #include "base/json/edit.h"
 #include "base/json/writer.h"
@@ -79,8 +80,8 @@ void tell_the_person(App& app, const ThreadState& thread, bool completed, uint64
     const bool is_watching = backstage.host.is_active();
     if (thread.id != app.current_thread_id || !is_watching) app.unread_threads.insert(thread.id);
     if ((!is_watching || secs >= kLongTurnSecs) && backstage.store.flag("notifications"))
-        show_notification(translate(completed ? "Task finished" : "Task stopped"),
-                          thread.title.empty() ? translate("Task") : thread.title);
+        background::show_notification(translate(completed ? "Task finished" : "Task stopped"),
+                                      thread.title.empty() ? translate("Task") : thread.title);
     if (completed && backstage.store.flag("sound")) play_completion_sound();
 }
 

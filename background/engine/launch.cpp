@@ -58,7 +58,8 @@ std::string engine_program() {
 
 }  // namespace
 
-Command engine_command(const AppStore& store, const std::vector<std::string>& words) {
+Command engine_command(const AppStore& store, const std::vector<std::string>& words,
+                       const std::vector<std::pair<std::string, std::string>>& set) {
     const json::Document settings = read_engine_settings();
     Environment environment;
     add_run_budget(environment, store.text("run_budget"));
@@ -72,6 +73,7 @@ Command engine_command(const AppStore& store, const std::vector<std::string>& wo
     environment.set("ZELK_CACHE_WARMING", store.flag("cache_warming") ? "1" : "0");
     environment.set("ZELK_AUTO_COMPACT_PERCENT", std::to_string(auto_compact_percent(settings)));
     environment.set("ZELK_PARENT_PID", std::to_string(getpid()));
+    for (const auto& [name, value] : set) environment.set(name, value);
 
     Command command{.argv = {engine_program()}, .environment = environment.take()};
     command.argv.insert(command.argv.end(), words.begin(), words.end());

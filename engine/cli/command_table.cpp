@@ -25,6 +25,7 @@
 #include "engine/cli/slack/command.h"
 #include "engine/cli/status_report.h"
 #include "engine/cli/theme/command.h"
+#include "engine/cli/tides_command.h"
 #include "engine/cli/upgrade.h"
 #include "engine/cli/workspace_command.h"
 #include "engine/config/early_settings.h"
@@ -524,6 +525,17 @@ constexpr CommandSpec kCommands[] = {
      .summary = "Upgrade zelk on the selected release channel",
      .run = run_upgrade,
      .flags = kUpgradeFlags},
+    // One that works by the day: its words and flags are told together.
+    {.name = "tides",
+     .usage =
+         "tides list [--json]\n       zelk tides add <what to do> [--name N] [--folder DIR] [--model M] "
+         "[--access read|edit|full] (--every 30m | --daily 08:00)\n       zelk tides rm|pause|resume "
+         "<id>\n       zelk tides access <id> read|edit|full\n       zelk tides due | start <id> | "
+         "finish <id> [--session S] [--status ok|failed]\n       zelk tides run <id> | serve   (Zelk app "
+         "binary only)",
+     .summary = "Run prompts on a schedule",
+     .run = run_tides,
+     .hidden = true},
     {.name = "replay",
      .usage = "replay <tape> [--frames] [--json] [--golden <path>] [--frames-dir <path>]",
      .summary = "Replay a recorded terminal session",

@@ -153,9 +153,9 @@ bool is_internal_form(const Words& words) {
     return !words.empty() && (words[0].starts_with("__zelk_") || words[0].starts_with("--zelk-internal-"));
 }
 
-// Words of the window's side, and of schedules, which this build doesn't have.
+// Words of the window's side that this build doesn't have.
 bool is_missing_part(const Words& words) {
-    static constexpr std::string_view kNames[] = {"tides",    "crew",          "memory",      "import",
+    static constexpr std::string_view kNames[] = {"crew",     "memory",        "import",
                                                   "telegram", "telegram-send", "remote-serve"};
     return !words.empty() && std::ranges::find(kNames, words[0]) != std::end(kNames);
 }

@@ -120,6 +120,15 @@ Result<void> apply_environment(LoadedSettings& loaded, bool ignore_provider) {
     return {};
 }
 
+std::vector<PermissionRule> environment_rules() {
+    std::vector<PermissionRule> rules;
+    if (environment_text("ZELK_READ_ONLY") != "1") return rules;
+    for (std::string_view tool : {"edit", "bash", "shell", "terminal", "monitor", "subagent", "install_skill",
+                                  "ask_user_question", "mcp_*"})
+        rules.push_back({std::string(tool), "*", PermissionRule::Decision::deny});
+    return rules;
+}
+
 void check_network_environment(std::vector<SettingsProblem>& problems) {
     // What a proxy variable says wrong, or nothing: the first that holds something counts.
     auto check = [](std::initializer_list<const char*> variables) -> std::string {

@@ -2,6 +2,7 @@
 #include <functional>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "engine/config/settings.h"
 
@@ -18,6 +19,9 @@ void take_variables(LoadedSettings& loaded,
 // Lays the environment over what the files say. Values that can't be used are told in `problems`, and the
 // file's stay; only a provider that isn't one is an error, as no other should get the prompt.
 Result<void> apply_environment(LoadedSettings& loaded, bool ignore_provider);
+
+// What ZELK_READ_ONLY=1 forbids a run, whatever the files allow; none without it.
+std::vector<PermissionRule> environment_rules();
 
 // The proxy variables and ZELK_GATEWAY_BASE_URL, which other rooms read: only what is wrong with them.
 void check_network_environment(std::vector<SettingsProblem>& problems);

@@ -28,7 +28,8 @@ constexpr Method kMethods[] = {{"initialize", initialize},
                                {"session/set_mode", set_mode},
                                {"session/set_config_option", set_config_option},
                                {"_zelk/session/history", session_history},
-                               {"_zelk/session/rename", rename_session}};
+                               {"_zelk/session/rename", rename_session},
+                               {"_zelk/tides", change_tides}};
 
 class Server {
 public:

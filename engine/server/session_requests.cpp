@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/session_setup.h"
 #include "engine/config/directory_command.h"
+#include "engine/config/environment.h"
 #include "engine/config/words.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/server/command_reply.h"
@@ -55,8 +56,8 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
             *resume, [&](std::string_view text) { server.notices.push_back({std::string(text)}); }));
         system_prompt = stored_system_prompt(*request.stored->store);
     }
-    request.settings = TRY(
-        config::ActiveSettings::load({.workspace = folder, .flags = server.flags, .set = {}, .rules = {}}));
+    request.settings = TRY(config::ActiveSettings::load(
+        {.workspace = folder, .flags = server.flags, .set = {}, .rules = config::environment_rules()}));
     if (!system_prompt.empty()) request.system_texts.push_back(std::move(system_prompt));
     if (const std::string& text = server.abilities->instructions; !text.empty())
         request.system_texts.push_back("<client_instructions>\n" + text + "\n</client_instructions>");

@@ -80,6 +80,23 @@ std::optional<StoredMonitor> read(json::Value entry) {
     return monitor;
 }
 
+Result<MonitorFile> parse(std::string text) {
+    MonitorFile file;
+    if (trim(text).empty()) return file;
+    const json::Document document = TRY(json::Document::parse(std::move(text)));
+    if (!document["monitors"].is(json::Kind::array)) return fail("InvalidJson");
+    file.next_id = std::max<uint64_t>(document["next_id"].unsigned_().value_or(1), 1);
+    for (json::Value entry : document["monitors"].items()) {
+        auto monitor = read(entry);
+        if (!monitor) continue;
+        if (uint64_t number = monitor_number(monitor->id))
+            file.next_id = std::max(file.next_id, next_after(number));
+        file.monitors.push_back(std::move(*monitor));
+        if (file.monitors.size() == kMost) break;
+    }
+    return file;
+}
+
 }  // namespace
 
 bool is_monitor_key(std::string_view key) {
@@ -113,32 +130,30 @@ Result<Folder> monitor_folder(bool create) {
     return state.folder.folder("monitors", create ? Folder::Mode::repair_private : Folder::Mode::any, create);
 }
 
-std::optional<MonitorFile> read_monitor_file(std::string_view key) {
-    if (!is_monitor_key(key)) return std::nullopt;
+Result<MonitorFile> load_monitor_file(std::string_view key) {
+    if (!is_monitor_key(key)) return fail("InvalidSessionId");
     auto folder = monitor_folder(false);
     auto text = folder ? read_file(*folder, name_of(key), kMostBytes) : std::unexpected(folder.error());
-    if (!text) {
-        if (text.error() != "FileNotFound")
-            trace("monitor", "{} can't be read: {}", name_of(key), text.error().name);
-        return std::nullopt;
-    }
-    auto document = json::Document::parse(std::move(*text));
-    if (!document) {
-        trace("monitor", "{} is damaged", name_of(key));
-        return std::nullopt;
-    }
-    MonitorFile file;
-    file.next_id = std::max<uint64_t>((*document)["next_id"].unsigned_().value_or(1), 1);
-    for (json::Value entry : (*document)["monitors"].items()) {
-        auto monitor = read(entry);
-        if (!monitor) continue;
-        if (uint64_t number = monitor_number(monitor->id))
-            file.next_id = std::max(file.next_id, next_after(number));
-        file.monitors.push_back(std::move(*monitor));
-        if (file.monitors.size() == kMost) break;
-    }
-    return file.monitors.empty() ? std::nullopt : std::optional(std::move(file));
+    if (!text && text.error() == "FileNotFound") return MonitorFile{};
+    if (!text) return std::unexpected(text.error());
+    return parse(*std::move(text));
 }
+
+std::optional<MonitorFile> read_monitor_file(std::string_view key) {
+    auto file = load_monitor_file(key);
+    if (!file) trace("monitor", "{} can't be read: {}", name_of(key), file.error().name);
+    return !file || file->monitors.empty() ? std::nullopt : std::optional(*std::move(file));
+}
+
+Result<MonitorFileEdit> MonitorFileEdit::open(std::string_view key) {
+    if (!is_monitor_key(key)) return fail("InvalidSessionId");
+    const Folder folder = TRY(monitor_folder(true));
+    SharedFile stored = TRY(SharedFile::open(folder, name_of(key), kMostBytes));
+    MonitorFile now = TRY(parse(stored.text()));
+    return MonitorFileEdit(std::move(stored), std::move(now));
+}
+
+Result<void> MonitorFileEdit::save() { return stored_.replace(render(file)); }
 
 Result<void> write_monitor_file(std::string_view key, const MonitorFile& file) {
     if (!is_monitor_key(key)) return fail("InvalidSessionId");

@@ -7,6 +7,7 @@
 
 #include "base/error.h"
 #include "base/files/folder.h"
+#include "base/files/shared_file.h"
 
 namespace zelk::sessions {
 
@@ -30,6 +31,22 @@ struct MonitorFile {
 std::optional<MonitorFile> read_monitor_file(std::string_view key);
 // Without monitors the file goes. InvalidSessionId, and errors of files.
 Result<void> write_monitor_file(std::string_view key, const MonitorFile& file);
+
+// The same for what several processes change. Missing: an empty one. One that can't be read is an error.
+Result<MonitorFile> load_monitor_file(std::string_view key);
+
+// Read, changed and written back while nobody else changes it. The file stays when it is empty, so that no
+// number is given twice.
+class MonitorFileEdit {
+public:
+    static Result<MonitorFileEdit> open(std::string_view key);
+    MonitorFile file;
+    Result<void> save();
+
+private:
+    MonitorFileEdit(SharedFile stored, MonitorFile now) : file(std::move(now)), stored_(std::move(stored)) {}
+    SharedFile stored_;
+};
 
 // How often something runs: "30s" to "30d", in milliseconds. InvalidFormat, OutOfRange.
 Result<uint64_t> read_interval(std::string_view text);

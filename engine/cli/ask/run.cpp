@@ -23,6 +23,7 @@
 #include "engine/cli/failure.h"
 #include "engine/cli/help.h"
 #include "engine/cli/settings_notice.h"
+#include "engine/config/environment.h"
 #include "engine/config/typed_value.h"
 #include "engine/config/words.h"
 #include "engine/config/write_settings.h"
@@ -116,10 +117,7 @@ private:
         origin.flags.overrides = options_.overrides;
         for (const AskOptions::Setting& setting : options_.settings)
             origin.set.emplace_back(setting.key, setting.json);
-        if (environment_variable("ZELK_READ_ONLY") == "1")
-            for (std::string_view tool : {"edit", "bash", "shell", "terminal", "monitor", "subagent",
-                                          "install_skill", "ask_user_question", "mcp_*"})
-                origin.rules.push_back({std::string(tool), "*", config::PermissionRule::Decision::deny});
+        origin.rules = config::environment_rules();
         settings_ = TRY(config::ActiveSettings::load(std::move(origin)));
         const auto loaded = settings_->now();
         acknowledge_full_access(loaded->settings);

@@ -1,0 +1,34 @@
+#include "background/desktop/notification.h"
+
+#include "base/process/child.h"
+#include "base/sync/thread.h"
+#include "base/text/characters.h"
+#include "base/text/display.h"
+#include "base/text/utf8.h"
+
+namespace zelk::background {
+namespace {
+
+constexpr int64_t kLongestMs = 30'000;
+constexpr size_t kMostCharacters = 120;
+
+std::string shortened(std::string_view text) {
+    return to_valid_utf8(first_characters(text, kMostCharacters));
+}
+
+}  // namespace
+
+void run_helper(std::vector<std::vector<std::string>> choices) {
+    auto thread = Thread::start("helper", [choices = std::move(choices)] {
+        for (const auto& words : choices)
+            if (run({.argv = words}, {.deadline = Deadline::in_ms(kLongestMs)})) return;
+    });
+    if (thread) thread->detach();
+}
+
+void show_notification(std::string_view title, std::string_view body) {
+    // Bodies are markup, and a title may begin like an option.
+    run_helper({{"notify-send", "-a", "Zelk", "--", shortened(title), escape_markup(shortened(body))}});
+}
+
+}  // namespace zelk::background

@@ -1,0 +1,169 @@
+#include "background/tides/run.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "background/desktop/notification.h"
+#include "background/engine/connection.h"
+#include "background/engine/launch.h"
+#include "base/files/home.h"
+#include "base/json/values.h"
+#include "base/json/writer.h"
+#include "base/process/environment.h"
+#include "base/sync/deadline.h"
+#include "base/text/cut.h"
+#include "base/text/interface_language.h"
+#include "base/version.h"
+
+namespace zelk::background {
+namespace {
+
+constexpr std::string_view kSteps = "20";  // nobody watches
+
+// Mode `ask`, so that the answers decide and no reviewer; told to this engine alone, as a mode that is set in
+// a session becomes the person's own.
+Command command_of(const Tide& tide, const AppStore& store) {
+    std::vector<std::pair<std::string, std::string>> set{{"ZELK_PERMISSION_MODE", "ask"}};
+    if (environment_variable("ZELK_MAX_AGENT_STEPS").empty())
+        set.emplace_back("ZELK_MAX_AGENT_STEPS", kSteps);
+    if (tide_access(tide.access) == "read") set.emplace_back("ZELK_READ_ONLY", "1");
+    Command command = engine_command(store, {"acp"}, set);
+    command.cwd = home_folder();
+    return command;
+}
+
+void answer(EngineConnection& engine, const EngineEvent& event, std::string_view access) {
+    if (event.kind != EngineEvent::Kind::request) return;
+    const std::string id = json::compact(event.message["id"]);
+    if (event.message["method"].text() == "session/request_permission")
+        engine.answer(id, answer_for_tide(access, event.message["params"]));
+    else
+        engine.refuse(id);
+}
+
+// `session` is known even where the conversation fails later.
+Result<void> converse(const Tide& tide, const AppStore& store, std::string& session, const Cancel& stop) {
+    auto engine = TRY(EngineConnection::start(
+        command_of(tide, store), [access = tide.access](EngineConnection& from, const EngineEvent& event) {
+            answer(from, event, access);
+        }));
+    TRY(engine->ask(
+        "initialize",
+        fmt::format(R"({{"protocolVersion":1,"clientCapabilities":{{"fs":{{"readTextFile":false,)"
+                    R"("writeTextFile":false}},"terminal":false}},"clientInfo":{{"name":"zelk-tides",)"
+                    R"("title":"Zelk Tides","version":{}}}}})",
+                    json::quoted(ZELK_WINDOW_VERSION)),
+        stop));
+    const json::Document opened = TRY(engine->ask(
+        "session/new",
+        fmt::format(R"({{"cwd":{},"mcpServers":[],"_meta":{{"zelk":{{"profileMcpServers":true}}}}}})",
+                    json::quoted(tide.workspace)),
+        stop));
+    session = opened["result"]["sessionId"].text();
+    if (session.empty()) return fail("NoSession", "no session");
+    const std::string quoted_session = json::quoted(session);
+    if (!tide.model.empty()) {
+        for (json::Value option : opened["result"]["configOptions"].items()) {
+            if (option["category"].text() != "model") continue;
+            if (option["id"].string())  // a model that is gone leaves the usual one
+                (void)engine->ask(
+                    "session/set_config_option",
+                    fmt::format(R"({{"sessionId":{},"configId":{},"value":{}}})", quoted_session,
+                                json::quoted(option["id"].text()), json::quoted(tide.model)),
+                    stop);
+            break;
+        }
+    }
+    (void)engine->ask(
+        "_zelk/session/rename",
+        fmt::format(R"({{"sessionId":{},"title":{}}})", quoted_session, json::quoted(tide.label)), stop);
+    TRY(engine->ask("session/prompt",
+                    fmt::format(R"({{"sessionId":{},"prompt":[{{"type":"text","text":{}}}]}})",
+                                quoted_session, json::quoted(tide.prompt)),
+                    stop));
+    return {};
+}
+
+void keep_last_event(const Tide& tide, bool ok) {
+    std::string text;
+    json::Writer(text)
+        .begin_object()
+        .member("id", tide.id)
+        .member("name", tide.label)
+        .member("ok", ok)
+        .member("ts", wall_ms())
+        .end_object();
+    if (auto folder = sessions::monitor_folder(true)) (void)replace_file(*folder, "last_event.json", text);
+}
+
+// The setting was also kept as a number or a word.
+bool wants_notifications(const AppStore& store) {
+    const std::string word = lower_ascii(trim(store.text("notifications")));
+    return store.flag("notifications") && trim(store.pref("notifications")) != "0" &&
+           !is_one_of(word, {"0", "no", "off", "false"});
+}
+
+bool is_rate_limit(const Error& error) {
+    const std::string text = lower_ascii(error.text);
+    return std::ranges::any_of(
+        std::initializer_list<std::string_view>{"rate_limited", "rate limit", "too many requests", "429"},
+        [&](std::string_view words) { return text.contains(words); });
+}
+
+}  // namespace
+
+std::string answer_for_tide(std::string_view access, json::Value params) {
+    constexpr std::string_view kCancelled = R"({"outcome":{"outcome":"cancelled"}})";
+    const json::Value call = params["toolCall"];
+    if (call["_meta"]["zelk"]["question"].boolean().value_or(false)) return std::string(kCancelled);
+    const std::string_view kind = call["kind"].text(), level = tide_access(access);
+    const bool allowed = level == "full" || is_one_of(kind, {"read", "fetch", "think", "search"}) ||
+                         (level == "edit" && is_one_of(kind, {"edit", "move", "delete"}));
+    for (json::Value option : params["options"].items()) {
+        if (option["kind"].text() != (allowed ? "allow_once" : "reject_once")) continue;
+        if (!option["optionId"].string()) break;
+        return fmt::format(R"({{"outcome":{{"outcome":"selected","optionId":{}}}}})",
+                           json::quoted(option["optionId"].text()));
+    }
+    return std::string(kCancelled);
+}
+
+Result<void> run_tide(TideRun run, const AppStore& store, const Cancel& stop) {
+    std::string session;
+    const Result<void> ended = converse(run.tide, store, session, stop);
+    (void)finish_tide(run.tide.id, session, ended.has_value());
+    keep_last_event(run.tide, ended.has_value());
+    if (wants_notifications(store))
+        show_notification((ended ? "Tide completed: " : "Tide failed: ") + run.tide.label,
+                          ended ? translate("Scheduled automation finished.")
+                                : translate("Scheduled automation encountered an error."));
+    return ended;
+}
+
+bool TideBackoff::holds(const std::string& id, int64_t now_ms) const {
+    std::lock_guard lock(mutex_);
+    const auto entry = entries_.find(id);
+    return entry != entries_.end() && now_ms < entry->second.until_ms;
+}
+
+void TideBackoff::note(const std::string& id, const Result<void>& run, int64_t now_ms) {
+    std::lock_guard lock(mutex_);
+    if (run) {
+        entries_.erase(id);
+        return;
+    }
+    if (!is_rate_limit(run.error())) {
+        if (auto entry = entries_.find(id); entry != entries_.end()) entry->second.count = 0;
+        return;
+    }
+    Entry& entry = entries_[id];
+    if (entry.count < UINT32_MAX) ++entry.count;
+    constexpr int64_t kFirstMs = 300'000, kLongestMs = 3'600'000;
+    if (entry.count > 2) {
+        const uint32_t doubled = std::min<uint32_t>(entry.count - 3, 4);
+        entry.until_ms = now_ms + std::min(kFirstMs << doubled, kLongestMs);
+    }
+}
+
+}  // namespace zelk::background

@@ -1,0 +1,95 @@
+#include "background/tides/scheduler.h"
+
+#include <poll.h>
+
+#include <algorithm>
+#include <list>
+#include <memory>
+
+#include "background/engine/launch.h"
+#include "background/tides/run.h"
+#include "base/files/home.h"
+#include "base/sync/thread.h"
+#include "base/trace/trace.h"
+
+namespace zelk::background {
+namespace {
+
+constexpr int64_t kLookMs = 20'000, kWindowWaitsMs = 5'500;
+
+Result<FileLock> become_scheduler(bool with_window, const Cancel& stop) {
+    const StateFolder state = TRY(open_state_folder(StateUse::write));
+    return FileLock::take(state.folder, "tides.lock", Deadline::in_ms(with_window ? kWindowWaitsMs : 0),
+                          stop);
+}
+
+// The runs that go on, each on a thread of its own. All are ended and waited for when this goes.
+class Runs {
+public:
+    explicit Runs(AppStore& store, const Cancel& stop) : store_(store), stop_(stop) {}
+
+    void begin(TideRun run) {
+        std::erase_if(going_on_, [](const GoingOn& one) { return one.ended->requested(); });
+        const std::string id = run.tide.id;
+        if (backoff_.holds(id, wall_ms())) {
+            (void)finish_tide(id, "", false);
+            return;
+        }
+        auto shared = std::make_shared<TideRun>(std::move(run));
+        auto ended = std::make_shared<Cancel>();
+        auto thread = Thread::start("tide", [this, id, shared, ended] {
+            (void)store_.refresh();  // the window may be open, and people change their minds there
+            backoff_.note(id, run_tide(std::move(*shared), store_, stop_), wall_ms());
+            ended->request();
+        });
+        if (thread)
+            going_on_.push_back({*std::move(thread), std::move(ended)});
+        else
+            (void)finish_tide(id, "", false);
+    }
+
+private:
+    struct GoingOn {
+        Thread thread;
+        std::shared_ptr<Cancel> ended;
+    };
+    AppStore& store_;
+    const Cancel stop_;
+    TideBackoff backoff_;
+    std::list<GoingOn> going_on_;  // last: joined first
+};
+
+}  // namespace
+
+void serve_tides(AppStore& store, bool with_window, const Cancel& stop) {
+    const auto lock = become_scheduler(with_window, stop);
+    if (!lock) {
+        trace("tides", "no scheduler here: {}", lock.error().name);
+        return;
+    }
+    Runs runs(store, stop);
+    while (!stop.requested()) {
+        int64_t wait = kLookMs;
+        if (auto due = take_due_tides(wall_ms())) {
+            for (TideRun& run : due->runs) runs.begin(std::move(run));
+            wait = std::clamp<int64_t>(due->next_ms - wall_ms(), 0, kLookMs);
+        } else {
+            trace("tides", "can't look: {}", due.error().text);
+        }
+        (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in_ms(wait), Cancel::never());
+    }
+}
+
+void TidesServer::ensure(const AppStore& store) {
+    const auto tides = list_tides();
+    if (!tides || tides->empty()) return;
+    std::lock_guard lock(mutex_);
+    if (child_ && !child_->wait(Deadline::in_ms(0))) return;  // it goes on
+    Command command = engine_command(store, {"tides", "serve", "--with-app"});
+    command.out = command.err = Command::Stream::null;
+    auto started = Child::start(std::move(command));
+    child_.reset();
+    if (started) child_ = *std::move(started);
+}
+
+}  // namespace zelk::background

@@ -1,0 +1,43 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/error.h"
+#include "base/files/file.h"
+#include "base/json/writer.h"
+#include "engine/sessions/monitor_file.h"
+
+// Tides: prompts that an agent runs on a schedule, also with no window open. They are one file; window,
+// shell, scheduler and protocol change it through these alone. Errors carry a sentence for people.
+namespace zelk::background {
+
+using Tide = sessions::StoredMonitor;  // `label` is its name, `every` its schedule
+
+// One operation by its words, as shells and clients give it. Whatever is empty counts as not given.
+struct TidesRequest {
+    std::string op;  // list, create, due, remove, pause, resume, access, start, finish
+    std::string id{}, name{}, prompt{}, folder{}, model{}, access{}, schedule{}, session{}, status{};
+};
+Result<std::string> run_tides_operation(const TidesRequest& request, int64_t now_ms);  // its answer as JSON
+
+Result<std::vector<Tide>> list_tides();
+void write_tide(json::Writer& out, const Tide& tide);
+std::string_view tide_access(std::string_view text);  // "edit" or "full"; all else is "read"
+
+// A run that goes on. As long as this lives, other processes see that it does; killed before its end, the
+// tide shows as failed.
+struct TideRun {
+    Tide tide;
+    FileLock going_on;
+};
+struct DueTides {
+    std::vector<TideRun> runs;
+    int64_t next_ms{};  // when to look again; INT64_MAX: nothing is planned
+};
+Result<DueTides> take_due_tides(int64_t now_ms);  // each of them once, whoever else looks
+Result<TideRun> start_tide(std::string_view id, int64_t now_ms);
+Result<void> finish_tide(std::string_view id, std::string_view session, bool ok);
+
+}  // namespace zelk::background

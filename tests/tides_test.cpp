@@ -1,0 +1,94 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <atomic>
+
+#include "base/json/json.h"
+#include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
+#include "tests/program.h"
+
+namespace zelk {
+namespace {
+
+// Tides as the real program keeps and runs them, with nobody there.
+class TidesCommand : public testing::Test {
+protected:
+    std::string status(std::string_view key) {
+        const auto list = json::Document::parse(zelk.run({"tides", "list", "--json"}).out);
+        return list ? std::string((*list)["tides"][0][key].text()) : "no list";
+    }
+    void wait_for_status(std::string_view wanted) {
+        for (int i = 0; i < 200 && status("lastStatus") != wanted; ++i) ::usleep(50'000);
+        EXPECT_EQ(status("lastStatus"), wanted);
+    }
+    // A tide that is due, without anybody waiting for it.
+    void add_due(std::string_view prompt) {
+        zelk.home.write(".zelk/monitors/tides.json",
+                        R"({"next_id":2,"monitors":[{"id":"tide-1","label":"brief","every":"1h","prompt":")" +
+                            std::string(prompt) + R"(","next_run_ms":1,"workspace":")" + zelk.home.path() +
+                            R"(","access":"read"}]})");
+    }
+
+    std::atomic<bool> silent = false;
+    test::ModelServer model{[this](const test::ModelRequest& request) {
+        return silent ? test::ModelAnswer{.silent_start = true} : test::tiny_model(request);
+    }};
+    test::Program zelk;
+};
+
+TEST_F(TidesCommand, RunsWhatMayOnlyReadWhateverTheRulesAllow) {
+    use_model(zelk.home, model.url("/v1"),
+              R"("permission":{"edit":{"*":"allow"},"bash":{"*":"allow"}},"permission_mode":"full-access",)");
+    const std::string folder = zelk.home.path();
+    for (std::string_view access : {"read", "edit"}) {
+        RunResult added = zelk.run({"tides", "add", "write", std::string(access) + ".txt", "hello",
+                                    "--folder", folder, "--access", std::string(access), "--daily", "8:05"});
+        EXPECT_TRUE(added.out.contains(R"("schedule":"daily 08:05")")) << added.out << added.err;
+    }
+    EXPECT_EQ(zelk.run({"tides", "run", "tide-1"}).end.value, 0);
+    EXPECT_EQ(zelk.run({"tides", "run", "tide-2"}).end.value, 0);
+    EXPECT_NE(::access((zelk.home / "read.txt").c_str(), F_OK), 0);
+    EXPECT_EQ(zelk.home.read("edit.txt"), "hello\n");
+    EXPECT_EQ(status("lastStatus"), "ok");
+    EXPECT_TRUE(zelk.run({"sessions", "--all"}).out.contains("write read.txt hello"));
+    EXPECT_FALSE(zelk.home.read(".zelk/settings.json").contains(R"("permission_mode":"ask")"));
+
+    EXPECT_EQ(zelk.run({"tides", "list"}).out, "tide-1  daily 08:05  write read.txt hello\n  " + folder +
+                                                   "\ntide-2  daily 08:05  write edit.txt hello\n  " +
+                                                   folder + "\n");
+    RunResult unknown = zelk.run({"tides", "run", "tide-9"});
+    EXPECT_EQ(unknown.err, "zelk tides: No Tide has that id\n");
+    EXPECT_EQ(unknown.end.value, 1);
+    EXPECT_EQ(zelk.run({"tides", "list", "--wrong"}).end.value, 2);
+}
+
+TEST_F(TidesCommand, AreServedByOneProcessAndShowAsFailedWhenItIsKilled) {
+    use_model(zelk.home, model.url("/v1"));
+    silent = true;
+    add_due("say hello");
+    auto first = Child::start(zelk.command({"tides", "serve"}));
+    ASSERT_TRUE(first);
+    wait_for_status("running");
+    EXPECT_EQ(zelk.run({"tides", "serve"}).end.value, 0) << "there is one already";
+    for (int i = 0; i < 200 && model.requests().empty(); ++i) ::usleep(20'000);
+    ::kill(first->pid(), SIGKILL);
+    ASSERT_TRUE(first->wait(Deadline::in_ms(10'000)));
+
+    silent = false;
+    const size_t asked = model.requests().size();
+    EXPECT_TRUE(zelk.run({"tides", "due"}).out.contains(R"("tides":[])")) << "it isn't due again";
+    EXPECT_EQ(status("lastStatus"), "failed");
+    add_due("say hello");
+    auto second = Child::start(zelk.command({"tides", "serve"}));
+    ASSERT_TRUE(second);
+    wait_for_status("ok");
+    EXPECT_GT(model.requests().size(), asked);
+    EXPECT_TRUE(zelk.home.read(".zelk/monitors/last_event.json").contains(R"("name":"brief","ok":true)"));
+    ::kill(second->pid(), SIGTERM);
+    EXPECT_TRUE(second->wait(Deadline::in_ms(10'000)));
+}
+
+}  // namespace
+}  // namespace zelk
