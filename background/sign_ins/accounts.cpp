@@ -82,8 +82,8 @@ Result<void> connect_provider(const ConnectedProvider& provider) {
     if (const json::Value entry = settings["providers"][provider.id]; connection.empty() && entry) {
         // As the person has it, but for where its key comes from.
         auto kept = TRY(json::Editor::open(std::string(entry.raw())));
-        TRY(kept.set({"auth"}, key_command_auth(provider.id)));
-        if (!provider.base_url.empty()) TRY(kept.set({"base_url"}, json::quoted(provider.base_url)));
+        (void)TRY(kept.set({"auth"}, key_command_auth(provider.id)));
+        if (!provider.base_url.empty()) (void)TRY(kept.set({"base_url"}, json::quoted(provider.base_url)));
         connection = kept.text();
     }
     if (connection.empty()) {

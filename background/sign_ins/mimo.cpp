@@ -46,9 +46,10 @@ Result<void> sign_in_mimo(const ShowStep& show, const Cancel& cancel) {
     auto listener = http::Listener::open();
     if (!listener || sealed.public_key().empty())
         return fail("SignInNotStarted", "Could not start the sign-in");
-    const std::string back = "http://localhost:" + std::to_string(listener->port()) + "/", name = key_name();
+    const std::string back = "http://localhost:" + std::to_string(listener->port()) + "/", name = key_name(),
+                      our_key = sealed.public_key();
     const oauth::Field query[] = {
-        {"pk", sealed.public_key()}, {"redirect_uri", back}, {"kn", "mimocode"}, {"key_name", name}};
+        {"pk", our_key}, {"redirect_uri", back}, {"kn", "mimocode"}, {"key_name", name}};
     show({.address = origin + "/authorize?" + std::string(oauth::form(query).reveal()), .code = {}});
 
     auto call = oauth::wait_for_browser(

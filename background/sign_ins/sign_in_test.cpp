@@ -115,6 +115,23 @@ TEST(SignIns, OneOfManyProcessesRenewsAToken) {
               "Kimi Code connection expired. Connect again in Settings.");
 }
 
+TEST(SignIns, TakeAKeyThatTheBrowserCannotRead) {
+    SignedInHome home;
+    ASSERT_TRUE(
+        save_connection("mimo",
+                        R"({"protocol":"openai-chat-completions","base_url":"https://old.example/v1",)"
+                        R"("auth":{"type":"none"}})",
+                        "mimo-1"));
+    auto done = signed_in("mimo");
+    ASSERT_TRUE(done) << done.error().text;
+    EXPECT_TRUE(read_provider_keys()["mimo"].text().starts_with("sk-"));
+    const json::Document settings = read_engine_settings();
+    EXPECT_EQ(settings["providers"]["mimo"]["base_url"].text(), "https://models.mimo.example/v1");
+    EXPECT_EQ(settings["providers"]["mimo"]["auth"]["type"].text(), "command");
+    done = signed_in("mimo", "nobody");
+    EXPECT_TRUE(!done && done.error().text.starts_with("MiMo did not send a key"));
+}
+
 TEST(SignIns, ReadOnlyWhatWasSealedForThem) {
     const SealedAnswer ours, other;
     const std::string sealed = SealedAnswer::seal(R"({"sk":"key"})", ours.public_key());

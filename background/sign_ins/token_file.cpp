@@ -1,5 +1,6 @@
 #include "background/sign_ins/token_file.h"
 
+#include "base/crypto/secret.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/json/values.h"

@@ -384,7 +384,7 @@ struct SignInServer::State {
                     .body = "<!doctype html><h1>No such code.</h1>",
                     .type = std::string(kHtmlHead)};
         }
-        if (issuer.gives == Issuer::Gives::sealed_key) return hand_over_key(issuer, fields, person);
+        if (issuer.gives == Issuer::Gives::sealed_key) return hand_over_key(fields, person);
         const bool key = issuer.gives == Issuer::Gives::key;
         const std::string redirect = text_of(fields, key ? "callback_url" : "redirect_uri"),
                           code = new_secret("code");
@@ -408,7 +408,7 @@ struct SignInServer::State {
     }
 
     // The browser carries a key that only the program can read. Afterwards it comes back here.
-    Answer hand_over_key(const Issuer& issuer, const Fields& fields, std::string_view person) const {
+    Answer hand_over_key(const Fields& fields, std::string_view person) const {
         std::string key;
         json::Writer(key)
             .begin_object()
